@@ -1,0 +1,39 @@
+// What a benchmark is: a file "<name>.bench.ts" in this folder whose default export gives its rows of the table.
+
+export interface Row {
+  readonly what: string;
+  readonly value: number;
+  readonly unit: string;
+  readonly aim?: { readonly atMost: number } | { readonly atLeast: number };
+  /** The figures behind a ratio. */
+  readonly detail?: string;
+}
+
+export type Benchmark = () => Promise<Row[]>;
+
+export function percentile(values: readonly number[], share: number): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
+}
+
+export function median(values: readonly number[]): number {
+  return percentile(values, 0.5);
+}
+
+export async function timeMs(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+export async function medianMs(runs: number, work: () => unknown): Promise<number> {
+  const times: number[] = [];
+  for (let run = 0; run < runs; run++) times.push(await timeMs(work));
+  return median(times);
+}
+
+/** A row that compares our time with a baseline measured in the same run. */
+export function ratioRow(what: string, oursMs: number, baselineMs: number, atMost: number): Row {
+  const detail = `${oursMs.toPrecision(3)} ms against ${baselineMs.toPrecision(3)} ms`;
+  return { what, value: oursMs / baselineMs, unit: "×", aim: { atMost }, detail };
+}
