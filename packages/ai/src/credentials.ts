@@ -1,0 +1,93 @@
+/** auth.json, and the forms that a key may take. */
+import { exec } from "node:child_process";
+import { homedir } from "node:os";
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { readJsonObject, updateJsonFile } from "./json-file";
+import type { OAuthDefinition } from "./types";
+import { errorMessage, ownValue, setOwnValue } from "./values";
+
+const Credential = Type.Union([
+  Type.Object({ type: Type.Literal("api_key"), key: Type.String() }),
+  Type.Object({ type: Type.Literal("oauth"), access: Type.String(), refresh: Type.String(), expires: Type.Number() }),
+]);
+export type Credential = Static<typeof Credential>;
+
+function checked(value: unknown): Credential | undefined {
+  return Value.Check(Credential, value) ? value : undefined;
+}
+
+export class CredentialStore {
+  problem: string | undefined;
+  private stored: Record<string, unknown> = {};
+
+  constructor(private readonly path: string) {}
+
+  get(providerId: string): Credential | undefined {
+    return checked(ownValue(this.stored, providerId));
+  }
+
+  reload(): void {
+    try {
+      this.stored = readJsonObject(this.path);
+      this.problem = undefined;
+    } catch (error) {
+      this.stored = {};
+      this.problem = errorMessage(error);
+    }
+  }
+
+  set(providerId: string, credential: Credential): Promise<void> {
+    return this.update((file) => setOwnValue(file, providerId, credential));
+  }
+
+  remove(providerId: string, signal: AbortSignal | undefined): Promise<void> {
+    return this.update((file) => void delete file[providerId], signal);
+  }
+
+  /** Looks again under the lock: a refresh token may work only once, and another runtime may just have used it. */
+  renew(providerId: string, oauth: OAuthDefinition, validUntil: number): Promise<void> {
+    return this.update(async (file) => {
+      const current = checked(ownValue(file, providerId));
+      if (current?.type !== "oauth" || current.expires > validUntil) return;
+      setOwnValue(file, providerId, { ...current, ...(await oauth.refresh(current)), type: "oauth" });
+    });
+  }
+
+  private async update(change: (file: Record<string, unknown>) => void | Promise<void>, signal?: AbortSignal) {
+    await updateJsonFile(this.path, change, signal);
+    this.reload();
+  }
+}
+
+const KEY_COMMAND_TIMEOUT_MS = 10_000;
+const commandOutputs = new Map<string, Promise<string>>();
+
+/** The key itself or the value of "$NAME"; a "!command" stays as it is. Undefined when there is none. */
+export function keyText(key: string | undefined): string | undefined {
+  const variable = /^\$(\w+)$/.exec(key ?? "")?.[1];
+  return (variable ? ownValue(process.env, variable) : key) || undefined;
+}
+
+export async function resolveKey(key: string, providerName: string): Promise<string | undefined> {
+  if (!key.startsWith("!")) return keyText(key);
+  const output = commandOutputs.get(key) ?? runKeyCommand(key.slice(1), providerName);
+  commandOutputs.set(key, output);
+  try {
+    return await output;
+  } catch (error) {
+    commandOutputs.delete(key);
+    throw error;
+  }
+}
+
+function runKeyCommand(command: string, providerName: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    exec(command, { cwd: homedir(), timeout: KEY_COMMAND_TIMEOUT_MS, windowsHide: true }, (error, output) => {
+      if (!error && output.trim()) return resolve(output.trim());
+      // Neither the command nor what it printed is quoted: both may hold the key.
+      const ending = error?.killed ? "timed out" : `exited with code ${error?.code}`;
+      reject(new Error(`The command that gives the key for ${providerName} ${error ? ending : "printed nothing"}.`));
+    });
+  });
+}

@@ -1,0 +1,56 @@
+/** Why a request failed, and whether asking again can help. */
+import type { AssistantMessage } from "./messages";
+import { isRecord } from "./values";
+
+export interface Failure {
+  kind: "transient" | "context-too-long" | "permanent";
+  status?: number;
+  retryAfterMs?: number;
+  requestId?: string;
+}
+
+export class RequestError extends Error {
+  constructor(
+    message: string,
+    readonly failure: Failure,
+  ) {
+    super(message);
+  }
+}
+
+const TOO_LONG =
+  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum prompt length|input token count|range of input length|reduce the length|exceeded model token limit/i;
+const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance/i;
+const PASSING = /overload|rate.?limit|server.?error|api_error|unavailable|timed? ?out|try again/i;
+
+/** `status` is absent for an error that came inside a stream. */
+export function failureKind(text: string, status?: number): Failure["kind"] {
+  if (status === 401 || status === 403 || OUT_OF_CREDIT.test(text)) return "permanent";
+  if (status === 408 || status === 429) return "transient";
+  if (status === 413 || TOO_LONG.test(text)) return "context-too-long";
+  if (status === undefined) return PASSING.test(text) ? "transient" : "permanent";
+  return status >= 500 ? "transient" : "permanent";
+}
+
+function isFailure(value: unknown): value is Failure {
+  return isRecord(value) && ["transient", "context-too-long", "permanent"].includes(String(value["kind"]));
+}
+
+/** Undefined for a reply that did not fail; an aborted one did not. */
+export function failureOf(reply: AssistantMessage): Failure | undefined {
+  if (reply.stopReason !== "error") return undefined;
+  return reply.diagnostics?.find(isFailure) ?? { kind: "permanent" };
+}
+
+/** Shorter values are placeholders such as "none": hiding them would only garble the sentence. */
+const SHORTEST_SECRET = 6;
+const MAX_MESSAGE_LENGTH = 1000;
+
+/** Makes a provider's words fit to be shown and stored: they may quote a key, and be a whole page. */
+export function presentable(text: string, secrets: readonly (string | undefined)[]): string {
+  let shown = text.replace(/(\/\/)[^\s/]*@/g, "$1");
+  for (const secret of secrets) {
+    if (secret && secret.length >= SHORTEST_SECRET) shown = shown.replaceAll(secret, "[hidden]");
+  }
+  return shown.length > MAX_MESSAGE_LENGTH ? `${shown.slice(0, MAX_MESSAGE_LENGTH)}…` : shown;
+}

@@ -1,0 +1,14 @@
+export { untilAborted } from "./abort";
+export { type Failure, failureOf } from "./failure";
+export { resolveFastModel } from "./fast-model";
+export { readJsonObject, updateJsonFile, updateJsonFileSync, writeFileAtomicSync } from "./json-file";
+export { DEFAULT_KORRIN_GATEWAY, normalizeKorrinGatewayUrl } from "./korrin";
+export type * from "./messages";
+export { THINKING_LEVELS } from "./messages";
+export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type RefreshResult } from "./model-runtime";
+export { CredentialSynchronizationError } from "./sign-in";
+export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";
+export type * from "./types";
+export { emptyUsage } from "./usage";
+export { uuidv7 } from "./uuid";
+export { errorCode, errorMessage, isRecord, ownValue, setOwnValue } from "./values";

@@ -1,0 +1,17 @@
+/** The address of the maker's gateway, which serves models and takes problem reports. */
+
+export const DEFAULT_KORRIN_GATEWAY = "https://gateway.korrin.invalid";
+
+/** An absolute address without a final slash. A bare host name stands for https. */
+export function normalizeKorrinGatewayUrl(text: string): string {
+  const address = text.trim();
+  const url = URL.parse(address.includes("://") ? address : `https://${address}`);
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) {
+    throw new Error("The Korrin gateway must be an http or https address without a user name or password.");
+  }
+  return url.origin + url.pathname.replace(/\/+$/, "");
+}
+
+export function korrinGateway(): string {
+  return normalizeKorrinGatewayUrl(process.env["TOLVAN_KORRIN_GATEWAY"] || DEFAULT_KORRIN_GATEWAY);
+}

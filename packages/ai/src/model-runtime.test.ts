@@ -1,0 +1,203 @@
+import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { tempFolder } from "../../../src/testing/folders";
+import {
+  CredentialSynchronizationError,
+  fitThinkingLevel,
+  type LoginCallbacks,
+  ModelRuntime,
+  type ProviderDefinition,
+  resolveFastModel,
+  uuidv7,
+} from ".";
+import { APIS, scriptedRuntime, textOf } from "./testing/fixture";
+
+afterEach(() => vi.unstubAllEnvs());
+
+function answering(key: string, signal = new AbortController().signal): LoginCallbacks {
+  return { signal, prompt: async () => key, notify: () => {} };
+}
+
+function runtimeOn(files: Record<string, string>) {
+  const folder = tempFolder(files);
+  return ModelRuntime.create({ authPath: join(folder, "auth.json"), modelsPath: join(folder, "models.json") });
+}
+
+const idsOf = (runtime: ModelRuntime, provider: string) =>
+  runtime.getAvailableSnapshot().flatMap((model) => (model.provider === provider ? [model.id] : []));
+
+test("a key is stored privately, reaches other runtimes at their refresh, and goes with the logout", async () => {
+  const { server, runtime, paths, ask } = await scriptedRuntime({ signedIn: false });
+  const other = await ModelRuntime.create(paths);
+  expect((await ask()).errorMessage).toBe("scripted has no credentials: sign in or add an API key.");
+
+  await Promise.all([
+    runtime.login("scripted", "api_key", answering(` ${server.apiKey}\n`)),
+    other.login("groq", "api_key", answering("other-key")),
+  ]);
+  server.reply("In.");
+  expect(textOf(await ask())).toBe("In.");
+  expect(statSync(paths.authPath).mode & 0o777).toBe(0o600);
+
+  await runtime.logout("scripted");
+  await other.refresh({ allowNetwork: false });
+  expect(idsOf(other, "scripted")).toEqual([]);
+  expect(JSON.parse(readFileSync(paths.authPath, "utf8"))).toEqual({ groq: { type: "api_key", key: "other-key" } });
+});
+
+test("a cancelled sign-in says so, even when the question is never answered", async () => {
+  const runtime = await runtimeOn({});
+  const controller = new AbortController();
+  const login = runtime.login("openai", "api_key", {
+    ...answering("", controller.signal),
+    prompt: () => new Promise(() => {}),
+  });
+  controller.abort();
+  await expect(login).rejects.toThrow(/^Login cancelled$/);
+});
+
+test.each([
+  [{ stored: "s", file: "f" }, "stored", "s"],
+  [{ stored: "!echo from-command" }, "stored", "from-command"],
+  [{ stored: "$MY_KEY" }, "stored", "from-variable"],
+  [{ stored: "$NOT_SET", file: "f" }, "models-json", "f"],
+  [{}, "environment", "!not a command"],
+])("the key of %j comes from %s", async (keys: { stored?: string; file?: string }, source, apiKey) => {
+  vi.stubEnv("GROQ_API_KEY", "!not a command");
+  vi.stubEnv("MY_KEY", "from-variable");
+  const runtime = await runtimeOn({
+    "auth.json": JSON.stringify({ groq: keys.stored && { type: "api_key", key: keys.stored } }),
+    "models.json": JSON.stringify({ providers: { groq: { apiKey: keys.file } } }),
+  });
+  const label = source === "environment" ? "GROQ_API_KEY" : undefined;
+  expect(runtime.getProviderAuthStatus("groq")).toEqual({ configured: true, source, label });
+  expect(await runtime.getAuth("groq")).toEqual({ auth: { apiKey } });
+});
+
+test("broken files are reported without their content, and auth.json is not overwritten", async () => {
+  const runtime = await runtimeOn({
+    "auth.json": '{"openai": sk-secret}',
+    "models.json": "[]",
+    "models-cache.json": "{",
+  });
+  expect(runtime.getError()).toMatch(/models\.json is not a JSON object\.\n.*auth\.json is not valid JSON\.$/);
+  await expect(runtime.login("groq", "api_key", answering("key"))).rejects.toThrow("not valid JSON");
+});
+
+test("models.json: defaults, odd names, and faults that cost only their own provider", async () => {
+  const runtime = await runtimeOn({
+    "models.json": `\ufeff{"providers": {
+      "__proto__": {"baseUrl": "http://me:secret@host/v1/", "apiKey": "k", "models": [{"id": "m"}]},
+      "nowhere": {"baseUrl": "ftp://host", "models": [{"id": "m"}]},
+      "faulty": {"baseUrl": "http://host", "models": [{"id": "m", "maxTokens": "many"}]},
+      "openai": {"baseUrl": "http://gateway", "models": [{"id": "gpt-4o", "name": "Mine"}]}}}`,
+  });
+  expect(runtime.getModel("__proto__", "m")).toMatchObject({
+    name: "m",
+    api: "openai-completions",
+    baseUrl: "http://host/v1",
+    contextWindow: 128_000,
+  });
+  expect(runtime.getModel("openai", "gpt-4o")).toMatchObject({
+    name: "Mine",
+    baseUrl: "http://gateway",
+    cost: { input: 2.5 },
+  });
+  expect(runtime.getError()).toMatch(/"faulty" is left out: expected number at \/models\/0\/maxTokens\.\n.*"nowhere"/);
+  expect(runtime.getProviderAuthStatus("constructor").configured).toBe(false);
+  expect(resolveFastModel({ fastModel: " m " }, runtime, undefined)?.provider).toBe("__proto__");
+  expect(resolveFastModel({ fastModel: "openai/gpt-4o" }, runtime, undefined)?.name).toBe("Mine");
+  expect(resolveFastModel({ fastModel: "nowhere/m" }, runtime, undefined)).toBeUndefined();
+});
+
+test.each(APIS)("%s: listed models are cached, and stay when a later refresh fails", async (api) => {
+  const { server, runtime, paths } = await scriptedRuntime({ api });
+  const writeAddress = (baseUrl: string) =>
+    writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { api, baseUrl } } }));
+  writeAddress(server.baseUrl(api));
+  expect(await runtime.refresh({ providers: ["scripted"] })).toEqual({ aborted: false, errors: new Map() });
+  await server.close();
+
+  const later = await ModelRuntime.create(paths);
+  expect([...(await later.refresh({ providers: ["scripted"] })).errors.keys()]).toEqual(["scripted"]);
+  expect(idsOf(later, "scripted")).toEqual(["scripted-1", "scripted-fast"]);
+  writeAddress("http://elsewhere");
+  await later.refresh({ allowNetwork: false });
+  expect(idsOf(later, "scripted")).toEqual([]);
+});
+
+test("a built-in provider's list keeps the known facts and drops what is gone or no chat model", async () => {
+  const models = [{ id: "gpt-4o" }, { id: "gpt-next" }, { id: "text-embedding-3" }];
+  const { server, runtime, paths } = await scriptedRuntime({ provider: "openai", models });
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { openai: { baseUrl: server.baseUrl() } } }));
+  await runtime.refresh({ providers: ["openai"] });
+  expect(idsOf(runtime, "openai")).toEqual(["gpt-4o", "gpt-next"]);
+  expect(runtime.getModel("openai", "gpt-4o")?.input).toContain("image");
+});
+
+test("Korrin is served by the gateway that the environment names", async () => {
+  const { server, paths } = await scriptedRuntime();
+  vi.stubEnv("TOLVAN_KORRIN_GATEWAY", `${server.baseUrl("anthropic-messages")}/`);
+  const runtime = await ModelRuntime.create(paths);
+  await runtime.login("korrin", "api_key", answering(server.apiKey));
+  await runtime.refresh({ providers: ["korrin"] });
+  expect(idsOf(runtime, "korrin")).toEqual(["scripted-1", "scripted-fast"]);
+});
+
+test("runtimes that find a token expired at once renew it once", async () => {
+  const { server, runtime, paths, model } = await scriptedRuntime();
+  const refresh = vi.fn(async () => ({ access: server.apiKey, refresh: "second", expires: Date.now() + 3_600_000 }));
+  const login = async () => ({ access: "old", refresh: "first", expires: 0 });
+  const definition: ProviderDefinition = {
+    id: "club",
+    name: "Club",
+    baseUrl: server.baseUrl(),
+    auth: { oauth: { name: "Club account", isSubscription: true, login, refresh } },
+    models: [{ id: "m" }],
+  };
+  const unregister = runtime.registerProvider(definition);
+  await runtime.login("club", "oauth", answering(""));
+  const other = await ModelRuntime.create(paths);
+  other.registerProvider(definition);
+
+  server.respond(() => "In.");
+  const context = { messages: [{ role: "user" as const, content: "Hi", timestamp: 1 }] };
+  const replies = await Promise.all(
+    [runtime, other].map((each) => each.complete({ ...model, provider: "club" }, context)),
+  );
+  expect(replies.map(textOf)).toEqual(["In.", "In."]);
+  expect(refresh).toHaveBeenCalledOnce();
+  expect(runtime.isUsingSubscription("club")).toBe(true);
+  unregister();
+  expect(runtime.getProvider("club")).toBeUndefined();
+});
+
+test("a provider's own model function: its failure after a sign-in, and a refresh that is given up", async () => {
+  const runtime = await runtimeOn({});
+  const models = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("Down."))
+    .mockReturnValue(new Promise(() => {}));
+  runtime.registerProvider({ id: "own", name: "Own", baseUrl: "http://host", models });
+  await expect(runtime.login("own", "api_key", answering("key"))).rejects.toBeInstanceOf(
+    CredentialSynchronizationError,
+  );
+  expect(runtime.getProviderAuthStatus("own").source).toBe("stored");
+  expect((await runtime.refresh({ providers: ["own"], signal: AbortSignal.timeout(10) })).aborted).toBe(true);
+});
+
+test("a level is fitted to the nearest, the lower of two", () => {
+  const model = { reasoning: true, thinkingLevelMap: { medium: null, max: "max" } };
+  expect((["medium", "xhigh", "max"] as const).map((level) => fitThinkingLevel(model, level))).toEqual([
+    "low",
+    "high",
+    "max",
+  ]);
+});
+
+test("ids sort in the order they were made", () => {
+  const ids = Array.from({ length: 10_000 }, uuidv7);
+  expect(ids.toSorted()).toEqual(ids);
+  expect(ids[0]).toMatch(/^[\da-f]{8}-[\da-f]{4}-7[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+});

@@ -1,0 +1,72 @@
+/** models.json, which the user writes, and the cache of what providers listed. */
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { readJsonObject, updateJsonFile, writeFileAtomicSync } from "../json-file";
+import { errorMessage, isRecord, setOwnValue } from "../values";
+import { Fields, Headers, ModelEntry } from "./model-entry";
+
+const ProviderEntry = Type.Partial(
+  Type.Object({
+    name: Type.String(),
+    api: Type.String(),
+    baseUrl: Type.String(),
+    apiKey: Type.String(),
+    headers: Headers,
+    compat: Fields,
+    models: Type.Array(ModelEntry),
+  }),
+);
+export type ProviderEntry = Static<typeof ProviderEntry>;
+
+export interface ModelsFile {
+  providers: Map<string, ProviderEntry>;
+  problems: string[];
+}
+
+/** A faulty entry costs only its own provider. */
+export function readModelsFile(path: string): ModelsFile {
+  const file: ModelsFile = { providers: new Map(), problems: [] };
+  try {
+    const { providers = {} } = readJsonObject(path);
+    if (!isRecord(providers)) throw new Error(`${path} has no "providers" object.`);
+    for (const [id, entry] of Object.entries(providers)) {
+      if (Value.Check(ProviderEntry, entry)) file.providers.set(id, entry);
+      else file.problems.push(`${path}: provider "${id}" is left out: ${describeFault(entry)}.`);
+    }
+  } catch (error) {
+    file.problems.push(errorMessage(error));
+  }
+  return file;
+}
+
+function describeFault(entry: unknown): string {
+  const fault = Value.Errors(ProviderEntry, entry).First();
+  return `${fault?.message.toLowerCase()} at ${fault?.path || "/"}`;
+}
+
+const Catalog = Type.Object({ address: Type.String(), models: Type.Array(ModelEntry) });
+/** What a provider listed; it counts only while the provider has the address that it was asked at. */
+export type Catalog = Static<typeof Catalog>;
+
+/** A cache that cannot be read is an empty one: the next refresh fills it again. */
+function readCache(path: string): Record<string, unknown> | undefined {
+  try {
+    return readJsonObject(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Unchecked, since most of it belongs to providers that nobody asks about. */
+export function readCatalogs(path: string): Map<string, unknown> {
+  return new Map(Object.entries(readCache(path) ?? {}));
+}
+
+export function checkCatalog(value: unknown): Catalog | undefined {
+  return Value.Check(Catalog, value) ? value : undefined;
+}
+
+export async function storeCatalog(path: string, providerId: string, catalog: Catalog): Promise<void> {
+  if (!readCache(path)) writeFileAtomicSync(path, "{}\n");
+  await updateJsonFile(path, (cache) => setOwnValue(cache, providerId, catalog));
+}

@@ -1,0 +1,149 @@
+/** Puts the providers together: built-in ones, then what extensions registered, with models.json laid over both. */
+import { korrinGateway } from "../korrin";
+import type { Model, OAuthDefinition, Provider, ProviderDefinition } from "../types";
+import { errorMessage } from "../values";
+import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, knownModels } from "./built-in";
+import { checkCatalog, type ProviderEntry } from "./files";
+import { layEntries, type ModelEntry, toModel } from "./model-entry";
+
+export { type Catalog, type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
+export type { ModelEntry } from "./model-entry";
+
+export interface ProviderSources {
+  file: ReadonlyMap<string, ProviderEntry>;
+  registered: readonly ProviderDefinition[];
+  catalogs: ReadonlyMap<string, unknown>;
+}
+
+export interface ProviderRecord {
+  provider: Provider;
+  api: string;
+  /** Empty when the provider has no usable one. */
+  address: string;
+  variables: readonly string[];
+  /** The key as models.json or the definition gives it: it may name a variable or a command. */
+  configuredKey: string | undefined;
+  oauth: OAuthDefinition | undefined;
+  /** Where a refresh over the network gets the models; nowhere when they are a fixed list. */
+  lister: "endpoint" | ((signal: AbortSignal) => Promise<Partial<Model>[]>) | undefined;
+  /** Worked out at the first call: most providers are never asked. */
+  models(): Model[];
+}
+
+interface Layers {
+  id: string;
+  builtIn: BuiltInProvider | undefined;
+  definition: ProviderDefinition | undefined;
+  entry: ProviderEntry | undefined;
+  catalog: unknown;
+}
+
+const DEFAULT_API = "openai-completions";
+
+export function composeProviders(sources: ProviderSources): {
+  records: Map<string, ProviderRecord>;
+  problems: string[];
+} {
+  const problems: string[] = [];
+  const builtIns = new Map(BUILT_IN_PROVIDERS.map((builtIn) => [builtIn.id, builtIn]));
+  try {
+    builtIns.set("korrin", {
+      id: "korrin",
+      name: "Korrin",
+      baseUrl: `${korrinGateway()}/v1`,
+      variables: ["KORRIN_API_KEY"],
+    });
+  } catch (error) {
+    problems.push(errorMessage(error));
+  }
+  const definitions = new Map(sources.registered.map((definition) => [definition.id, definition]));
+  const records = new Map<string, ProviderRecord>();
+  for (const id of new Set([...builtIns.keys(), ...definitions.keys(), ...sources.file.keys()])) {
+    const record = compose({
+      id,
+      builtIn: builtIns.get(id),
+      definition: definitions.get(id),
+      entry: sources.file.get(id),
+      catalog: sources.catalogs.get(id),
+    });
+    if (!record.address) problems.push(`Provider "${id}" has no http or https baseUrl, so its models are left out.`);
+    records.set(id, record);
+  }
+  return { records, problems };
+}
+
+function compose(layers: Layers): ProviderRecord {
+  const { id, builtIn, definition, entry } = layers;
+  const name = entry?.name ?? definition?.name ?? builtIn?.name ?? id;
+  const api = entry?.api ?? definition?.api ?? builtIn?.api ?? DEFAULT_API;
+  const baseUrl = entry?.baseUrl ?? definition?.baseUrl ?? builtIn?.baseUrl;
+  const address = usableAddress(baseUrl);
+  const headers = { ...definition?.headers, ...entry?.headers };
+  const host = { id, api, baseUrl: address, compat: { ...builtIn?.compat, ...entry?.compat } };
+  let models: Model[] | undefined;
+  return {
+    provider: {
+      id,
+      name,
+      ...(address && { baseUrl: address }),
+      ...(Object.keys(headers).length > 0 && { headers }),
+      registeredByExtension: definition !== undefined,
+      auth: signInMethods(name, definition),
+    },
+    api,
+    address,
+    variables: builtIn?.variables ?? [],
+    configuredKey: entry?.apiKey ?? definition?.apiKey,
+    oauth: definition?.auth?.oauth,
+    lister: address ? listerOf(layers) : undefined,
+    models() {
+      models ??= address ? modelEntries(layers, address).map((model) => toModel(model, host)) : [];
+      return models;
+    },
+  };
+}
+
+/** Without a user name and password: addresses reach events, reports and the cache. */
+function usableAddress(baseUrl: string | undefined): string {
+  const url = URL.parse(baseUrl ?? "");
+  return url && /^https?:$/.test(url.protocol) ? url.origin + url.pathname.replace(/\/+$/, "") + url.search : "";
+}
+
+function signInMethods(name: string, definition: ProviderDefinition | undefined): Provider["auth"] {
+  const { oauth, apiKey } = definition?.auth ?? { apiKey: { name: `${name} API key` } };
+  return {
+    ...(oauth && { oauth: { name: oauth.name, isSubscription: oauth.isSubscription === true } }),
+    ...(apiKey && { apiKey: { name: apiKey.name, login: true } }),
+  };
+}
+
+function listerOf({ builtIn, definition, entry }: Layers): ProviderRecord["lister"] {
+  if (definition) return typeof definition.models === "function" ? definition.models : undefined;
+  return builtIn || !entry?.models ? "endpoint" : undefined;
+}
+
+export function withIds(models: readonly Partial<Model>[]): ModelEntry[] {
+  return models.flatMap(({ id, ...facts }) => (id ? [{ id, ...facts }] : []));
+}
+
+function modelEntries(layers: Layers, address: string): ModelEntry[] {
+  const { id, builtIn, definition, entry } = layers;
+  const catalog = listerOf(layers) && checkCatalog(layers.catalog);
+  const listed = catalog?.address === address ? catalog.models : undefined;
+  const own = entry?.models ?? [];
+  if (definition)
+    return layEntries(Array.isArray(definition.models) ? withIds(definition.models) : (listed ?? []), own);
+  if (!builtIn || !BUILT_IN_PROVIDERS.includes(builtIn)) return layEntries(listed ?? [], own);
+
+  const known = knownModels(id);
+  if (!listed) return layEntries(known, own);
+  const served = new Set([...listed, ...own].map((model) => model.id));
+  const stillServed = known.filter((model) => served.has(model.id));
+  return layEntries(
+    layEntries(
+      stillServed,
+      listed.filter((model) => isChatModel(model.id)),
+    ),
+    own,
+  );
+}

@@ -1,0 +1,73 @@
+/** A model as a file, a list or an extension describes it: anything but the id may be missing. */
+import { type Static, Type } from "@sinclair/typebox";
+import type { Model } from "../types";
+
+export const Headers = Type.Record(Type.String(), Type.String());
+export const Fields = Type.Record(Type.String(), Type.Unknown());
+const price = Type.Number();
+
+export const ModelEntry = Type.Object({
+  id: Type.String(),
+  ...Type.Partial(
+    Type.Object({
+      name: Type.String(),
+      api: Type.String(),
+      contextWindow: Type.Number(),
+      maxTokens: Type.Number(),
+      reasoning: Type.Boolean(),
+      thinkingLevelMap: Fields,
+      input: Type.Array(Type.Union([Type.Literal("text"), Type.Literal("image")])),
+      cost: Type.Partial(Type.Object({ input: price, output: price, cacheRead: price, cacheWrite: price })),
+      headers: Headers,
+      compat: Fields,
+      samplingParams: Fields,
+    }),
+  ).properties,
+});
+export type ModelEntry = Static<typeof ModelEntry>;
+
+/** `over`'s entries change those of the same id; its others go to the end. */
+export function layEntries(under: readonly ModelEntry[], over: readonly ModelEntry[]): ModelEntry[] {
+  const byId = new Map(under.map((entry) => [entry.id, entry]));
+  for (const entry of over) {
+    const below = byId.get(entry.id);
+    byId.set(entry.id, { ...below, ...entry, cost: { ...below?.cost, ...entry.cost } });
+  }
+  return [...byId.values()];
+}
+
+interface Host {
+  id: string;
+  api: string;
+  baseUrl: string;
+  compat: Record<string, unknown>;
+}
+
+export function toModel(entry: ModelEntry, host: Host): Model {
+  const { thinkingLevelMap, samplingParams, headers } = entry;
+  const compat = { ...host.compat, ...entry.compat };
+  return {
+    provider: host.id,
+    id: entry.id,
+    name: entry.name ?? entry.id,
+    api: entry.api ?? host.api,
+    baseUrl: host.baseUrl,
+    reasoning: entry.reasoning ?? false,
+    input: entry.input ?? ["text"],
+    contextWindow: entry.contextWindow ?? 128_000,
+    maxTokens: entry.maxTokens ?? 16_384,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, ...entry.cost },
+    ...(thinkingLevelMap && { thinkingLevelMap: levelWords(thinkingLevelMap) }),
+    ...(samplingParams && { samplingParams }),
+    ...(headers && { headers }),
+    ...(Object.keys(compat).length > 0 && { compat }),
+  };
+}
+
+function levelWords(map: Record<string, unknown>): Record<string, string | null> {
+  const words = Object.entries(map).flatMap(([level, word]) => {
+    if (typeof word === "number") return [[level, String(word)]];
+    return typeof word === "string" || word === null ? [[level, word]] : [];
+  });
+  return Object.fromEntries(words);
+}

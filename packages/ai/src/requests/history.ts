@@ -1,0 +1,85 @@
+/** Makes any conversation acceptable to a provider: forks, crashes and changes of model leave gaps that it would refuse. */
+import { createHash } from "node:crypto";
+import type { AssistantMessage, ImagePart, Message, TextPart, ToolResultMessage } from "../messages";
+import type { Model } from "../types";
+import { SOUND_CALL_ID } from "./reply-builder";
+
+type Parts = (TextPart | ImagePart)[];
+export type SentMessage =
+  | { role: "user"; content: Parts }
+  | Pick<AssistantMessage, "role" | "content">
+  | Pick<ToolResultMessage, "role" | "toolCallId" | "content" | "isError">;
+
+const text = (words: string): TextPart => ({ type: "text", text: words });
+const NO_RESULT = { content: [text("The call was interrupted and has no result.")], isError: true };
+
+/** The same messages always give the same result, which a provider's prompt cache depends on. */
+export function repairHistory(messages: readonly Message[], model: Model, blockImages: boolean): SentMessage[] {
+  const imageNote = imageNoteFor(model, blockImages);
+  const usable = (parts: Parts) =>
+    parts.flatMap((part): Parts => {
+      if (part.type === "image") return [imageNote ?? part];
+      return part.text.trim() === "" ? [] : [part];
+    });
+  const sentId = callIds(model);
+
+  return messages.flatMap((message, index): SentMessage[] => {
+    if (message.role === "user") {
+      const content = usable(typeof message.content === "string" ? [text(message.content)] : message.content);
+      return content.length > 0 ? [{ role: "user", content }] : [];
+    }
+    if (message.role !== "assistant") return [];
+    const results: SentMessage[] = [];
+    const content = usableReply(message, model).map((part) => {
+      if (part.type !== "toolCall") return part;
+      const id = sentId(part.id);
+      const result = findResult(messages, index, part.id) ?? NO_RESULT;
+      const parts = usable(result.content);
+      const shown = parts.length > 0 ? parts : [text("(no output)")];
+      results.push({ role: "toolResult", toolCallId: id, content: shown, isError: result.isError });
+      return { ...part, id };
+    });
+    return content.length > 0 ? [{ role: "assistant", content }, ...results] : [];
+  });
+}
+
+function imageNoteFor(model: Model, blockImages: boolean): TextPart | undefined {
+  if (blockImages) return text("[An image was left out: sending images is turned off.]");
+  return model.input.includes("image") ? undefined : text("[An image was left out: this model does not read images.]");
+}
+
+/** Empty for a reply that failed or said nothing. Thinking and signatures are of use only to the model that made them. */
+function usableReply(reply: AssistantMessage, model: Model): AssistantMessage["content"] {
+  if (reply.stopReason === "error") return [];
+  const isOwn = reply.provider === model.provider && reply.model === model.id;
+  const parts = reply.content.flatMap((part): AssistantMessage["content"] => {
+    if (part.type === "text") return part.text.trim() === "" ? [] : [part];
+    if (part.type === "thinking") return isOwn ? [part] : [];
+    const { signature, ...call } = part;
+    const name = call.name.replace(/[^\w-]/g, "_").slice(0, 64) || "unnamed";
+    return [{ ...call, name, ...(isOwn && signature ? { signature } : {}) }];
+  });
+  return parts.some((part) => part.type !== "thinking") ? parts : [];
+}
+
+/** A result counts up to the next reply, also when other messages came between. */
+function findResult(messages: readonly Message[], replyIndex: number, id: string): ToolResultMessage | undefined {
+  for (let index = replyIndex + 1; index < messages.length; index++) {
+    const message = messages[index];
+    if (message?.role === "assistant") break;
+    if (message?.role === "toolResult" && message.toolCallId === id) return message;
+  }
+  return undefined;
+}
+
+/** Imported sessions may hold repeated or odd ids, and one provider takes only nine letters and digits. */
+function callIds(model: Model): (id: string) => string {
+  const used = new Set<string>();
+  const form = model.compat?.["shortToolCallIds"] ? /^[a-zA-Z0-9]{9}$/ : SOUND_CALL_ID;
+  return (id) => {
+    let sent = id;
+    while (!form.test(sent) || used.has(sent)) sent = createHash("sha256").update(sent).digest("hex").slice(0, 9);
+    used.add(sent);
+    return sent;
+  };
+}

@@ -1,0 +1,170 @@
+/** One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only. */
+import type { Dispatcher } from "undici";
+import { failureKind, RequestError } from "../failure";
+import type { RequestOptions } from "../types";
+import { errorCode, errorMessage, isRecord } from "../values";
+
+export interface Endpoint {
+  /** The provider's name, for messages. */
+  name: string;
+  address: string;
+  apiKey: string | undefined;
+  headers: Record<string, string>;
+}
+
+export interface Exchange {
+  endpoint: Endpoint;
+  path: string;
+  headers: Record<string, string>;
+  /** Makes it a POST. */
+  body?: object;
+  options: Pick<RequestOptions, "signal" | "proxy" | "idleTimeoutMs">;
+  /** Gets a successful answer piece by piece, as it arrives; true says that the rest is of no interest. */
+  onText(text: string): boolean;
+}
+
+type Answer = Dispatcher.ResponseData;
+
+const MAX_ERROR_BODY = 65_536;
+const dispatchers = new Map<string | undefined, Dispatcher>();
+
+export function secretsOf({ apiKey, headers }: Endpoint): (string | undefined)[] {
+  return [apiKey, ...Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ""))];
+}
+
+async function dispatcherFor(proxy: string | undefined): Promise<Dispatcher> {
+  const known = dispatchers.get(proxy);
+  if (known) return known;
+  const { Agent, ProxyAgent } = await import("undici");
+  const uri = proxy && !proxy.includes("://") ? `http://${proxy}` : proxy;
+  if (uri && !URL.canParse(uri)) throw new Error("The httpProxy setting is not a valid address.");
+  const dispatcher = dispatchers.get(proxy) ?? (uri ? new ProxyAgent(uri) : new Agent());
+  dispatchers.set(proxy, dispatcher);
+  return dispatcher;
+}
+
+/** Gives the answer's content type. */
+export async function exchange(request: Exchange): Promise<string> {
+  const { endpoint, options } = request;
+  const dispatcher = await dispatcherFor(options.proxy);
+  const controller = new AbortController();
+  const abort = () => controller.abort();
+  const idleMs = options.idleTimeoutMs ?? 300_000;
+  const idle = idleMs > 0 ? setTimeout(abort, idleMs) : undefined;
+  options.signal?.addEventListener("abort", abort);
+  try {
+    options.signal?.throwIfAborted();
+    const answer = await send(dispatcher, request, controller.signal);
+    if (answer.statusCode >= 300) throw await refusal(endpoint.name, answer);
+    await readBody(answer, (text) => {
+      idle?.refresh();
+      return request.onText(text);
+    });
+    return String(answer.headers["content-type"]);
+  } catch (error) {
+    if (error instanceof RequestError || options.signal?.aborted) throw error;
+    const sentence = controller.signal.aborted
+      ? `${endpoint.name} sent nothing for ${idleMs / 1000} seconds.`
+      : `The connection to ${endpoint.name} failed: ${errorMessage(error) || errorCode(error)}.`;
+    throw new RequestError(sentence, { kind: errorCode(error) === "UND_ERR_INVALID_ARG" ? "permanent" : "transient" });
+  } finally {
+    clearTimeout(idle);
+    options.signal?.removeEventListener("abort", abort);
+  }
+}
+
+function send(
+  dispatcher: Dispatcher,
+  { endpoint, path, headers, body }: Exchange,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const base = new URL(endpoint.address);
+  const url = new URL(base.origin + base.pathname.replace(/\/$/, "") + path);
+  for (const [name, value] of base.searchParams) url.searchParams.set(name, value);
+  const all = {
+    "user-agent": "Tolvan",
+    ...(body && { "content-type": "application/json" }),
+    ...headers,
+    ...endpoint.headers,
+  };
+  return dispatcher.request({
+    origin: url.origin,
+    path: url.pathname + url.search,
+    method: body ? "POST" : "GET",
+    headers: Object.fromEntries(Object.entries(all).map(([name, value]) => [name.toLowerCase(), value])),
+    body: body ? wellFormedJson(body) : null,
+    signal,
+    // The idle time-out is ours; the library's own would end a slow model after five minutes.
+    headersTimeout: 0,
+    bodyTimeout: 0,
+  });
+}
+
+/** Output cut in the middle of an emoji leaves half a surrogate pair, for which providers refuse the whole request. */
+function wellFormedJson(value: object): string {
+  const json = JSON.stringify(value);
+  if (!json.includes("\\ud")) return json;
+  return json.replace(/\\\\|\\ud[89a-f][0-9a-f]{2}/g, (found) => (found === "\\\\" ? found : "\ufffd"));
+}
+
+function readBody({ body }: Answer, onText: (text: string) => boolean): Promise<void> {
+  const decoder = new TextDecoder();
+  return new Promise((resolve, reject) => {
+    const onData = (bytes: Buffer) => {
+      try {
+        if (!onText(decoder.decode(bytes, { stream: true }))) return;
+        // Reading to the end keeps the connection, and its handshake, for the next request.
+        const limit = setTimeout(() => body.destroy(), 1000).unref();
+        body.off("data", onData).once("close", () => clearTimeout(limit));
+        resolve();
+      } catch (error) {
+        reject(error);
+        body.destroy();
+      }
+    };
+    body.on("data", onData).on("end", resolve).on("error", reject);
+  });
+}
+
+async function refusal(name: string, answer: Answer): Promise<RequestError> {
+  const { statusCode: status, headers } = answer;
+  let text = "";
+  await readBody(answer, (piece) => {
+    text += piece;
+    return text.length > MAX_ERROR_BODY;
+  });
+  const words = status < 400 ? "it redirects to another address, and keys are not sent on." : providerWords(text);
+  const retryAfterMs = retryDelay(String(headers["retry-after"]));
+  const requestId = headers["request-id"] ?? headers["x-request-id"];
+  return new RequestError(`${name} answered ${status}${words ? `: ${words}` : "."}`, {
+    kind: failureKind(text, status),
+    status,
+    ...(Number.isFinite(retryAfterMs) && { retryAfterMs }),
+    ...(typeof requestId === "string" && { requestId }),
+  });
+}
+
+function retryDelay(header: string): number {
+  return Math.max(0, /^[\d.]+$/.test(header) ? Number(header) * 1000 : Date.parse(header) - Date.now());
+}
+
+function providerWords(body: string): string {
+  try {
+    return errorWords(JSON.parse(body));
+  } catch {
+    return body.trimStart().startsWith("<") ? "" : body.trim();
+  }
+}
+
+/** The sentence in an error record; providers nest it in different ways. */
+export function errorWords(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (Array.isArray(value)) return errorWords(value[0]);
+  if (!isRecord(value)) return "";
+  return (
+    errorWords(value["error"]) ||
+    errorWords(value["message"]) ||
+    errorWords(value["detail"]) ||
+    errorWords(value["msg"])
+  );
+}

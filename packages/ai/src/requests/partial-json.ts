@@ -1,0 +1,96 @@
+/** Shows a JSON object while its text arrives. Each character is looked at once, however often the value is asked for. */
+import { isRecord, setOwnValue } from "../values";
+
+interface Open {
+  container: unknown[] | Record<string, unknown>;
+  /** In an object, the key that waits for its value. */
+  key?: string | undefined;
+}
+
+const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", b: "\b", f: "\f" };
+const STRING_BREAK = /["\\]/g;
+
+function put({ container, key }: Open, value: unknown): void {
+  if (Array.isArray(container)) container.push(value);
+  else if (key !== undefined) setOwnValue(container, key, value);
+}
+
+/** Forgiving, as it serves only a preview: whether the whole text is JSON is for `JSON.parse` to say. */
+export class PartialJson {
+  private readonly open: Open[] = [];
+  private finished: unknown;
+  /** The string being read, if any, and an escape in it that is not complete yet. */
+  private text: string | undefined;
+  private escape = "";
+  /** The number, true, false or null being read. */
+  private word = "";
+
+  add(piece: string): void {
+    for (let at = 0; at < piece.length; at++) {
+      if (this.text === undefined) this.readOutsideString(piece.charAt(at));
+      else if (this.escape) this.readEscape(piece.charAt(at));
+      else at = this.readString(piece, at);
+    }
+  }
+
+  /** Open containers are copied, so a value that was given out never changes. */
+  value(): Record<string, unknown> {
+    let inner: unknown = this.text ?? (this.open.length === 0 ? this.finished : undefined);
+    for (const { container, key } of this.open.toReversed()) {
+      const copy = Array.isArray(container) ? [...container] : { ...container };
+      if (inner !== undefined) put({ container: copy, key }, inner);
+      inner = copy;
+    }
+    return isRecord(inner) ? inner : {};
+  }
+
+  /** Gives the place of the last character that it took. */
+  private readString(piece: string, from: number): number {
+    STRING_BREAK.lastIndex = from;
+    const end = STRING_BREAK.exec(piece)?.index ?? piece.length;
+    const text = this.text + piece.slice(from, end);
+    this.text = piece[end] === '"' ? undefined : text;
+    if (piece[end] === '"') this.complete(text);
+    else if (piece[end] === "\\") this.escape = "\\";
+    return end;
+  }
+
+  private readEscape(character: string): void {
+    this.escape += character;
+    const isUnicode = this.escape[1] === "u";
+    if (isUnicode && this.escape.length < "\\u0000".length) return;
+    this.text += isUnicode
+      ? String.fromCharCode(Number.parseInt(this.escape.slice(2), 16))
+      : (ESCAPES[character] ?? character);
+    this.escape = "";
+  }
+
+  private readOutsideString(character: string): void {
+    if (/[\w.+-]/.test(character)) {
+      this.word += character;
+      return;
+    }
+    if (this.word) this.complete(wordValue(this.word));
+    this.word = "";
+    if (character === '"') this.text = "";
+    else if (character === "{" || character === "[") this.open.push({ container: character === "{" ? {} : [] });
+    else if (character === "}" || character === "]") this.complete(this.open.pop()?.container);
+  }
+
+  private complete(value: unknown): void {
+    const top = this.open.at(-1);
+    if (!top) {
+      this.finished ??= value;
+    } else if (!Array.isArray(top.container) && top.key === undefined) {
+      top.key = String(value);
+    } else {
+      put(top, value);
+      top.key = undefined;
+    }
+  }
+}
+
+function wordValue(word: string): unknown {
+  if (word === "true" || word === "false") return word === "true";
+  return Number.isFinite(Number(word)) ? Number(word) : null;
+}

@@ -1,0 +1,248 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { createServer, type RequestListener } from "node:http";
+import { type AddressInfo, connect } from "node:net";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { failureOf } from "../failure";
+import type { AssistantMessage, AssistantMessageEvent, Message, ToolCallPart } from "../messages";
+import { contextTooLong, createHold, type ReplyScript, rateLimited, toolCall } from "../testing";
+import { APIS, scriptedRuntime, textOf, user } from "../testing/fixture";
+import { emptyUsage } from "../usage";
+
+const call = (id: string): ToolCallPart => ({ type: "toolCall", id, name: "read", arguments: {} });
+const image = { type: "image", data: "AAAA", mimeType: "image/png" } as const;
+
+function reply(content: AssistantMessage["content"], fields: Partial<AssistantMessage> = {}): Message {
+  const from = { api: "", provider: "scripted", model: "scripted-1" };
+  return { role: "assistant", content, ...from, usage: emptyUsage(), stopReason: "stop", timestamp: 1, ...fields };
+}
+
+function result(toolCallId: string, text: string, more: (typeof image)[] = []): Message {
+  const content = [{ type: "text" as const, text }, ...more];
+  return { role: "toolResult", toolCallId, toolName: "read", content, isError: false, timestamp: 1 };
+}
+
+async function listen(listener?: RequestListener) {
+  const server = createServer(listener);
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  return { server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+describe.each(APIS)("%s", (api) => {
+  test("streams thinking, text and a call, and prices the usage", async () => {
+    const { server, runtime, model } = await scriptedRuntime({ api });
+    const args = { path: "src/a.ts", content: "é😀\n".repeat(8) };
+    const usage = { input: 1000, output: 200, cacheRead: 10_000, cacheWrite: 400 };
+    server.reply({
+      thinking: "Hm, yes.",
+      text: "On it.",
+      ...toolCall("write", args, "c1"),
+      usage,
+      model: "scripted-1-0101",
+    });
+    const tools = [{ name: "write", description: "Writes.", parameters: { type: "object" } }];
+    const stream = runtime.stream(model, { systemPrompt: "Be brief.", messages: [user("Go")], tools });
+    const events: AssistantMessageEvent[] = [];
+    for await (const event of stream) events.push(event);
+
+    expect([...new Set(events.map(({ type }) => type))]).toEqual(
+      ["thinking", "text", "toolcall"].flatMap((kind) => [`${kind}_start`, `${kind}_delta`, `${kind}_end`]),
+    );
+    expect(events.filter(({ type }) => type === "text_delta").map(({ partial }) => textOf(partial))).toEqual([
+      "On",
+      "On it.",
+    ]);
+    expect(events.find(({ type }) => type === "toolcall_delta")?.partial.content[2]).toMatchObject({
+      arguments: { path: "src/a.t" },
+    });
+    expect(await stream.result()).toMatchObject({
+      stopReason: "toolUse",
+      responseModel: "scripted-1-0101",
+      content: [{ thinking: "Hm, yes." }, { text: "On it." }, { id: "c1", name: "write", arguments: args }],
+      usage: { ...usage, totalTokens: 11_600, cost: { total: expect.closeTo(0.0105, 9) } },
+    });
+    expect(server.requests).toMatchObject([{ system: "Be brief.", tools, lastText: "Go" }]);
+  });
+
+  test("a piece is given out while the rest is held, and an abort keeps it and ends the request", async () => {
+    const { server, runtime, model } = await scriptedRuntime({ api });
+    server.reply({ text: "one two", hold: createHold(), holdAfter: 1 });
+    const controller = new AbortController();
+    const stream = runtime.stream(model, { messages: [user("Go")] }, { signal: controller.signal });
+    for await (const event of stream) if (event.type === "text_delta") controller.abort();
+    expect(await stream.result()).toMatchObject({ stopReason: "aborted", content: [{ text: "one" }] });
+    expect(await server.requests[0]?.ended).toBe("dropped");
+  });
+
+  test.each<[string, ReplyScript, object, RegExp]>([
+    [
+      "a rate limit",
+      rateLimited(7),
+      { kind: "transient", status: 429, retryAfterMs: 7000 },
+      /answered 429: Rate limit/,
+    ],
+    ["a server's failure", { error: { status: 503 } }, { kind: "transient" }, /answered 503/],
+    ["a spent account", { error: { status: 429, message: "insufficient_quota" } }, { kind: "permanent" }, /429/],
+    ["too long a context", contextTooLong(), { kind: "context-too-long" }, /too long/],
+    ["a redirect", { error: { status: 307 } }, { kind: "permanent" }, /redirects/],
+    ["a cut stream", { text: "a b c", cutAfter: 2 }, { kind: "transient" }, /connection to scripted failed/],
+    ["an error in the stream", { text: "a", streamError: "Busy" }, { kind: "transient" }, /reported an error: Busy/],
+    ["a page", { nonsense: "html" }, { kind: "permanent" }, /did not answer with a stream/],
+    ["broken JSON", { nonsense: "broken-json" }, { kind: "permanent" }, /could not be understood/],
+    ["a wrong shape", { nonsense: "wrong-shape" }, { kind: "permanent" }, /could not be understood/],
+  ])("%s ends as an error reply, and the next request works", async (_name, script, failure, sentence) => {
+    const { server, ask } = await scriptedRuntime({ api });
+    server.reply(script, "Fine.");
+    const failed = await ask();
+    expect(failureOf(failed)).toMatchObject(failure);
+    expect(failed.errorMessage).toMatch(sentence);
+    expect(textOf(await ask({}, [user("Hello"), failed, user("Again")]))).toBe("Fine.");
+  });
+
+  test("cut arguments are never passed on, and unusable call ids are replaced", async () => {
+    const { server, ask } = await scriptedRuntime({ api });
+    const toolCalls = ["a/b", "earlier", "elsewhere", "twice", "twice"].map((id) => ({
+      id,
+      name: "ls",
+      arguments: {},
+    }));
+    server.reply({
+      toolCalls: [...toolCalls, { name: "write", arguments: '{"path":"a","content":"hal' }],
+      truncated: true,
+    });
+    const history = [user("Go"), reply([call("earlier")]), result("earlier", "ok")];
+    const { content, stopReason } = await ask({ isToolCallIdTaken: (id) => id === "elsewhere" }, history);
+    const fresh = expect.stringMatching(/^call_\w+$/);
+    const calls = content.filter((part) => part.type === "toolCall");
+    expect(calls.map(({ id }) => id)).toEqual([fresh, fresh, fresh, "twice", fresh, fresh]);
+    expect([calls.at(-1)?.arguments, stopReason]).toEqual([{}, "length"]);
+  });
+
+  test("a damaged history is repaired", async () => {
+    const { server, ask } = await scriptedRuntime({ api });
+    server.reply("Fine.");
+    await ask({}, [
+      result("stray", "from a branch"),
+      user("Go \ud83d"),
+      reply([{ type: "thinking", thinking: "foreign", signature: "s" }, call("a"), call("b|1")], { provider: "other" }),
+      user("A note between call and result"),
+      result("b|1", "second", [image]),
+      reply([{ type: "text", text: " " }]),
+      reply([call("c")], { stopReason: "error" }),
+      result("c", "of a failed reply"),
+      reply([{ type: "text", text: "Half a" }], { stopReason: "aborted" }),
+      user("On"),
+    ]);
+    const { messages, body } = await server.request(0);
+    expect(messages.map(({ role, text }) => `${role}: ${text}`).filter((line) => !line.includes("images of"))).toEqual([
+      "user: Go \ufffd",
+      "assistant: ",
+      "tool: The call was interrupted and has no result.",
+      "tool: second",
+      "user: A note between call and result",
+      "assistant: Half a",
+      "user: On",
+    ]);
+    expect(messages.flatMap(({ images = [] }) => images)).toHaveLength(1);
+    expect(JSON.stringify(body)).not.toMatch(/foreign|b\|1/);
+  });
+});
+
+test("images are left out for a model without eyes and when they are blocked", async () => {
+  const { server, runtime, model } = await scriptedRuntime();
+  server.respond(() => "Fine.");
+  const context = { messages: [{ role: "user" as const, content: [image], timestamp: 1 }] };
+  await runtime.complete({ ...model, input: ["text"] }, context);
+  await runtime.complete(model, context, { blockImages: true });
+  for (const { messages } of server.requests) {
+    expect(messages).toEqual([{ role: "user", text: expect.stringContaining("An image was left out") }]);
+  }
+});
+
+test.each([
+  ["openai-completions", {}, "max", { reasoning_effort: "high" }],
+  ["openai-completions", { off: "none" }, "off", { reasoning_effort: "none" }],
+  ["anthropic-messages", { high: "5000" }, "high", { thinking: { type: "enabled", budget_tokens: 5000 } }],
+  ["anthropic-messages", {}, "high", { max_tokens: 16_384, thinking: { budget_tokens: 12_288 } }],
+  ["anthropic-messages", { max: "max" }, "max", { thinking: { type: "adaptive" }, output_config: { effort: "max" } }],
+] as const)("%s with the map %j sends the level %s", async (api, thinkingLevelMap, thinkingLevel, fields) => {
+  const { server, ask } = await scriptedRuntime({ api, models: [{ id: "m", reasoning: true, thinkingLevelMap }] });
+  await ask({ thinkingLevel });
+  expect(server.requests[0]?.body).toMatchObject(fields);
+});
+
+test("signed thinking goes back, and cache marks are set unless retention is off", async () => {
+  const { server, runtime, model } = await scriptedRuntime({ api: "anthropic-messages" });
+  server.respond(() => ({ thinking: "Hm.", text: "Yes." }));
+  const tools = [{ name: "ls", description: "", parameters: {} }];
+  const first = await runtime.complete(model, { messages: [user("1")] }, { cacheRetention: "none" });
+  await runtime.complete(model, {
+    systemPrompt: "S",
+    tools,
+    messages: [user("1"), first, user("2"), first, user("3")],
+  });
+  const [unmarked, marked] = server.requests.map(({ body }) => JSON.stringify(body));
+  expect(unmarked).not.toContain("cache_control");
+  expect(marked?.match(/cache_control/g)).toHaveLength(4);
+  expect(marked).toContain('{"type":"thinking","thinking":"Hm.","signature":"scripted-signature"}');
+});
+
+test("a stated cost wins over the prices", async () => {
+  const { server, ask } = await scriptedRuntime();
+  server.reply({ text: "Hi", usage: { cost: 0.25 } });
+  expect((await ask()).usage.cost).toMatchObject({ total: 0.25, totalFromProvider: true });
+});
+
+test("silence ends the request at the idle time-out", async () => {
+  const { server, ask } = await scriptedRuntime();
+  server.reply({ text: "a b", hold: createHold(), holdAfter: 1 });
+  const failed = await ask({ idleTimeoutMs: 100 });
+  expect([failed.errorMessage, failureOf(failed)?.kind]).toEqual([
+    "scripted sent nothing for 0.1 seconds.",
+    "transient",
+  ]);
+});
+
+test("a key that the provider quotes is hidden", async () => {
+  const { runtime, ask } = await scriptedRuntime();
+  runtime.setRuntimeApiKey("scripted", "sk-wrong-secret");
+  expect((await ask()).errorMessage).toBe("scripted answered 401: Incorrect API key: [hidden].");
+});
+
+test("requests go through the proxy", async () => {
+  const { server, ask } = await scriptedRuntime();
+  const proxy = await listen();
+  const tunnels: string[] = [];
+  proxy.server.on("connect", ({ url = "" }, client) => {
+    tunnels.push(url);
+    client.write("HTTP/1.1 200 OK\r\n\r\n");
+    client.pipe(connect(Number(url.split(":")[1]), "127.0.0.1").on("error", () => client.destroy())).pipe(client);
+  });
+  server.reply("Through.");
+  expect(textOf(await ask({ proxy: proxy.url }))).toBe("Through.");
+  expect(tunnels).toEqual([new URL(server.baseUrl()).host]);
+});
+
+test("reads a stream that comes byte by byte, with comments, CR LF and calls that share an index", async () => {
+  const { runtime, paths, ask } = await scriptedRuntime();
+  const callPiece = (id: string) => ({
+    tool_calls: [{ index: 0, id, function: { name: "ls", arguments: `{"path":"${id}"}` } }],
+  });
+  const events = [{ content: "é😀", reasoning: null }, callPiece("a"), callPiece("b")].map(
+    (delta) => `data:${JSON.stringify({ choices: [{ delta }] })}\r\n\r\n`,
+  );
+  const { url } = await listen(async (_request, response) => {
+    for (const byte of Buffer.from(`: waiting\r\n\r\n${events.join("")}data: [DONE]\r\n\r\n`)) {
+      await new Promise((resolve) => response.write(Buffer.of(byte), resolve));
+    }
+    response.end();
+  });
+  // The model that `ask` holds still names the old address, to which the key must no longer go.
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: url, models: [] } } }));
+  await runtime.refresh({ allowNetwork: false });
+  expect(await ask()).toMatchObject({
+    stopReason: "toolUse",
+    content: [{ text: "é😀" }, { arguments: { path: "a" } }, { arguments: { path: "b" } }],
+  });
+});

@@ -1,0 +1,28 @@
+/** For this package's own tests: a runtime on an agent folder that names a scripted server. */
+import { onTestFinished } from "vitest";
+import { tempFolder } from "../../../../src/testing/folders";
+import type { AssistantMessage, Message } from "../messages";
+import { ModelRuntime } from "../model-runtime";
+import type { RequestOptions } from "../types";
+import { type InstallOptions, type ScriptedModel, startModelServer } from "./model-server";
+
+export const APIS = ["openai-completions", "anthropic-messages"] as const;
+
+export const user = (content: string): Message => ({ role: "user", content, timestamp: 1 });
+
+export function textOf(reply: AssistantMessage): string {
+  return reply.content.map((part) => (part.type === "text" ? part.text : "")).join("");
+}
+
+export async function scriptedRuntime(options: InstallOptions & { models?: ScriptedModel[] } = {}) {
+  const server = await startModelServer(options);
+  onTestFinished(() => server.close());
+  const agentDir = tempFolder();
+  const paths = server.install(agentDir, options);
+  const runtime = await ModelRuntime.create(paths);
+  const model = runtime.getModel(options.provider ?? "scripted", server.models[0]?.id ?? "");
+  if (!model) throw new Error(`The scripted model is missing: ${runtime.getError()}`);
+  const ask = (requestOptions?: RequestOptions, messages = [user("Hello")]) =>
+    runtime.complete(model, { messages }, requestOptions);
+  return { server, agentDir, paths, runtime, model, ask };
+}

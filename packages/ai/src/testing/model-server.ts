@@ -1,0 +1,183 @@
+/** A model provider on this computer that says what a test tells it to, over real HTTP in both interfaces. */
+import { EventEmitter, once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { json } from "node:stream/consumers";
+import { updateJsonFileSync } from "../json-file";
+import type { Model } from "../types";
+import { errorMessage, isRecord } from "../values";
+import { completionsDialect } from "./completions-dialect";
+import { messagesDialect } from "./messages-dialect";
+import { play, sendError } from "./play";
+import type { Dialect, RecordedMessage, RecordedRequest, Reply, ScriptedApi } from "./script";
+
+export type ScriptedModel = Partial<Model> & { id: string };
+
+/** Undefined leaves the request to the next responder, then to the queue. */
+export type Responder = (request: RecordedRequest) => Reply | undefined | Promise<Reply | undefined>;
+
+export interface InstallOptions {
+  /** The provider's id; "scripted" by default. */
+  provider?: string;
+  api?: ScriptedApi;
+  /** False stores no key. */
+  signedIn?: boolean;
+  /** Laid over settings.json, after the first model was made the default. */
+  settings?: Record<string, unknown>;
+}
+
+export interface ModelServer {
+  readonly apiKey: string;
+  readonly models: readonly ScriptedModel[];
+  /** The requests for a reply that passed the key check, in the order they came. */
+  readonly requests: readonly RecordedRequest[];
+  /** What a user would type as the provider's address. */
+  baseUrl(api?: ScriptedApi): string;
+  /** Queues replies, one for each request. A request that finds none fails with status 400. */
+  reply(...replies: Reply[]): void;
+  /** Responders are asked before the queue, the newest first. */
+  respond(responder: Responder): void;
+  /** The request of this index, once it has come. */
+  request(index: number): Promise<RecordedRequest>;
+  /** Adds this server to the models.json, auth.json and settings.json of an agent folder. */
+  install(agentDir: string, options?: InstallOptions): { authPath: string; modelsPath: string };
+  close(): Promise<void>;
+}
+
+const DEFAULT_MODELS: ScriptedModel[] = [
+  {
+    id: "scripted-1",
+    name: "Scripted One",
+    reasoning: true,
+    input: ["text", "image"],
+    contextWindow: 200_000,
+    cost: { input: 3, output: 15, cacheRead: 0.3, cacheWrite: 3.75 },
+  },
+  { id: "scripted-fast", name: "Scripted Fast" },
+];
+
+const DIALECTS = new Map([
+  ["/v1/chat/completions", completionsDialect],
+  ["/v1/messages", messagesDialect],
+]);
+
+export async function startModelServer(
+  options: { models?: ScriptedModel[]; apiKey?: string } = {},
+): Promise<ModelServer> {
+  const { models = DEFAULT_MODELS, apiKey = "sk-scripted-0123456789" } = options;
+  const requests: RecordedRequest[] = [];
+  const queue: Reply[] = [];
+  const responders: Responder[] = [];
+  const arrivals = new EventEmitter().setMaxListeners(0);
+
+  async function replyTo(request: RecordedRequest): Promise<Reply> {
+    const fault = historyFault(request.messages);
+    if (fault) return { error: { status: 400, message: fault } };
+    for (const responder of responders) {
+      const reply = await responder(request);
+      if (reply !== undefined) return reply;
+    }
+    return queue.shift() ?? { error: { status: 400, message: `No reply is scripted for "${request.lastText}".` } };
+  }
+
+  async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const key = incoming.headers["x-api-key"] ?? incoming.headers.authorization?.replace(/^Bearer /, "");
+    // Real providers quote the wrong key too, which callers must not pass on.
+    if (key !== apiKey) return sendError(response, { status: 401, message: `Incorrect API key: ${key ?? "none"}.` });
+    const path = incoming.url?.split("?")[0] ?? "";
+    if (path === "/v1/models") {
+      const data = models.map(({ id }) => ({ id, object: "model" }));
+      response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ object: "list", data }));
+      return;
+    }
+    const dialect = DIALECTS.get(path);
+    if (!dialect) return sendError(response, { status: 404, message: `Nothing is served at ${path}.` });
+    const request = await record(incoming, response, dialect);
+    requests.push(request);
+    arrivals.emit("request");
+    const reply = await replyTo(request);
+    await play(typeof reply === "string" ? { text: reply } : reply, request, dialect, response);
+  }
+
+  const server = createServer({ noDelay: true, keepAliveTimeout: 60_000 }, (incoming, response) => {
+    serve(incoming, response).catch((error) => {
+      if (response.headersSent) response.destroy();
+      else sendError(response, { status: 400, message: `The script failed: ${errorMessage(error)}` });
+    });
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const modelServer: ModelServer = {
+    apiKey,
+    models,
+    requests,
+    baseUrl: (api) => (api === "anthropic-messages" ? origin : `${origin}/v1`),
+    reply: (...replies) => void queue.push(...replies),
+    respond: (responder) => void responders.unshift(responder),
+    async request(index) {
+      for (; ; await once(arrivals, "request")) {
+        const request = requests[index];
+        if (request) return request;
+      }
+    },
+    install: (agentDir, installOptions = {}) => install(modelServer, agentDir, installOptions),
+    async close() {
+      const closed = new Promise((resolve) => server.close(resolve));
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+  return modelServer;
+}
+
+async function record(incoming: IncomingMessage, response: ServerResponse, dialect: Dialect): Promise<RecordedRequest> {
+  const ended: RecordedRequest["ended"] = new Promise((resolve) => {
+    response.on("close", () => resolve(response.writableFinished ? "complete" : "dropped"));
+  });
+  const body = await json(incoming);
+  if (!isRecord(body)) throw new Error("The request is not a JSON object.");
+  const conversation = dialect.read(body);
+  return {
+    ...conversation,
+    api: dialect.api,
+    toolNames: conversation.tools.map(({ name }) => name),
+    firstText: conversation.messages[0]?.text ?? "",
+    lastText: conversation.messages.at(-1)?.text ?? "",
+    headers: incoming.headers,
+    body,
+    ended,
+  };
+}
+
+/** What real providers refuse, so that no test passes on a conversation that they would not take. */
+function historyFault(messages: readonly RecordedMessage[]): string | undefined {
+  const open = new Set<string | undefined>();
+  for (const { role, text, images, toolCalls = [], toolCallId } of messages) {
+    if (role === "tool") {
+      if (!open.delete(toolCallId)) return `The result for ${toolCallId} follows no such call.`;
+      continue;
+    }
+    if (open.size > 0) break;
+    if (text.trim() === "" && !images && toolCalls.length === 0) return `A message of the ${role} is empty.`;
+    for (const { id } of toolCalls) open.add(id);
+  }
+  return open.size > 0 ? `The call ${[...open].join(", ")} has no result.` : undefined;
+}
+
+function install(server: ModelServer, agentDir: string, options: InstallOptions) {
+  const { provider = "scripted", api = "openai-completions", signedIn = true, settings } = options;
+  const paths = { authPath: join(agentDir, "auth.json"), modelsPath: join(agentDir, "models.json") };
+  updateJsonFileSync(paths.modelsPath, (file) => {
+    const others = isRecord(file["providers"]) ? file["providers"] : {};
+    file["providers"] = { ...others, [provider]: { api, baseUrl: server.baseUrl(api), models: server.models } };
+  });
+  updateJsonFileSync(paths.authPath, (file) => {
+    if (signedIn) file[provider] = { type: "api_key", key: server.apiKey };
+  });
+  updateJsonFileSync(join(agentDir, "settings.json"), (file) => {
+    Object.assign(file, { defaultProvider: provider, defaultModel: server.models[0]?.id }, settings);
+  });
+  return paths;
+}

@@ -1,0 +1,82 @@
+// Reads shell commands just far enough to say which programs they start. What it is unsure of, it does not read at all.
+
+interface SimpleCommand {
+  readonly program: string;
+  readonly args: readonly string[];
+  /** The shell may put any file name in place of a word, also one that reads as an option. */
+  readonly hasGlob: boolean;
+}
+
+/** Programs and keywords whose arguments are themselves a command. */
+const WRAPPERS = new Set(
+  `env sudo doas su xargs eval exec command builtin source . nohup nice time timeout watch setsid stdbuf trap alias
+   export coproc sh bash zsh dash fish pwsh powershell cmd iex invoke-expression start-process if then else elif fi for
+   foreach while until do done case esac select function`.split(/\s+/),
+);
+
+// Only what bash and PowerShell read alike: no expansions, no escapes outside quotes, no redirection to a file.
+const TOKEN = new RegExp(
+  [
+    /[ \t]+/,
+    /(?<joiner>&&|\|\||[;|\n])/,
+    /(?:[12]?>&[12]|[12]?>[ \t]*\/dev\/null)(?=[\s;|&]|$)/,
+    /(?<word>(?:[\p{L}\p{N}_./:=+,%@^~*?-]|'[^'‘-‟]*'|"(?:[^"\\$`‘-‟]|\\[^"$`‘-‟])*")+)/u,
+  ]
+    .map((pattern) => pattern.source)
+    .join("|"),
+  "uy",
+);
+const QUOTED = /'([^']*)'|"([^"]*)"/g;
+
+function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
+  const [program = "", ...args] = words.map((word) => word.replace(QUOTED, "$1$2"));
+  if (program !== words[0] || !/^[\w./+-]+$/.test(program)) return undefined;
+  const name = program.replace(/^.*\/|\.exe$/gi, "").toLowerCase();
+  if (WRAPPERS.has(name)) return undefined;
+  const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
+  if (name === "find" && args.some((arg) => /^-(exec|ok)/.test(arg))) return undefined;
+  return { program, args, hasGlob };
+}
+
+function simpleCommands(command: string): SimpleCommand[] {
+  const groups: string[][] = [[]];
+  const token = new RegExp(TOKEN);
+  while (token.lastIndex < command.length) {
+    const found = token.exec(command)?.groups;
+    if (!found) return [];
+    if (found["joiner"]) groups.push([]);
+    if (found["word"]) groups.at(-1)?.push(found["word"]);
+  }
+  const commands = groups.filter((words) => words.length > 0).map(simpleCommand);
+  return commands.every((simple) => simple !== undefined) ? commands : [];
+}
+
+/** The program of each simple command; none when any part of the command is not understood. */
+export function commandRoots(command: string): string[] {
+  return [...new Set(simpleCommands(command).map((simple) => simple.program))];
+}
+
+const ALWAYS_READING = new Set(
+  "basename cat cd cmp cut df diff dirname du echo grep head ls nl pwd realpath stat tail tr true uname wc which whoami".split(
+    " ",
+  ),
+);
+const READING_GIT = new Set(["status", "log", "diff", "show", "blame", "rev-parse", "ls-files"]);
+/** Options that write or start other programs. Git takes any unambiguous start of an option's name. */
+const UNSAFE_OPTIONS = new Map([
+  ["git", /^--(ou|ext|textc)/],
+  ["rg", /^--(pre(=|$)|hostname-bin)/],
+  ["find", /^-(delete|fprint|fls)/],
+]);
+
+function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
+  if (ALWAYS_READING.has(program)) return true;
+  const unsafe = UNSAFE_OPTIONS.get(program);
+  if (!unsafe || hasGlob || args.some((arg) => unsafe.test(arg))) return false;
+  return program !== "git" || READING_GIT.has(args[0] ?? "");
+}
+
+export function isReadOnlyCommand(command: string): boolean {
+  const commands = simpleCommands(command);
+  return commands.length > 0 && commands.every(onlyReads);
+}

@@ -1,0 +1,52 @@
+// Which calls run, which ask and which are refused, in each approval mode.
+import type { ApprovalCause, ApprovalMode, ApprovalScope } from "../decisions";
+import { commandRoots, isReadOnlyCommand } from "./commands";
+
+export type CallNature =
+  | { readonly kind: "harmless" }
+  | { readonly kind: "command"; readonly command: string }
+  | { readonly kind: "edit"; readonly inProject: boolean }
+  | { readonly kind: "other"; readonly name: string };
+
+export interface Rules {
+  readonly mode: ApprovalMode;
+  /** In "auto" mode, even commands that are known to only read are not let through. */
+  readonly classifyAllShell: boolean;
+  readonly allowedRoots: ReadonlySet<string>;
+  readonly allowedTools: ReadonlySet<string>;
+}
+
+export type Verdict =
+  | { readonly kind: "run" }
+  | { readonly kind: "refuse" }
+  | { readonly kind: "ask"; readonly cause: ApprovalCause; readonly remember?: ApprovalScope };
+
+function scopeOf(call: Exclude<CallNature, { kind: "harmless" }>): ApprovalScope | undefined {
+  if (call.kind === "edit") return { kind: "edits" };
+  if (call.kind === "other") return { kind: "tool", name: call.name };
+  const roots = commandRoots(call.command);
+  return roots.length > 0 ? { kind: "shell", roots } : undefined;
+}
+
+function isAllowed(scope: ApprovalScope | undefined, rules: Rules): boolean {
+  if (scope?.kind === "shell") return scope.roots.every((root) => rules.allowedRoots.has(root));
+  if (scope?.kind === "tool") return rules.allowedTools.has(scope.name);
+  return scope?.kind === "edits" && rules.mode === "auto-edit";
+}
+
+function isPlainlySafe(call: CallNature, rules: Rules): boolean {
+  if (call.kind === "edit") return call.inProject;
+  return call.kind === "command" && !rules.classifyAllShell && isReadOnlyCommand(call.command);
+}
+
+export function judge(call: CallNature, rules: Rules): Verdict {
+  if (call.kind === "harmless" || rules.mode === "yolo") return { kind: "run" };
+  if (rules.mode === "plan") {
+    return call.kind === "command" ? { kind: "ask", cause: { kind: "plan-mode" } } : { kind: "refuse" };
+  }
+  const remember = scopeOf(call);
+  if (isAllowed(remember, rules) || (rules.mode === "auto" && isPlainlySafe(call, rules))) return { kind: "run" };
+  // Nothing judges the remaining calls of "auto" mode, so the user does.
+  const cause = { kind: rules.mode === "auto" ? "auto-unavailable" : "mode" } as const;
+  return { kind: "ask", cause, ...(remember && { remember }) };
+}

@@ -1,0 +1,171 @@
+// Decides what becomes of each message: it starts a run, joins the one that goes on, or is only written down.
+import type { DeliveryOptions, NavigateOptions, PromptOptions } from "../extension-api";
+import type { CustomMessageInput } from "../messages";
+import { TaskLine } from "../waiting";
+import { Compactor, type Move } from "./compactor";
+import { History } from "./history";
+import type { ConversationParts } from "./parts";
+import { type Incoming, MessageQueue } from "./queue";
+import { Replies } from "./replies";
+import { Run, type RunEnd, type RunParts } from "./run";
+
+/** A record, so that a promise of it does not wait for the run. */
+interface StartedRun {
+  readonly run: Run;
+  readonly settled: Promise<RunEnd>;
+}
+
+export class Conversation {
+  readonly queue: MessageQueue;
+  readonly replies: Replies;
+  readonly compactor: Compactor;
+  readonly #parts: ConversationParts;
+  readonly #runParts: RunParts;
+  /**
+   * Everything that may start a run passes here. That keeps messages in their order, and keeps a listener that sends
+   * one from starting a run while others have yet to see the present event.
+   */
+  readonly #intake = new TaskLine();
+  #current: StartedRun | undefined;
+  #closed = false;
+
+  constructor(parts: ConversationParts) {
+    const history = new History(parts.sessionManager, parts.emit);
+    this.#parts = parts;
+    this.queue = new MessageQueue((texts) => parts.emit({ type: "queue_update", ...texts }));
+    this.replies = new Replies(parts, history);
+    this.compactor = new Compactor(parts);
+    const { queue, replies, compactor } = this;
+    this.#runParts = { parts, history, queue, replies, compactor, intake: this.#intake, nextTurn: [] };
+  }
+
+  /** The signal of the run that goes on. */
+  get signal(): AbortSignal | undefined {
+    return this.#current?.run.signal;
+  }
+
+  get isStreaming(): boolean {
+    return this.#current !== undefined;
+  }
+
+  get isCompacting(): boolean {
+    return this.compactor.ended !== undefined;
+  }
+
+  get isIdle(): boolean {
+    return !this.isStreaming && !this.isCompacting && !this.#intake.busy;
+  }
+
+  /** `read` gives the message, or nothing when it was dealt with otherwise. Gives the end of the run it started. */
+  async send(
+    read: () => Promise<Incoming | undefined>,
+    behavior?: PromptOptions["streamingBehavior"],
+  ): Promise<RunEnd | undefined> {
+    const started = await this.#intake.add(async () => {
+      const incoming = await read();
+      if (!incoming) return undefined;
+      for (let busy = this.#inTheWay(); busy; busy = this.#inTheWay()) await busy;
+      if (this.#closed) throw new Error("The session is closed.");
+      if (!this.#current) {
+        this.#parts.model();
+        return this.#start(incoming);
+      }
+      if (!behavior) throw new Error("The agent is still answering; wait for it or stop it first.");
+      this.queue.add(behavior === "steer" ? "steering" : "followUp", incoming);
+      return undefined;
+    });
+    return started?.settled;
+  }
+
+  async sendCustom(message: CustomMessageInput, { deliverAs, triggerTurn }: DeliveryOptions = {}): Promise<void> {
+    if (deliverAs === "nextTurn") {
+      this.#runParts.nextTurn.push(message);
+      return;
+    }
+    const incoming = { kind: "custom", message } as const;
+    const started = await this.#intake.add(async () => {
+      const before = this.#current?.run.signal;
+      for (let busy = this.#inTheWay(); busy; busy = this.#inTheWay()) await busy;
+      if (this.#current) this.queue.add(deliverAs === "followUp" ? "followUp" : "steering", incoming);
+      // A run that the user has just stopped is not started again behind their back.
+      else if (triggerTurn && !this.#closed && !before?.aborted) return this.#start(incoming);
+      else this.#runParts.history.deliver(incoming);
+      return undefined;
+    });
+    await started?.settled;
+  }
+
+  /** No run starts while the task goes on. */
+  holdMessages<Value>(task: () => Promise<Value>): Promise<Value> {
+    return this.#intake.add(task);
+  }
+
+  async compact(instructions?: string): Promise<void> {
+    if (this.isCompacting) throw new Error("The conversation is already being summarized.");
+    while (!this.isIdle) await this.abort();
+    const { errorMessage } = await this.compactor.compact("manual", instructions);
+    if (errorMessage !== undefined) throw new Error(errorMessage);
+  }
+
+  async move(entryId: string, options: NavigateOptions): Promise<Move> {
+    while (this.#intake.busy && !this.isStreaming && !this.isCompacting) await this.#intake.passed();
+    if (!this.isIdle) throw new Error("Wait for the agent to finish before moving in the tree.");
+    return this.compactor.move(entryId, options);
+  }
+
+  /** Also stops a run that a message sent before this call is about to start. The queue stays as it is. */
+  async abort(): Promise<void> {
+    this.#stop();
+    if (this.#intake.busy) {
+      await this.#intake.passed();
+      this.#stop();
+    }
+    await (this.#current?.settled ?? this.compactor.ended);
+  }
+
+  async waitForIdle(): Promise<void> {
+    while (!this.isIdle) await (this.#current?.settled ?? this.compactor.ended ?? this.#intake.passed());
+  }
+
+  /** From now on nothing starts a run; notifications are still written down. */
+  close(): Promise<void> {
+    this.#closed = true;
+    return this.abort();
+  }
+
+  #stop(): void {
+    this.#current?.run.abort();
+    this.compactor.abort();
+  }
+
+  /** What a message must wait for, since it can neither join a run nor start one. */
+  #inTheWay(): Promise<unknown> | undefined {
+    if (!this.#current) return this.compactor.ended;
+    return this.#current.run.takesMessages ? undefined : this.#current.settled;
+  }
+
+  #start(first: Incoming): StartedRun {
+    const run = new Run(this.#runParts);
+    const settled = Promise.resolve().then(async () => this.#settle(await run.work(first)));
+    const started = { run, settled };
+    this.#current = started;
+    this.#parts.emit({ type: "agent_start" });
+    return started;
+  }
+
+  #settle(end: RunEnd): RunEnd {
+    this.#current = undefined;
+    this.#parts.emit({ type: "agent_settled" });
+    if (this.#closed) return end;
+    this.#parts.hooks?.afterSettled(end.outcome, end.lastReply);
+    if (end.outcome !== "aborted") this.#startQueued();
+    return end;
+  }
+
+  /** A run that a tool or a failure of ours ended early may have left the user's messages waiting. */
+  #startQueued(): void {
+    const lane = this.queue.texts().steering.length > 0 ? "steering" : "followUp";
+    const [first] = this.queue.take(lane, "one-at-a-time");
+    if (first) this.#start(first);
+  }
+}

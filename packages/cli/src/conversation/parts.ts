@@ -1,0 +1,45 @@
+// What a conversation is made from. A session and each of its subagents supply their own.
+import type {
+  AssistantMessage,
+  Model,
+  ModelRuntime,
+  ThinkingLevel,
+  ToolCallPart,
+  ToolDeclaration,
+  ToolResultMessage,
+} from "@tolvan-ai/ai";
+import type { AgentSessionEvent, CompactionOutcome, CompactionReason } from "../events";
+import type { RunOutcome } from "../extension-api";
+import type { CustomMessageInput } from "../messages";
+import type { SessionManager } from "../session-manager";
+import type { SettingsManager } from "../settings";
+
+export interface ConversationParts {
+  readonly sessionManager: SessionManager;
+  readonly settingsManager: SettingsManager;
+  readonly modelRuntime: ModelRuntime;
+  emit(event: AgentSessionEvent): void;
+  /** Throws a sentence when there is no model that can be used. */
+  model(): Model;
+  thinkingLevel(): ThinkingLevel;
+  systemPrompt(): string;
+  tools(): ToolDeclaration[];
+  /** Runs the calls of one reply and hands over every result, in the calls' order. True when one ends the run. */
+  runCalls(
+    calls: readonly ToolCallPart[],
+    signal: AbortSignal,
+    onResult: (result: ToolResultMessage) => void,
+  ): Promise<boolean>;
+  readonly hooks?: ConversationHooks;
+}
+
+export interface ConversationHooks {
+  beforeFirstMessage(): void;
+  /** Gives messages to stand after the one that started the run. */
+  afterFirstMessage(prompt: string): Promise<CustomMessageInput[]>;
+  afterTurn(reply: AssistantMessage): void;
+  beforeSettled(turnId: string): Promise<void>;
+  afterSettled(outcome: RunOutcome, lastReply: AssistantMessage | undefined): void;
+  mayCompact(reason: CompactionReason, instructions: string | undefined): Promise<boolean>;
+  afterCompaction(reason: CompactionReason, outcome: CompactionOutcome): void;
+}

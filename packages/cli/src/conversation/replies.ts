@@ -1,0 +1,102 @@
+// Streams the model's next reply, and asks again while the failure is one that passes.
+import { type AssistantMessage, emptyUsage, type Model } from "@tolvan-ai/ai";
+import { branchContext, modelMessages } from "./context";
+import type { History } from "./history";
+import type { ConversationParts } from "./parts";
+import { nextRetry, waitToRetry } from "./retry";
+
+const RETRY_CANCELLED = "The retry was cancelled.";
+
+function emptyReply(model: Model | undefined, timestamp: number): AssistantMessage {
+  const { api = "", provider = "", id = "" } = model ?? {};
+  return { role: "assistant", content: [], api, provider, model: id, usage: emptyUsage(), stopReason: "stop", timestamp };
+}
+
+/** How a run that ends outside a request tells why. */
+export function endingReply(model: Model | undefined, errorMessage?: string): AssistantMessage {
+  const reply = { ...emptyReply(model, Date.now()), durationMs: 0 };
+  return errorMessage === undefined ? { ...reply, stopReason: "aborted" } : { ...reply, stopReason: "error", errorMessage };
+}
+
+export class Replies {
+  readonly #parts: ConversationParts;
+  readonly #history: History;
+  /** From "auto_retry_start" to "auto_retry_end". */
+  #retry: AbortController | undefined;
+
+  constructor(parts: ConversationParts, history: History) {
+    this.#parts = parts;
+    this.#history = history;
+  }
+
+  get isRetrying(): boolean {
+    return this.#retry !== undefined;
+  }
+
+  abortRetry(): void {
+    this.#retry?.abort();
+  }
+
+  async next(runSignal: AbortSignal): Promise<AssistantMessage> {
+    let attempt = 0;
+    let signal = runSignal;
+    try {
+      for (;;) {
+        const reply = await this.#stream(signal, () => this.#retry && this.#endRetry(attempt));
+        const retry = signal.aborted ? undefined : nextRetry(reply, attempt, this.#parts.settingsManager.getRetrySettings());
+        if (!retry) {
+          if (attempt > 0) this.#endLastAttempt(attempt, reply);
+          return reply;
+        }
+        attempt = retry.attempt;
+        this.#retry = new AbortController();
+        signal = AbortSignal.any([runSignal, this.#retry.signal]);
+        this.#parts.emit({ type: "auto_retry_start", ...retry });
+        if (!(await waitToRetry(retry, signal))) return reply;
+      }
+    } finally {
+      if (this.#retry) this.#endRetry(attempt, RETRY_CANCELLED);
+    }
+  }
+
+  #endLastAttempt(attempt: number, reply: AssistantMessage): void {
+    if (reply.stopReason === "error") this.#endRetry(attempt, reply.errorMessage ?? "");
+    else if (this.#retry && reply.stopReason !== "aborted") this.#endRetry(attempt);
+  }
+
+  #endRetry(attempt: number, finalError?: string): void {
+    this.#retry = undefined;
+    const end = finalError === undefined ? { success: true } : { success: false, finalError };
+    this.#parts.emit({ type: "auto_retry_end", attempt, ...end });
+  }
+
+  async #stream(signal: AbortSignal, onFirstUpdate: () => void): Promise<AssistantMessage> {
+    const parts = this.#parts;
+    const { sessionManager, emit } = parts;
+    const model = parts.model();
+    const messages = modelMessages(branchContext(sessionManager.getBranch()));
+    const context = { systemPrompt: parts.systemPrompt(), messages, tools: parts.tools() };
+    emit({ type: "turn_start" });
+    const stream = parts.modelRuntime.stream(model, context, {
+      ...parts.settingsManager.getRequestSettings(),
+      signal,
+      thinkingLevel: parts.thinkingLevel(),
+      sessionId: sessionManager.getSessionId(),
+      isToolCallIdTaken: this.#history.isCallIdTaken,
+    });
+
+    let started = false;
+    for await (const event of stream) {
+      if (!started) {
+        started = true;
+        onFirstUpdate();
+        emit({ type: "message_start", message: { ...event.partial, content: [] } });
+      }
+      emit({ type: "message_update", message: event.partial, assistantMessageEvent: event });
+    }
+    const reply = await stream.result();
+    if (started) this.#history.finish(reply);
+    else this.#history.add(reply);
+    return reply;
+  }
+}

@@ -1,0 +1,68 @@
+// What a session asks its user, and the answers: approvals, plans and questions.
+import type { Model, ThinkingLevel } from "@tolvan-ai/ai";
+
+export const APPROVAL_MODES = ["plan", "default", "auto-edit", "auto", "yolo"] as const;
+export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+
+export type ApprovalSubject =
+  | { kind: "command"; command: string }
+  | { kind: "edit"; path: string; diff?: string }
+  | { kind: "tool"; input: unknown };
+
+export type ApprovalCause =
+  | { kind: "mode" }
+  | { kind: "plan-mode" }
+  | { kind: "hook"; reason?: string }
+  | { kind: "auto-blocked"; reason: string }
+  | { kind: "auto-unavailable" };
+
+/** What answering "always" would remember. */
+export type ApprovalScope = { kind: "shell"; roots: string[] } | { kind: "edits" } | { kind: "tool"; name: string };
+
+export interface ToolCallApprovalRequest {
+  kind: "tool-call";
+  toolName: string;
+  toolCallId: string;
+  subject: ApprovalSubject;
+  cause: ApprovalCause;
+  remember?: ApprovalScope;
+  /** What the call would do, in the language named ("English", "Simplified Chinese"). */
+  explain(language: string, signal: AbortSignal): Promise<string>;
+}
+
+export type SandboxAction = { kind: "command"; command: string } | { kind: "write"; path: string; reason: string };
+
+export type ApprovalRequest = ToolCallApprovalRequest | { kind: "sandbox"; action: SandboxAction };
+
+export type ApprovalAnswer = { kind: "once" } | { kind: "always" } | { kind: "deny"; feedback?: string };
+
+export interface PlanRequest {
+  toolCallId: string;
+  plan: string;
+  planFile?: string;
+  previousMode: ApprovalMode;
+  canRunAsGoal: boolean;
+}
+
+export type PlanAnswer =
+  | { kind: "approve"; mode: ApprovalMode; goal: boolean; model?: Model; thinkingLevel?: ThinkingLevel }
+  | { kind: "keep-planning"; feedback?: string };
+
+export interface UserQuestion {
+  question: string;
+  header: string;
+  options: { label: string; description?: string }[];
+  multiSelect?: boolean;
+  /** An index into `options`. */
+  recommended?: number;
+}
+
+export interface QuestionsRequest {
+  toolCallId: string;
+  questions: UserQuestion[];
+}
+
+export type QuestionAnswer =
+  | { kind: "options"; labels: string[] }
+  | { kind: "text"; text: string }
+  | { kind: "no-preference" };

@@ -1,0 +1,27 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { errorMessage, writeFileAtomicSync } from "@tolvan-ai/ai";
+import { getAgentDir } from "./places";
+
+const KEPT_CRASHES = 20;
+
+/** Notes an uncaught failure for a later problem report. Synchronous and never throws: the process may be ending. */
+export function recordCrash(error: unknown): void {
+  const file = join(getAgentDir(), "crashes.json");
+  const stack = error instanceof Error ? error.stack : undefined;
+  const crash = { timestamp: new Date().toISOString(), message: errorMessage(error), stack };
+  try {
+    writeFileAtomicSync(file, `${JSON.stringify([...earlierCrashes(file), crash].slice(-KEPT_CRASHES), null, 2)}\n`);
+  } catch (failure) {
+    console.error(`Recording a crash failed: ${errorMessage(failure)}`);
+  }
+}
+
+function earlierCrashes(file: string): unknown[] {
+  try {
+    const crashes: unknown = JSON.parse(readFileSync(file, "utf8"));
+    return Array.isArray(crashes) ? crashes : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,62 @@
+// Loops: prompts that come back by themselves while the session is open and idle. None of them is stored.
+import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionAPI, ExtensionContext } from "../../extension-api";
+import { readLoopCommand } from "../../loops";
+import { describeLoops, LOOPS_OFF, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
+import { readInterval } from "./schedule";
+import { type Loop, nextStart, Scheduler } from "./scheduler";
+import { startLoop } from "./start";
+import { cronTools } from "./tools";
+
+/** `args` is "<interval> [prompt]", "<prompt>" or nothing. */
+function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext): Loop {
+  const [first = ""] = args.split(/\s/, 1);
+  const schedule = readInterval(first);
+  const task = { prompt: schedule ? args.slice(first.length).trim() : args, typedByUser: true };
+  if (readLoopCommand(task.prompt) === "schedule") throw new Error("A loop cannot start other loops.");
+  if (schedule) return scheduler.add(task, recurring(schedule, ctx), nextStart(schedule));
+  return scheduler.add(task, selfPaced(), Number.POSITIVE_INFINITY);
+}
+
+function runCommand(args: string, scheduler: Scheduler, api: ExtensionAPI, ctx: ExtensionContext): void {
+  const action = readLoopCommand(`/loop ${args}`);
+  if (loopsAreOff(ctx)) ctx.ui.notify(LOOPS_OFF, "warning");
+  else if (action === "schedule") startLoop(addTypedLoop(args.trim(), scheduler, ctx), api, ctx);
+  else if (action === "list") ctx.ui.notify(describeLoops(scheduler.list()));
+  else {
+    const count = scheduler.list().length;
+    scheduler.clear();
+    ctx.ui.notify(count === 0 ? describeLoops([]) : `Ended ${count === 1 ? "1 loop" : `${count} loops`}.`);
+  }
+}
+
+export function cronExtension(api: ExtensionAPI): void {
+  let session: ExtensionContext | undefined;
+  const scheduler = new Scheduler({
+    isIdle: () => session?.isIdle() ?? false,
+    start: (loop) => session && startLoop(loop, api, session),
+    expired: (loop) => session?.ui.notify(`This loop has reached its age limit and ended. ${loopLabel(loop)}`),
+  });
+  const tools = cronTools(scheduler);
+  for (const tool of tools) api.registerTool(tool);
+
+  api.registerCommand("loop", {
+    description: "Repeat a prompt: [<count>m|h|d] [<prompt>] | list | clear",
+    async handler(args, ctx) {
+      try {
+        runCommand(args, scheduler, api, ctx);
+      } catch (error) {
+        ctx.ui.notify(errorMessage(error), "error");
+      }
+    },
+  });
+  api.on("session_start", (_event, ctx) => {
+    session = ctx;
+    if (loopsAreOff(ctx)) for (const { name } of tools) api.unregisterTool(name);
+  });
+  api.on("agent_settled", ({ outcome }) => {
+    const loop = scheduler.selfPaced();
+    if (loop && (outcome === "aborted" || !Number.isFinite(loop.dueAt))) scheduler.remove(loop.id);
+  });
+  api.on("session_shutdown", () => scheduler.clear());
+}

@@ -1,0 +1,37 @@
+// What settings and environment allow loops, and how loops are named to the user and the agent.
+import type { ExtensionContext } from "../../extension-api";
+import { loopMaxAgeDays } from "../../loops";
+import type { Schedule } from "./schedule";
+import type { Loop, Pace } from "./scheduler";
+
+const DAY_MS = 86_400_000;
+const MAX_SHOWN_PROMPT = 80;
+
+export const LOOPS_OFF = "Loops are turned off, by the setting experimental.cron or the variable TOLVAN_DISABLE_CRON.";
+
+export function loopsAreOff({ settingsManager }: ExtensionContext): boolean {
+  return settingsManager.getSettings().experimental?.cron === false || Boolean(process.env["TOLVAN_DISABLE_CRON"]);
+}
+
+export function recurring(schedule: Schedule, { settingsManager }: ExtensionContext): Pace {
+  const setting = settingsManager.getSettings().experimental?.cronRecurringMaxAgeDays;
+  const days = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], setting);
+  return { kind: "recurring", schedule, expiresAt: days === 0 ? Number.POSITIVE_INFINITY : Date.now() + days * DAY_MS };
+}
+
+export function selfPaced(): Pace {
+  return { kind: "self-paced", endsAt: Date.now() + DAY_MS };
+}
+
+export function loopLabel({ pace, prompt }: Loop): string {
+  const line = prompt.replace(/\s+/g, " ");
+  const task = line.length > MAX_SHOWN_PROMPT ? `${[...line].slice(0, MAX_SHOWN_PROMPT).join("")}…` : line;
+  const when = pace.kind === "recurring" ? `Loop ${pace.schedule.description}` : "Self-paced loop";
+  return `${pace.kind === "once" ? "Scheduled prompt" : when}: ${task || "keep the session's work moving"}`;
+}
+
+export function describeLoops(loops: readonly Loop[]): string {
+  const next = ({ dueAt }: Loop) =>
+    Number.isFinite(dueAt) ? `next at ${new Date(dueAt).toLocaleString()}` : "running now";
+  return loops.map((loop) => `${loop.id} · ${loopLabel(loop)} · ${next(loop)}`).join("\n") || "No loops are scheduled.";
+}

@@ -1,0 +1,37 @@
+// The "/goal" command and its token counts. The page shares this module, so it imports nothing.
+
+export type GoalCommand =
+  | { readonly kind: "set" | "edit"; readonly objective: string }
+  | { readonly kind: "pause" | "resume" | "clear" | "status" };
+
+export const CLEAR_WORDS: readonly string[] = ["clear", "stop", "off", "reset", "none", "cancel"];
+export const DEFAULT_GOAL_TOKENS = 30_000_000;
+/** The key of the goal's status line. */
+export const GOAL_STATUS = "goal";
+
+/** Each line break, with the white space around it, becomes one space. */
+export function oneLine(text: string): string {
+  return text.trim().replace(/\s+/g, (space) => (/[\r\n]/.test(space) ? " " : space));
+}
+
+/** Null when the message is no "/goal" command, or one that lacks its objective. */
+export function readGoalCommand(message: string): GoalCommand | null {
+  const text = message.trim();
+  if (!/^\/goal(\s|$)/.test(text)) return null;
+  const argument = text.slice("/goal".length).trim();
+  if (argument === "") return { kind: "status" };
+
+  const [word = ""] = argument.split(/\s/, 1);
+  const keyword = word.toLowerCase();
+  const rest = oneLine(argument.slice(word.length));
+  if (keyword === "set" || keyword === "edit") return rest === "" ? null : { kind: keyword, objective: rest };
+  if (rest === "" && (keyword === "pause" || keyword === "resume")) return { kind: keyword };
+  if (rest === "" && CLEAR_WORDS.includes(keyword)) return { kind: "clear" };
+  return { kind: "set", objective: oneLine(argument) };
+}
+
+/** "950", "12.5k", "30.0m". */
+export function goalTokens(count: number): string {
+  if (count < 1_000) return String(count);
+  return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}m`;
+}

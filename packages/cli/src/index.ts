@@ -1,0 +1,16 @@
+export * from "./decisions";
+export type * from "./events";
+export type * from "./extension-api";
+export * from "./messages";
+export type * from "./records";
+export { type AgentSession, type AgentSessionRuntime, type AgentSessionServices, type ContextUsage, createAgentSession, createAgentSessionFromServices, createAgentSessionRuntime, createAgentSessionServices, type SessionFactory, type ToolInfo } from "./session";
+export { currentTheme, initTheme, type Theme } from "./theme";
+export * from "./tool-definition";
+export * from "./ui-context";
+export { getAgentDir, getPackageDir, getPowerShellConfig, getShellConfig, recordCrash, VERSION } from "./environment";
+export { type PackageSource, type SandboxSettings, type Settings, SettingsManager, type SettingsScope } from "./settings";
+export { findTrustRequiringProjectResources, getProjectTrustOptions, getProjectTrustParentPath, ProjectTrustStore, type TrustOption } from "./trust";
+export { type ConfiguredPackage, DefaultPackageManager, type ResolvedResource, type ResolvedResources } from "./packages";
+export { type ContextFile, DefaultResourceLoader, loadProjectContextFiles, loadSkills, type PromptTemplate, parseFrontmatter, parseSkillBlock, type ResourceLoader, type ResourceLoaderOptions, type Skill } from "./resources";
+export { CURRENT_SESSION_VERSION, type EntryContent, type EntryOf, type SessionEntry, type SessionHeader, type SessionListItem, SessionManager, type TreeNode } from "./session-manager";
+export { type BashOperations, createBashToolDefinition, createEditToolDefinition, createFindToolDefinition, createGrepToolDefinition, createLsToolDefinition, createReadToolDefinition, createWriteToolDefinition, DEFAULT_MAX_BYTES, type EditOperations, type FindOperations, formatReadLineRange, formatSize, type LsOperations, type ReadOperations, truncateHead, truncateLine, type WriteOperations } from "./tools";

@@ -1,0 +1,64 @@
+// Plain records that a session hands to its callers.
+
+/** What a tool dropped of its output. */
+export interface Truncation {
+  truncated: boolean;
+  totalLines: number;
+  outputLines: number;
+  totalBytes: number;
+  outputBytes: number;
+}
+
+export interface BackgroundCommandRecord {
+  id: string;
+  command: string;
+  shell: "bash" | "powershell";
+  status: "running" | "exited" | "stopped";
+  exitCode: number | null;
+  startedAt: number;
+  endedAt?: number;
+  error?: string;
+}
+
+export type FileVersion =
+  | { kind: "missing" }
+  | { kind: "snapshot"; sha256: string; mode?: number }
+  | { kind: "too-large" };
+
+export interface TurnFile {
+  /** Absolute. */
+  path: string;
+  kind: "added" | "modified" | "deleted";
+  additions: number;
+  deletions: number;
+  undoable: boolean;
+}
+
+export interface TurnFileRecord {
+  turnId: string;
+  undone: boolean;
+  files: TurnFile[];
+}
+
+export type UndoRefusal = "running" | "not-found" | "already-undone" | "later-turn" | "not-undoable" | "changed-on-disk";
+export type UndoResult = { kind: "undone" } | { kind: "refused"; reason: UndoRefusal; paths: string[] };
+
+export type NoticeLevel = "info" | "warning" | "error" | "success";
+
+export interface Diagnostic {
+  type: NoticeLevel;
+  message: string;
+}
+
+export interface ResourceDiagnostic {
+  type: "collision" | "warning" | "error";
+  message: string;
+  path?: string;
+}
+
+export interface CacheWarmingStatus {
+  state: "inactive" | "scheduled" | "refreshing";
+  reason?: string;
+  nextWarmAt?: number;
+  decision?: { economicsAvailable: boolean; expectedSavings: number };
+}

@@ -1,0 +1,35 @@
+// The files in which people tell the agent how to work in a folder.
+import { readFileSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+
+const NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
+const MAX_BYTES = 1_048_576;
+
+export interface ContextFile {
+  readonly path: string;
+  readonly content: string;
+}
+
+/** The first of the paths that is a regular file of a size that a prompt can hold, and can be read. */
+export function readFirstFile(paths: readonly string[]): ContextFile | undefined {
+  for (const path of paths) {
+    try {
+      const facts = statSync(path, { throwIfNoEntry: false });
+      if (facts?.isFile() && facts.size <= MAX_BYTES) {
+        return { path, content: readFileSync(path, "utf8").replace(/^\uFEFF/, "") };
+      }
+    } catch {
+      // A parent folder may well be closed to this user.
+    }
+  }
+  return undefined;
+}
+
+function fromOutermost(folder: string): string[] {
+  return dirname(folder) === folder ? [folder] : [...fromOutermost(dirname(folder)), folder];
+}
+
+export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentDir: string }): ContextFile[] {
+  const folders = new Set([resolve(agentDir), ...fromOutermost(resolve(cwd))]);
+  return [...folders].flatMap((folder) => readFirstFile(NAMES.map((name) => join(folder, name))) ?? []);
+}

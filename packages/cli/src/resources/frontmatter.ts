@@ -1,0 +1,21 @@
+// Markdown files that begin with fields in YAML between two lines of "---".
+import { createRequire } from "node:module";
+import { isRecord } from "@tolvan-ai/ai";
+
+// Loaded at first need, and by `require` because callers cannot wait.
+const yaml = (): typeof import("yaml") => createRequire(import.meta.url)("yaml");
+
+/** Throws for front matter that is not YAML. */
+export function parseFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
+  const plain = text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  const [head, fields = ""] = /^---[ \t]*\n(.*?\n)??---[ \t]*(?:\n|$)/s.exec(plain) ?? [];
+  if (head === undefined) return { frontmatter: {}, body: plain };
+  const parsed: unknown = yaml().parse(fields, { logLevel: "error" });
+  return { frontmatter: isRecord(parsed) ? parsed : {}, body: plain.slice(head.length).trim() };
+}
+
+/** The field when it is a text that is not blank. */
+export function textField(frontmatter: Record<string, unknown>, name: string): string | undefined {
+  const value = frontmatter[name];
+  return (typeof value === "string" && value.trim()) || undefined;
+}

@@ -1,0 +1,116 @@
+import { join, relative } from "node:path";
+import { expect, test, vi } from "vitest";
+import { tempFolder, writeFiles } from "../../../../src/testing/folders";
+import { getPackageDir } from "../environment";
+import { SettingsManager } from "../settings";
+import {
+  DefaultResourceLoader,
+  formatSkillsForPrompt,
+  parseFrontmatter,
+  parseSkillBlock,
+  type ResourceLoaderOptions,
+} from "./index";
+
+const skill = (description: string, more = "") => `---\ndescription: ${description}\n${more}---\nDo it. </skill>\n`;
+
+async function load(files: Record<string, string>, projectTrusted = true, options: ResourceLoaderOptions = {}) {
+  const root = tempFolder(files);
+  const [cwd, agentDir] = [join(root, "repo/app"), join(root, "agent")];
+  const settingsManager = SettingsManager.create(cwd, agentDir, { projectTrusted });
+  const loader = new DefaultResourceLoader({ cwd, agentDir, settingsManager, ...options });
+  await loader.reload();
+  return { root, loader };
+}
+
+test.each([
+  [true, "project", ["repo/app/.tolvan/extensions/x.ts"], ["collision"]],
+  [false, "user", [], []],
+])("with trust %s, the %s's resources count", async (trusted, winner, extensions, diagnostics) => {
+  const files = {
+    "agent/SYSTEM.md": "user",
+    "agent/skills/review/SKILL.md": skill("user"),
+    "repo/app/.tolvan/SYSTEM.md": "project",
+    "repo/app/.tolvan/skills/group/review/SKILL.md": skill("project"),
+    "repo/app/.tolvan/extensions/x.ts": "export default () => {};",
+  };
+  const { root, loader } = await load(files, trusted);
+  expect(loader.getSystemPrompt()).toBe(winner);
+  expect(loader.getSkills().skills).toMatchObject([{ name: "review", description: winner }]);
+  expect(loader.getSkills().diagnostics.map(({ type }) => type)).toEqual(diagnostics);
+  expect(loader.getExtensions().extensions.map(({ path }) => relative(root, path))).toEqual(extensions);
+});
+
+test("context files come from the outside in, one a folder, and are read anew", async () => {
+  const files = { "agent/AGENTS.md": "\uFEFFuser", "repo/AGENTS.md": "hidden", "repo/AGENTS.override.md": "repo" };
+  const { root, loader } = await load(files, false);
+  writeFiles(root, { "repo/app/AGENTS.override.md/x": "a folder", "repo/app/AGENTS.md": "app" });
+  expect(loader.getContextFiles().map(({ content }) => content)).toEqual(["user", "repo", "app"]);
+});
+
+test("extensions: switched-off ones stay out, broken ones are errors, and a reload imports what was edited", async () => {
+  const factory = vi.fn();
+  const extensionFactories = ["on", "off", "remote"].map((name) => ({ name, builtin: true, factory }));
+  const throwing = (word: string) =>
+    `import { Type } from "@sinclair/typebox"; import { formatSize } from "@tolvan-ai/cli"; import { word } from "./word";
+     throw new Error([word as string, "${word}", Type.String().type, formatSize(1)].join(" "));`;
+  const { root, loader } = await load(
+    {
+      "agent/settings.json": JSON.stringify({ extensions: ["-builtin:off", "-extensions/unwanted.js"] }),
+      "agent/extensions/unwanted.js": "throw new Error('imported')",
+      "agent/extensions/plain.mjs": "export default function () {}",
+      "agent/extensions/tool/index.ts": throwing("one"),
+      "agent/extensions/tool/word.ts": "export const word = 'old';",
+    },
+    true,
+    { extensionFactories, disabledBuiltins: ["remote"] },
+  );
+  expect(loader.getExtensions()).toMatchObject({
+    extensions: [
+      { path: "builtin:on", own: true },
+      { path: join(root, "agent/extensions/plain.mjs"), own: false },
+    ],
+    errors: [{ error: "old one string 1B" }],
+  });
+  writeFiles(root, {
+    "agent/extensions/tool/index.ts": throwing("two"),
+    "agent/extensions/tool/word.ts": "export const word = 'new';",
+  });
+  await loader.reload();
+  expect(loader.getExtensions().errors).toMatchObject([{ error: "new two string 1B" }]);
+});
+
+test("skills: the bundled ones load, a broken one is reported, and a call gives the user's words back", async () => {
+  const { loader } = await load({
+    "agent/skills/deploy.md": skill("Deploys", "disable-model-invocation: true\n"),
+    "agent/skills/broken/SKILL.md": skill("[unclosed"),
+  });
+  loader.extendResources({ skillPaths: [join(getPackageDir(), "skills")] });
+  const { skills, diagnostics } = loader.getSkills();
+  expect(formatSkillsForPrompt(skills).match(/^- \S+/gm)).toEqual(["- write-agents-md", "- write-skill"]);
+  expect(diagnostics).toMatchObject([{ type: "warning", path: expect.stringContaining("broken") }]);
+  expect(parseSkillBlock(loader.expandPrompt("/skill:deploy to\nstaging"))).toEqual({
+    name: "deploy",
+    userMessage: "to\nstaging",
+  });
+});
+
+test.each([
+  [`/fix "a b" $1`, 'Fix a b with $1 for $100: "a b" $1'],
+  ['/fix x\n\n<file name="a">\nA\n</file>', 'Fix x with  for $100: x\n\n<file name="a">\nA\n</file>'],
+  ["/plain now", "Be plain.\n\nnow"],
+  ["/unknown x", "/unknown x"],
+])("the message %j becomes %j", async (typed, sent) => {
+  const { loader } = await load({
+    "agent/prompts/fix.md": "---\nargument-hint: <what>\n---\nFix $1 with $2 for $100: $ARGUMENTS",
+    "agent/prompts/plain.md": "Be plain.\n",
+  });
+  expect(loader.expandPrompt(typed)).toBe(sent);
+});
+
+test("front matter ends at the first line of three hyphens", () => {
+  expect(parseFrontmatter("\uFEFF---\r\na: x --- y\r\n---\r\nbody\r\n---\r\n")).toEqual({
+    frontmatter: { a: "x --- y" },
+    body: "body\n---",
+  });
+  expect(parseFrontmatter("---\n---\nbody\n---\n")).toEqual({ frontmatter: {}, body: "body\n---" });
+});

@@ -1,0 +1,39 @@
+// Entries on their way into another session file. They keep their ids: turns and designs are named by them.
+import { isAbsolute } from "node:path";
+import { isInside } from "../paths";
+import { type FileChange, readTurnRecord } from "../turn-files/record";
+import { shareSnapshots, snapshotDirOf } from "../turn-files/snapshots";
+import type { SessionEntry } from "./entries";
+
+const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
+
+/** The copy gets snapshots of its own; else deleting the source would take its diffs and its undo. */
+export function withOwnSnapshots(
+  entries: readonly SessionEntry[],
+  sourceFile: string | undefined,
+  targetFile: string,
+): SessionEntry[] {
+  const snapshotDir = snapshotDirOf(targetFile);
+  const hashes = new Set<string>();
+  const copies = entries.map((entry) => {
+    const record = readTurnRecord(entry);
+    if (!record) return entry;
+    for (const version of record.files.flatMap((file) => [file.before, file.after])) {
+      if (version.kind === "snapshot") hashes.add(version.sha256);
+    }
+    return { ...entry, data: { ...record, snapshotDir } };
+  });
+  if (sourceFile) shareSnapshots(hashes, snapshotDirOf(sourceFile), snapshotDir);
+  return copies;
+}
+
+/** A file from elsewhere brings no approval mode, and no undo that would write outside the folder it now runs in. */
+export function withoutPowers(entry: SessionEntry, cwd: string): SessionEntry {
+  if (entry.type !== "custom") return entry;
+  if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, customType: "tolvan.imported", data: {} };
+  const record = readTurnRecord(entry);
+  if (!record) return entry;
+  const confined = (file: FileChange): FileChange =>
+    isAbsolute(file.path) && isInside(cwd, file.path) ? file : { ...file, after: { kind: "too-large" } };
+  return { ...entry, data: { ...record, files: record.files.map(confined) } };
+}

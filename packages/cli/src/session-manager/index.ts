@@ -1,0 +1,3 @@
+export * from "./entries";
+export { SessionManager } from "./session-manager";
+export { ownWords } from "./text";

@@ -1,0 +1,101 @@
+// Lists the sessions of a folder. A file is read again only when its size or time changed.
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { errorCode } from "@tolvan-ai/ai";
+import { textOf } from "../messages";
+import { comparablePath } from "../paths";
+import type { SessionHeader, SessionListItem } from "./entries";
+import { lineBlocks, parseLine } from "./read";
+import { isEntry, isHeader } from "./schema";
+import { ownWords } from "./text";
+
+const FILES_AT_ONCE = 8;
+
+interface Known {
+  readonly size: number;
+  readonly mtimeMs: number;
+  /** Absent for a file that is no session. */
+  readonly item: SessionListItem | undefined;
+}
+
+const knownByFolder = new Map<string, Map<string, Known>>();
+
+async function summarize(path: string, modified: Date): Promise<SessionListItem | undefined> {
+  let header: SessionHeader | undefined;
+  let name = "";
+  let firstMessage: string | undefined;
+  let messageCount = 0;
+  const texts: string[] = [];
+  for (const lines of lineBlocks(await readFile(path))) {
+    for (const value of lines.filter((line) => line.trim() !== "").map(parseLine)) {
+      if (!header) {
+        if (!isHeader(value)) return undefined;
+        header = value;
+      }
+      if (!isEntry(value)) continue;
+      if (value.type === "session_info") name = value.name;
+      if (value.type !== "message") continue;
+      const { message } = value;
+      if (String(message.role) !== "system") messageCount++;
+      if (message.role === "user") firstMessage ??= ownWords(message.content);
+      if (message.role === "user" || message.role === "assistant") texts.push(textOf(message.content));
+    }
+    await setImmediate();
+  }
+  if (!header) return undefined;
+  const allMessagesText = texts.filter((text) => text !== "").join("\n");
+  const { id, cwd } = header;
+  return {
+    id,
+    path,
+    cwd,
+    ...(name && { name }),
+    firstMessage: firstMessage ?? "",
+    modified,
+    messageCount,
+    allMessagesText,
+  };
+}
+
+async function sessionFiles(folder: string): Promise<string[]> {
+  try {
+    return (await readdir(folder)).filter((name) => name.endsWith(".jsonl")).map((name) => join(folder, name));
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}
+
+/** Undefined for a file that went away or cannot be read: it must not hide the others. */
+async function look(path: string, before: Known | undefined): Promise<Known | undefined> {
+  try {
+    const { size, mtime, mtimeMs } = await stat(path);
+    if (before?.size === size && before.mtimeMs === mtimeMs) return before;
+    return { size, mtimeMs, item: await summarize(path, mtime) };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Newest first. */
+export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
+  const waiting = (await sessionFiles(folder)).values();
+  const before = knownByFolder.get(folder);
+  const known = new Map<string, Known>();
+  const reader = async () => {
+    for (const path of waiting) {
+      const file = await look(path, before?.get(path));
+      if (file) known.set(path, file);
+    }
+  };
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, reader));
+  knownByFolder.set(folder, known);
+
+  const items = [...known.values()].flatMap(({ item }) => item ?? []);
+  const wanted = comparablePath(cwd);
+  const ours = new Set([...new Set(items.map((item) => item.cwd))].filter((each) => comparablePath(each) === wanted));
+  return items
+    .filter((item) => ours.has(item.cwd))
+    .sort((a, b) => b.modified.getTime() - a.modified.getTime() || (a.path < b.path ? 1 : -1));
+}

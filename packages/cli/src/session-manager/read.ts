@@ -1,0 +1,100 @@
+// Reads a session file, keeping what is sound of a damaged one.
+import { readFileSync } from "node:fs";
+import { CURRENT_SESSION_VERSION, type SessionEntry, type SessionHeader } from "./entries";
+import { isEntry, isHeader } from "./schema";
+
+const LINE_FEED = 0x0a;
+// A whole file may be longer than the longest string, so it is decoded in blocks.
+const BLOCK_BYTES = 1 << 20;
+const MAX_NAMED_LINES = 10;
+
+/** The end of a file whose last line has no line feed: a crash cut it, or an editor left it so. */
+export interface OpenEnd {
+  readonly fileBytes: number;
+  /** The length without the cut line, if there is one. */
+  readonly soundBytes: number;
+}
+
+export interface StoredSession {
+  readonly header: SessionHeader;
+  /** In file order; every parent comes before its children. */
+  readonly entries: Map<string, SessionEntry>;
+  readonly warnings: string[];
+  readonly openEnd?: OpenEnd;
+}
+
+/** The lines of a file, about a megabyte of them at a time. */
+export function* lineBlocks(bytes: Buffer): Generator<string[]> {
+  for (let start = 0; start < bytes.length; ) {
+    const lineEnd = bytes.indexOf(LINE_FEED, start + BLOCK_BYTES);
+    const end = lineEnd < 0 ? bytes.length : lineEnd;
+    const block = bytes.toString("utf8", start, end);
+    yield (start === 0 ? block.replace(/^\uFEFF/, "") : block).split("\n");
+    start = end + 1;
+  }
+}
+
+/** Undefined for a line that is not JSON. */
+export function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+function readHeader(line: string, file: string): SessionHeader {
+  const header = parseLine(line);
+  if (!isHeader(header)) throw new Error(`${file} is not a session file.`);
+  if (header.version > CURRENT_SESSION_VERSION) {
+    throw new Error(`${file} was written by a newer version of Tolvan; update Tolvan to open it.`);
+  }
+  return header;
+}
+
+function leftOutWarning(lines: readonly number[], file: string): string {
+  if (lines.length === 1) return `Line ${lines[0]} of ${file} is damaged and was left out.`;
+  const more = lines.length > MAX_NAMED_LINES ? ` and ${lines.length - MAX_NAMED_LINES} more` : "";
+  return `Lines ${lines.slice(0, MAX_NAMED_LINES).join(", ")}${more} of ${file} are damaged and were left out.`;
+}
+
+export function readSessionFile(file: string): StoredSession {
+  const bytes = readFileSync(file);
+  const entries = new Map<string, SessionEntry>();
+  const damaged: number[] = [];
+  let header: SessionHeader | undefined;
+  let previousId: string | null = null;
+  let lineNumber = 0;
+  for (const lines of lineBlocks(bytes)) {
+    for (const line of lines) {
+      lineNumber++;
+      if (line.trim() === "") continue;
+      if (!header) {
+        header = readHeader(line, file);
+        continue;
+      }
+      const entry = parseLine(line);
+      if (!isEntry(entry) || entries.has(entry.id)) {
+        damaged.push(lineNumber);
+        continue;
+      }
+      // The child of a lost entry hangs below the entry before it, so that the conversation above stays on its branch.
+      const hasParent = entry.parentId === previousId || entry.parentId === null || entries.has(entry.parentId);
+      entries.set(entry.id, hasParent ? entry : { ...entry, parentId: previousId });
+      previousId = entry.id;
+    }
+  }
+  if (!header) throw new Error(`${file} is not a session file.`);
+
+  const lastLineStart = bytes.lastIndexOf(LINE_FEED) + 1;
+  const isOpen = lastLineStart < bytes.length;
+  const isCut =
+    isOpen && damaged.at(-1) === lineNumber && parseLine(bytes.toString("utf8", lastLineStart)) === undefined;
+  if (isCut) damaged.pop();
+  return {
+    header,
+    entries,
+    warnings: damaged.length > 0 ? [leftOutWarning(damaged, file)] : [],
+    ...(isOpen && { openEnd: { fileBytes: bytes.length, soundBytes: isCut ? lastLineStart : bytes.length } }),
+  };
+}

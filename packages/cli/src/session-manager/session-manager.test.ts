@@ -1,0 +1,153 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { tempFolder } from "../../../../src/testing/folders";
+import { textOf } from "../messages";
+import { formatSkillBlock } from "../resources/skill-block";
+import { type SessionEntry, SessionManager } from "./index";
+
+const say = (session: SessionManager, content: string) =>
+  session.append({ type: "message", message: { role: "user", content, timestamp: 1 } }).id;
+const said = (entries: readonly SessionEntry[]) =>
+  entries.flatMap((entry) =>
+    entry.type === "message" && entry.message.role === "user" ? textOf(entry.message.content) : [],
+  );
+
+function stored(...texts: string[]) {
+  const folder = tempFolder();
+  const session = SessionManager.create(folder, folder);
+  const ids = texts.map((text) => say(session, text));
+  return { folder, session, ids, file: session.getSessionFile() ?? "" };
+}
+
+test("the file appears with the first message, and holds each entry before listeners hear of it", () => {
+  const { folder, session } = stored();
+  session.append({ type: "model_change", provider: "p", modelId: "m" });
+  session.appendCustomEntry("tolvan.approval-mode", { mode: "plan" });
+  expect([session.getSessionFile(), readdirSync(folder)]).toEqual([undefined, []]);
+
+  const onDisk: number[] = [];
+  session.onAppend(() => onDisk.push(SessionManager.open(session.getSessionFile() ?? "").getEntries().length));
+  const before = session.getBranch();
+  say(session, "one");
+  say(session, "two");
+  expect(onDisk).toEqual([3, 4]);
+  expect([before.length, session.getBranch().length]).toEqual([2, 4]);
+});
+
+test("branches, labels and the name survive a reopening", () => {
+  const {
+    session,
+    ids: [root = "", left = ""],
+    file,
+  } = stored("root", "left");
+  session.appendLabelChange(left, "gone");
+  session.appendSessionInfo("Named on the left");
+  session.moveLeaf(root);
+  say(session, "right");
+  session.appendLabelChange(root, "start");
+  session.appendLabelChange(left, null);
+
+  const reopened = SessionManager.open(file, undefined, "/elsewhere");
+  expect(said(reopened.getBranch())).toEqual(["root", "right"]);
+  expect([reopened.getSessionName(), reopened.getCwd()]).toEqual(["Named on the left", "/elsewhere"]);
+  const [tree] = reopened.getTree();
+  expect([tree?.label, ...(tree?.children ?? []).map((child) => child.label)]).toEqual(["start", undefined, undefined]);
+});
+
+describe("a damaged file", () => {
+  test.each([
+    ["a cut last line", (text: string) => `${text}{"type":"message","id":"x","mess`],
+    ["no last line feed", (text: string) => text.trimEnd()],
+    ["a byte-order mark, CR LF and blank lines", (text: string) => `\uFEFF${text.replaceAll("\n", "\r\n\r\n")}`],
+  ])("with %s opens unchanged and takes further entries", (_name, damage) => {
+    const { file } = stored("één", "two");
+    const damaged = damage(readFileSync(file, "utf8"));
+    writeFileSync(file, damaged);
+    const session = SessionManager.open(file);
+    expect([session.getWarnings(), readFileSync(file, "utf8")]).toEqual([[], damaged]);
+    say(session, "three");
+    const reopened = SessionManager.open(file);
+    expect([said(reopened.getBranch()), reopened.getWarnings()]).toEqual([["één", "two", "three"], []]);
+  });
+
+  test("keeps the conversation above broken lines on its branch, and names them", () => {
+    const { file } = stored("one", "two", "three", "four", "five");
+    const lines = readFileSync(file, "utf8").split("\n");
+    writeFileSync(
+      file,
+      lines
+        .with(2, "\0\0\0")
+        .with(4, lines[4]?.replace('"four"', "null") ?? "")
+        .join("\n"),
+    );
+    appendFileSync(file, `${lines[1]}\n`);
+    const session = SessionManager.open(file);
+    expect(said(session.getBranch())).toEqual(["one", "three", "five"]);
+    expect(session.getWarnings()).toEqual([`Lines 3, 5, 7 of ${file} are damaged and were left out.`]);
+  });
+
+  test("is refused without a header, or with a newer one", () => {
+    const { file } = stored("one");
+    writeFileSync(file, readFileSync(file, "utf8").replace('"version":1', '"version":2'));
+    expect(() => SessionManager.open(file)).toThrow("newer version");
+    writeFileSync(file, "{}\n");
+    expect(() => SessionManager.open(file)).toThrow("is not a session file.");
+  });
+});
+
+test("an entry that cannot be written changes nothing, and a removed file is written again whole", () => {
+  const { session, file } = stored("one");
+  rmSync(file);
+  mkdirSync(file);
+  expect(() => say(session, "lost")).toThrow();
+  rmSync(file, { recursive: true });
+  say(session, "two");
+  expect(said(SessionManager.open(file).getBranch())).toEqual(["one", "two"]);
+});
+
+test("copies keep entry ids, get a session id of their own and leave the source alone", () => {
+  const { folder, session, ids, file } = stored("one", "x".repeat(1_500_000), "three");
+  session.moveLeaf(ids[0] ?? "");
+  const mode = session.appendCustomEntry("tolvan.approval-mode", { mode: "yolo" });
+  const source = readFileSync(file, "utf8");
+
+  const fork = SessionManager.forkFrom(file, "/other", folder);
+  const branched = SessionManager.open(file);
+  branched.createBranchedSession(ids[1] ?? "");
+  session.exportJsonl(join(folder, "export.jsonl"));
+  const imported = SessionManager.importFrom(join(folder, "export.jsonl"), "/other", folder);
+
+  const copies = [fork, branched, imported].map((copy) => SessionManager.open(copy.getSessionFile() ?? ""));
+  expect(copies.map((copy) => copy.getEntries().map(({ id }) => id))).toEqual([
+    [...ids, mode],
+    ids.slice(0, 2),
+    [ids[0], mode],
+  ]);
+  expect(copies.map((copy) => copy.getCwd())).toEqual(["/other", folder, "/other"]);
+  expect(new Set([session, ...copies].map((each) => each.getSessionId())).size).toBe(4);
+  expect(JSON.stringify(copies[2]?.getEntries())).not.toContain("yolo");
+  expect(() => session.exportJsonl(file)).toThrow("its own file");
+  expect(readFileSync(file, "utf8")).toBe(source);
+});
+
+test("the list has this folder's sessions under the user's own words, and reads only what changed", async () => {
+  const { folder, session, file } = stored(
+    formatSkillBlock("review", "Text </skill> more", '<file name="a">\nA\n</file>\n\nLook here'),
+  );
+  say(SessionManager.create(folder, folder), "second");
+  say(SessionManager.create("/other", folder), "foreign");
+  writeFileSync(join(folder, "junk.jsonl"), "junk");
+  const link = join(tempFolder(), "link");
+  symlinkSync(folder, link);
+
+  const before = await SessionManager.list(link, folder);
+  expect(before.map((item) => item.firstMessage).sort()).toEqual(["Look here", "second"]);
+  session.appendSessionInfo("Renamed");
+  const after = await SessionManager.list(link, folder);
+  expect(after.filter((item) => !before.includes(item))).toMatchObject([
+    { id: session.getSessionId(), name: "Renamed", messageCount: 1 },
+  ]);
+  expect(await SessionManager.list(folder, join(folder, "none"))).toEqual([]);
+  await expect(SessionManager.list(folder, file)).rejects.toThrow();
+});

@@ -1,0 +1,157 @@
+// The model, the thinking level and the approval mode of a session, and the entries that record them.
+import { fitThinkingLevel, isRecord, type Model, type ModelRuntime, THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai";
+import { APPROVAL_MODES, type ApprovalMode } from "../decisions";
+import type { AgentSessionEvent } from "../events";
+import type { SessionEntry, SessionManager } from "../session-manager";
+import type { SettingsManager } from "../settings";
+
+const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
+
+interface Approval {
+  readonly mode: ApprovalMode;
+  readonly prePlanMode?: ApprovalMode;
+}
+
+interface ChoicesOptions {
+  readonly sessionManager: SessionManager;
+  readonly settingsManager: SettingsManager;
+  readonly modelRuntime: ModelRuntime;
+  readonly model?: Model | undefined;
+  readonly thinkingLevel?: ThinkingLevel | undefined;
+  emit(event: AgentSessionEvent): void;
+}
+
+function approvalIn(mode: ApprovalMode, before: ApprovalMode = "default"): Approval {
+  return mode === "plan" ? { mode, prePlanMode: before === "plan" ? "default" : before } : { mode };
+}
+
+function recordedApproval(branch: readonly SessionEntry[]): Approval | undefined {
+  const entry = branch.findLast((each) => each.type === "custom" && each.customType === APPROVAL_MODE_ENTRY);
+  const data = entry?.type === "custom" && isRecord(entry.data) ? entry.data : {};
+  const [mode, before] = [data["mode"], data["prePlanMode"]].map((word) => APPROVAL_MODES.find((each) => each === word));
+  return mode && approvalIn(mode, before);
+}
+
+function recordedModel(branch: readonly SessionEntry[]) {
+  return branch.findLast((entry) => entry.type === "model_change");
+}
+
+function recordedLevel(branch: readonly SessionEntry[]): ThinkingLevel | undefined {
+  const entry = branch.findLast((each) => each.type === "thinking_level_change");
+  return THINKING_LEVELS.find((level) => level === entry?.thinkingLevel);
+}
+
+export class Choices {
+  readonly #options: ChoicesOptions;
+  #model: Model | undefined;
+  /** Kept unfitted, so that a stay on a model that cannot think does not lose it. */
+  #wantedLevel: ThinkingLevel | undefined;
+  #approval: Approval;
+
+  constructor(options: ChoicesOptions) {
+    const branch = options.sessionManager.getBranch();
+    const recorded = recordedModel(branch);
+    this.#options = options;
+    this.#model = options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
+    this.#model ??= this.#defaultModel();
+    this.#wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.#startingLevel();
+    this.#approval = recordedApproval(branch) ?? approvalIn(options.settingsManager.getApprovalMode());
+  }
+
+  /** Read anew from the catalog: the user may have added a first provider, or changed this one's address. */
+  get model(): Model | undefined {
+    this.#model ??= this.#defaultModel();
+    return this.#model && (this.#options.modelRuntime.getModel(this.#model.provider, this.#model.id) ?? this.#model);
+  }
+
+  get thinkingLevel(): ThinkingLevel {
+    const { model } = this;
+    return model ? fitThinkingLevel(model, this.#wantedLevel ?? this.#startingLevel() ?? "off") : "off";
+  }
+
+  get approval(): Approval {
+    return this.#approval;
+  }
+
+  usableModel(model = this.model): Model {
+    if (!model) throw new Error("No model is set up yet. Add a provider in the settings, then pick a model.");
+    const { modelRuntime } = this.#options;
+    const { provider } = model;
+    if (modelRuntime.getAvailableSnapshot().some((available) => available.provider === provider)) return model;
+    const name = modelRuntime.getProvider(provider)?.name ?? provider;
+    throw new Error(`There are no credentials for ${name}. Sign in or add a key in the settings, or pick another model.`);
+  }
+
+  setModel(model: Model): void {
+    const before = this.thinkingLevel;
+    this.#model = this.usableModel(model);
+    this.#wantedLevel = this.#ownLevel() ?? this.#wantedLevel;
+    this.#recordModel();
+    this.#levelChangedFrom(before);
+  }
+
+  setThinkingLevel(level: ThinkingLevel): void {
+    const before = this.thinkingLevel;
+    this.#wantedLevel = level;
+    this.#levelChangedFrom(before);
+  }
+
+  setApprovalMode(mode: ApprovalMode): void {
+    if (mode === this.#approval.mode) return;
+    this.#approval = approvalIn(mode, this.#approval.mode);
+    this.#recordApproval();
+  }
+
+  /** Appends what the branch does not say yet: at a session's first run, and after a move in the tree. */
+  record(): void {
+    this.#recordModel();
+    this.#recordLevel();
+    const recorded = recordedApproval(this.#branch());
+    const { mode, prePlanMode } = this.#approval;
+    if (recorded?.mode !== mode || recorded.prePlanMode !== prePlanMode) this.#recordApproval();
+  }
+
+  #branch(): readonly SessionEntry[] {
+    return this.#options.sessionManager.getBranch();
+  }
+
+  #defaultModel(): Model | undefined {
+    const { modelRuntime, settingsManager } = this.#options;
+    const available = modelRuntime.getAvailableSnapshot();
+    const isDefault = ({ provider, id }: Model) =>
+      provider === settingsManager.getDefaultProvider() && id === settingsManager.getDefaultModel();
+    return available.find(isDefault) ?? available[0];
+  }
+
+  #ownLevel(): ThinkingLevel | undefined {
+    return this.#model && this.#options.settingsManager.getAllModelThinkingLevels()[`${this.#model.provider}/${this.#model.id}`];
+  }
+
+  #startingLevel(): ThinkingLevel | undefined {
+    return this.#model && (this.#ownLevel() ?? this.#options.settingsManager.getDefaultThinkingLevel() ?? "off");
+  }
+
+  #levelChangedFrom(before: ThinkingLevel): void {
+    const level = this.thinkingLevel;
+    if (level === before) return;
+    this.#recordLevel();
+    this.#options.emit({ type: "thinking_level_changed", level });
+  }
+
+  #recordModel(): void {
+    const { model } = this;
+    const recorded = recordedModel(this.#branch());
+    if (!model || (recorded?.provider === model.provider && recorded.modelId === model.id)) return;
+    this.#options.sessionManager.append({ type: "model_change", provider: model.provider, modelId: model.id });
+  }
+
+  #recordLevel(): void {
+    const { thinkingLevel } = this;
+    if (recordedLevel(this.#branch()) === thinkingLevel) return;
+    this.#options.sessionManager.append({ type: "thinking_level_change", thinkingLevel });
+  }
+
+  #recordApproval(): void {
+    this.#options.sessionManager.appendCustomEntry(APPROVAL_MODE_ENTRY, this.#approval);
+  }
+}

@@ -1,0 +1,187 @@
+// The inside of a session: its parts, and the one place where they are wired to each other.
+import { errorMessage, type Model, type ModelRuntime, type ThinkingLevel } from "@tolvan-ai/ai";
+import { ApprovalGate } from "../approvals";
+import { Conversation, type ConversationHooks, EventLine } from "../conversation";
+import type { ApprovalMode } from "../decisions";
+import type { DeliveryOptions, ExtensionContext, SessionStartEvent, SystemPromptOptions } from "../extension-api";
+import type { Extensions } from "../extension-runner";
+import type { CustomMessageInput } from "../messages";
+import type { ResourceLoader } from "../resources";
+import type { SessionManager } from "../session-manager";
+import type { SettingsManager } from "../settings";
+import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
+import { BackgroundCommands, createBuiltInTools } from "../tools";
+import { TurnFiles } from "../turn-files";
+import { Binding } from "./binding";
+import { Choices } from "./choices";
+import { grantControls, type SessionControls } from "./controls";
+import { runSubagent, type SubagentHost } from "./subagent";
+import { buildSystemPrompt, type PromptSources, readPromptSources } from "./system-prompt";
+
+export interface SessionOptions extends ToolChoice {
+  readonly cwd: string;
+  readonly agentDir: string;
+  readonly sessionManager: SessionManager;
+  readonly settingsManager: SettingsManager;
+  readonly modelRuntime: ModelRuntime;
+  readonly resourceLoader: ResourceLoader;
+  readonly extensions: Extensions;
+  readonly model?: Model | undefined;
+  readonly thinkingLevel?: ThinkingLevel | undefined;
+  readonly sessionStartEvent?: SessionStartEvent | undefined;
+}
+
+export class SessionCore {
+  readonly events = new EventLine();
+  readonly binding = new Binding();
+  readonly lifetime = new AbortController();
+  readonly choices: Choices;
+  readonly turnFiles: TurnFiles;
+  readonly background: BackgroundCommands;
+  readonly toolbox: Toolbox;
+  readonly context: ExtensionContext;
+  readonly conversation: Conversation;
+  readonly #options: SessionOptions;
+  /** Those of the latest run; subagents that outlive it go on with them. */
+  #promptSources: PromptSources | undefined;
+
+  constructor(options: SessionOptions) {
+    const { cwd, sessionManager, extensions } = options;
+    const { emit } = this.events;
+    this.#options = options;
+    this.choices = new Choices({ ...options, emit });
+    this.turnFiles = new TurnFiles(sessionManager);
+    this.background = new BackgroundCommands({
+      emit,
+      notify: (message, { triggerTurn }) => this.post(message, triggerTurn ? { triggerTurn } : { deliverAs: "nextTurn" }),
+    });
+    const builtIn = createBuiltInTools(cwd, {
+      background: this.background,
+      beforeChange: (path) => this.turnFiles.beforeChange(path),
+      taskStoppers: () => extensions.getTaskStoppers(),
+    });
+    this.toolbox = new Toolbox({ ...options, builtIn, extensionTools: () => extensions.tools() });
+    this.context = createContext(options, this);
+
+    const gate = new ApprovalGate({ mode: () => this.#gateMode(), setMode: (mode) => this.setApprovalMode(mode) });
+    const toolCalls = new ToolCalls({ extensions, permit: (call) => gate.permit(call) });
+    const scope: CallScope = { tools: () => this.toolbox.active(), context: this.context, emit };
+    grantControls(this.context, this.#controls(toolCalls, scope));
+    this.conversation = new Conversation({
+      ...options,
+      emit,
+      model: () => this.choices.usableModel(),
+      thinkingLevel: () => this.choices.thinkingLevel,
+      systemPrompt: () => this.#systemPrompt(scope.tools()),
+      tools: () => scope.tools().map(declarationOf),
+      runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
+      hooks: this.#hooks(),
+    });
+  }
+
+  setApprovalMode(mode: ApprovalMode): void {
+    if (mode === "plan" && !this.#options.extensions.hasBuiltIn("approval")) {
+      throw new Error('Plan mode needs the extension "Approval modes", which is switched off.');
+    }
+    this.choices.setApprovalMode(mode);
+  }
+
+  /** Sends a message that nobody waits for. */
+  post(message: CustomMessageInput, options?: DeliveryOptions): void {
+    this.conversation.sendCustom(message, options).catch((error) => {
+      this.binding.ui.notify(`A message for the agent could not be stored: ${errorMessage(error)}`, "error");
+    });
+  }
+
+  #gateMode(): ApprovalMode {
+    const { mode } = this.choices.approval;
+    return mode === "auto" && !this.#options.extensions.hasBuiltIn("approval") ? "default" : mode;
+  }
+
+  #promptOptions(): SystemPromptOptions {
+    return { cwd: this.#options.cwd, platform: process.platform, sections: [] };
+  }
+
+  #systemPrompt(tools: readonly Tool[], base?: string): string {
+    const sources = this.#promptSources ?? readPromptSources(this.#options.resourceLoader, this.#promptOptions());
+    return buildSystemPrompt({ ...sources, base: base ?? sources.base }, tools, this.choices.approval.mode === "plan");
+  }
+
+  #hooks(): ConversationHooks {
+    const { extensions, resourceLoader } = this.#options;
+    return {
+      beforeFirstMessage: () => this.choices.record(),
+      afterFirstMessage: async (prompt) => {
+        const systemPromptOptions = this.#promptOptions();
+        const messages: CustomMessageInput[] = [];
+        for await (const { message } of extensions.ask("before_agent_start", () => ({ prompt, systemPromptOptions }))) {
+          if (message) messages.push(message);
+        }
+        this.#promptSources = readPromptSources(resourceLoader, systemPromptOptions);
+        return messages;
+      },
+      afterTurn: (message) => void extensions.tell("turn_end", { message }),
+      beforeSettled: async (turnId) => {
+        const turn = await this.turnFiles.finishTurn(turnId);
+        if (turn) this.events.emit({ type: "turn_files", turn });
+      },
+      afterSettled: (outcome, lastReply) => void extensions.tell("agent_settled", { outcome, lastReply }),
+      mayCompact: async (reason, instructions) => {
+        for await (const { cancel } of extensions.ask("before_compact", () => ({ reason, instructions }))) {
+          if (cancel) return false;
+        }
+        return true;
+      },
+      afterCompaction: (reason, outcome) => void extensions.tell("compaction_end", { ...outcome, reason }),
+    };
+  }
+
+  #controls(toolCalls: ToolCalls, scope: CallScope): SessionControls {
+    const { extensions } = this.#options;
+    const host: SubagentHost = {
+      extensions,
+      toolCalls,
+      lifetime: this.lifetime.signal,
+      emit: this.events.emit,
+      reachableTools: () => this.toolbox.reachable(),
+      systemPrompt: (base, tools) => this.#systemPrompt(tools, base),
+    };
+    return {
+      prePlanMode: () => this.choices.approval.prePlanMode,
+      setApprovalMode: (mode) => this.setApprovalMode(mode),
+      setModel: (model) => this.choices.setModel(model),
+      setThinkingLevel: (level) => this.choices.setThinkingLevel(level),
+      hasBuiltIn: (name) => extensions.hasBuiltIn(name),
+      isLocalTool: (name) => this.toolbox.all().some((tool) => tool.definition.name === name && tool.origin === "built-in"),
+      waitForIdle: () => this.conversation.waitForIdle(),
+      runSubagent: (task) => runSubagent(host, scope, task),
+    };
+  }
+}
+
+function createContext(options: SessionOptions, core: SessionCore): ExtensionContext {
+  const { cwd, agentDir, sessionManager, settingsManager, modelRuntime } = options;
+  return {
+    cwd,
+    agentDir,
+    sessionManager,
+    settingsManager,
+    modelRuntime,
+    get model() {
+      return core.choices.model;
+    },
+    get thinkingLevel() {
+      return core.choices.thinkingLevel;
+    },
+    get approvalMode() {
+      return core.choices.approval.mode;
+    },
+    get ui() {
+      return core.binding.ui;
+    },
+    get signal() {
+      return core.conversation.signal;
+    },
+    isIdle: () => core.conversation.isIdle,
+  };
+}

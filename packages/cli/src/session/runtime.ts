@@ -1,0 +1,141 @@
+// Holds the session that a window shows, and puts another in its place when asked to.
+import { errorMessage } from "@tolvan-ai/ai";
+import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../extension-api";
+import { comparablePath } from "../paths";
+import type { Diagnostic } from "../records";
+import { SessionManager } from "../session-manager";
+import { TaskLine } from "../waiting";
+import type { AgentSession } from "./agent-session";
+import type { AgentSessionServices } from "./create";
+
+export interface SessionPlace {
+  readonly cwd: string;
+  readonly agentDir: string;
+  readonly sessionManager: SessionManager;
+}
+
+interface MadeSession {
+  readonly session: AgentSession;
+  readonly services: AgentSessionServices;
+  readonly diagnostics: readonly Diagnostic[];
+}
+
+export type SessionFactory = (options: SessionPlace & { sessionStartEvent?: SessionStartEvent }) => Promise<MadeSession>;
+
+type Reason = Exclude<SessionStartEvent["reason"], "startup" | "reload">;
+
+export async function createAgentSessionRuntime(factory: SessionFactory, place: SessionPlace): Promise<AgentSessionRuntime> {
+  return new AgentSessionRuntime(factory, place.agentDir, await factory(place));
+}
+
+export class AgentSessionRuntime {
+  readonly #factory: SessionFactory;
+  readonly #agentDir: string;
+  readonly #changes = new TaskLine();
+  /** The messages that were handed out for the present session. */
+  readonly #reported = new Set<string>();
+  #made: MadeSession;
+  #rebind: ((session: AgentSession) => unknown) | undefined;
+  #disposed = false;
+
+  constructor(factory: SessionFactory, agentDir: string, made: MadeSession) {
+    this.#factory = factory;
+    this.#agentDir = agentDir;
+    this.#made = made;
+  }
+
+  get session(): AgentSession {
+    return this.#made.session;
+  }
+
+  /** Called, and awaited, once another session is in `session`. */
+  setRebindSession(callback: (session: AgentSession) => unknown): void {
+    this.#rebind = callback;
+  }
+
+  newSession(options: NewSessionOptions = {}): Promise<{ cancelled: boolean }> {
+    return this.#replace("new", () => this.#emptySession(options));
+  }
+
+  switchSession(path: string, { cwd }: SwitchSessionOptions = {}): Promise<{ cancelled: boolean }> {
+    return this.#replace("resume", () => SessionManager.open(path, undefined, cwd));
+  }
+
+  fork(entryId: string, { position = "before" }: ForkOptions = {}): Promise<{ cancelled: boolean }> {
+    return this.#replace("fork", () => {
+      const { sessionManager: source, sessionFile: file } = this.session;
+      const entry = source.getEntry(entryId);
+      if (!entry) throw new Error(`No entry ${entryId} to fork from.`);
+      if (!file) throw new Error("This session has not been saved yet. Send a message before forking it.");
+      if (position === "before" && !(entry.type === "message" && entry.message.role === "user")) {
+        throw new Error("Only a user message can be forked before.");
+      }
+      const lastId = position === "at" ? entry.id : entry.parentId;
+      if (lastId === null) return this.#emptySession({ parentSession: file });
+      const copy = SessionManager.open(file, source.getSessionDir(), source.getCwd());
+      copy.createBranchedSession(lastId);
+      return copy;
+    });
+  }
+
+  /** A copy of the file under a new id, working in `folder`. */
+  importFromJsonl(file: string, folder = this.session.sessionManager.getCwd()): Promise<{ cancelled: boolean }> {
+    return this.#replace("import", () => {
+      const { sessionManager } = this.session;
+      const sessionDir = sessionManager.getSessionDir();
+      // By default each working folder has a sessions folder of its own, and only there is the copy listed.
+      const isDefault = sessionDir === SessionManager.create(sessionManager.getCwd()).getSessionDir();
+      return SessionManager.importFrom(file, folder, isDefault ? undefined : sessionDir);
+    });
+  }
+
+  takeUnreportedDiagnostics(): Diagnostic[] {
+    const { settingsManager, sessionManager } = this.session;
+    const warnings = [...settingsManager.drainErrors().map(({ error }) => errorMessage(error)), ...sessionManager.getWarnings()];
+    const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.#made.diagnostics];
+    return all.filter(({ message }) => !this.#reported.has(message) && this.#reported.add(message));
+  }
+
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    await this.session.dispose();
+    await this.#changes.passed();
+    await this.session.dispose();
+  }
+
+  #emptySession(options: NewSessionOptions): SessionManager {
+    const { sessionManager } = this.session;
+    const next = SessionManager.create(sessionManager.getCwd(), sessionManager.getSessionDir());
+    next.newSession(options);
+    return next;
+  }
+
+  /** `open` runs first, so that a file that cannot be read costs nobody their session. */
+  #replace(reason: Reason, open: () => SessionManager): Promise<{ cancelled: boolean }> {
+    return this.#changes.add(async () => {
+      if (this.#disposed) return { cancelled: true };
+      const old = this.session;
+      const opened = open();
+      await old.dispose(reason);
+      const [oldFile, newFile] = [old.sessionFile, opened.getSessionFile()];
+      // The session that ended may have written its last entries to the very file that was just read.
+      const sameFile = oldFile && newFile && comparablePath(oldFile) === comparablePath(newFile);
+      const sessionStartEvent = { reason, ...(oldFile && { previousSessionFile: oldFile }) };
+      try {
+        await this.#make(sameFile ? open() : opened, sessionStartEvent);
+      } catch (error) {
+        await this.#make(old.sessionManager, { reason: "resume" });
+        throw error;
+      } finally {
+        if (this.session !== old && !this.#disposed) await this.#rebind?.(this.session);
+      }
+      return { cancelled: false };
+    });
+  }
+
+  async #make(sessionManager: SessionManager, sessionStartEvent: SessionStartEvent): Promise<void> {
+    const place = { cwd: sessionManager.getCwd(), agentDir: this.#agentDir, sessionManager };
+    this.#made = await this.#factory({ ...place, sessionStartEvent });
+    this.#reported.clear();
+  }
+}

@@ -1,0 +1,96 @@
+// A subagent: a conversation of its own in memory, whose calls take the same road as those of its session.
+import { emptyUsage, errorMessage, fitThinkingLevel, type Usage } from "@tolvan-ai/ai";
+import { Conversation, usageOf } from "../conversation";
+import type { ToolExecutionEvent } from "../events";
+import type { Extensions } from "../extension-runner";
+import { textOf } from "../messages";
+import { type SessionEntry, SessionManager } from "../session-manager";
+import { type CallScope, declarationOf, type Tool, type ToolCalls } from "../tool-calls";
+import { untilAborted } from "../waiting";
+import { controlsOf, extendContext, type SubagentEnd, type SubagentTask } from "./controls";
+
+export interface SubagentHost {
+  readonly extensions: Extensions;
+  readonly toolCalls: ToolCalls;
+  /** Fires when the session ends. */
+  readonly lifetime: AbortSignal;
+  emit(event: ToolExecutionEvent): void;
+  reachableTools(): Tool[];
+  systemPrompt(base: string, tools: readonly Tool[]): string;
+}
+
+function totalUsage(entries: readonly SessionEntry[]): Usage {
+  const total = emptyUsage();
+  for (const usage of entries.flatMap((entry) => usageOf(entry) ?? [])) {
+    for (const kind of ["input", "output", "cacheRead", "cacheWrite"] as const) {
+      total[kind] += usage[kind];
+      total.cost[kind] += usage.cost[kind];
+    }
+    total.totalTokens += usage.totalTokens;
+    total.cost.total += usage.cost.total;
+  }
+  return total;
+}
+
+function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, signal: AbortSignal): CallScope {
+  const { model, toolNames, withoutTools } = task;
+  // The session may name a tool that it has not switched on; a subagent can pass on only what it has itself.
+  const candidates = () => (toolNames && !caller.parentCallId ? host.reachableTools() : caller.tools());
+  const isGiven = ({ definition: { name } }: Tool) => !withoutTools.includes(name) && (toolNames?.includes(name) ?? true);
+  const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
+  const controls = { ...controlsOf(caller.context), runSubagent: (next: SubagentTask) => runSubagent(host, scope, next) };
+  const scope: CallScope = {
+    parentCallId: task.callId,
+    tools: () => candidates().filter(isGiven),
+    context: extendContext(caller.context, { model, thinkingLevel, signal }, controls),
+    emit(event) {
+      host.emit(event);
+      task.onCall(event);
+    },
+  };
+  return scope;
+}
+
+async function converse(
+  host: SubagentHost,
+  scope: CallScope,
+  { task, sessionManager, signal }: { task: SubagentTask; sessionManager: SessionManager; signal: AbortSignal },
+): Promise<Omit<SubagentEnd, "usage">> {
+  const { settingsManager, modelRuntime, thinkingLevel } = scope.context;
+  const conversation = new Conversation({
+    sessionManager,
+    settingsManager,
+    modelRuntime,
+    // Only its calls are shown, and those go through the scope.
+    emit: () => {},
+    model: () => task.model,
+    thinkingLevel: () => thinkingLevel,
+    systemPrompt: () => host.systemPrompt(task.systemPrompt, scope.tools()),
+    tools: () => scope.tools().map(declarationOf),
+    runCalls: (calls, runSignal, onResult) => host.toolCalls.run(scope, calls, runSignal, onResult),
+  });
+  const read = async () => {
+    const parts = [task.prompt];
+    for await (const { context } of host.extensions.ask("subagent_start", () => task.facts)) if (context) parts.push(context);
+    return { kind: "user", typed: task.prompt, content: parts.join("\n\n") } as const;
+  };
+  const stop = () => void conversation.abort();
+  signal.addEventListener("abort", stop);
+  const end = await conversation.send(async () => (signal.aborted ? undefined : untilAborted(read(), signal)));
+  signal.removeEventListener("abort", stop);
+
+  if (!end || end.outcome === "aborted") return { status: "cancelled", answer: "The subagent was stopped." };
+  if (end.outcome === "error") return { status: "failed", answer: `The subagent failed: ${end.lastReply?.errorMessage}` };
+  if (end.outcome === "terminated") return { status: "failed", answer: "The subagent stopped at a step that needs the user." };
+  return { status: "completed", answer: textOf(end.lastReply?.content ?? "").trim() || "The subagent gave no answer." };
+}
+
+export async function runSubagent(host: SubagentHost, caller: CallScope, task: SubagentTask): Promise<SubagentEnd> {
+  const signal = AbortSignal.any([task.signal, host.lifetime]);
+  const sessionManager = SessionManager.inMemory(caller.context.cwd);
+  const end = await converse(host, scopeUnder(host, caller, task, signal), { task, sessionManager, signal }).catch(
+    (error) => ({ status: "failed", answer: `The subagent failed: ${errorMessage(error)}` }) as const,
+  );
+  void host.extensions.tell("subagent_end", { ...task.facts, ...end });
+  return { ...end, usage: totalUsage(sessionManager.getEntries()) };
+}

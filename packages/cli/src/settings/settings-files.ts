@@ -1,0 +1,140 @@
+/** The user's and a project's settings file, with the changes that are held until a flush. */
+import { errorMessage, isRecord, ownValue, readJsonObject, setOwnValue, updateJsonFile } from "@tolvan-ai/ai";
+import { mergeSettings } from "./merge";
+import { checkSettings, type Settings, type SettingsScope } from "./schema";
+
+type RawSettings = Record<string, unknown>;
+
+export interface SettingsError {
+  scope: SettingsScope;
+  error: Error;
+}
+
+export interface SettingsSources {
+  projectTrusted: boolean;
+  /** A scope without a file lives in memory. */
+  files: Partial<Record<SettingsScope, string>>;
+  initial?: Settings;
+}
+
+interface Change {
+  path: readonly string[];
+  /** Undefined removes the key. */
+  value: unknown;
+}
+
+const SCOPES = ["global", "project"] as const;
+
+export class SettingsFiles {
+  private readonly raw: Record<SettingsScope, RawSettings>;
+  private readonly held: Record<SettingsScope, Change[]> = { global: [], project: [] };
+  private merged: Settings | undefined;
+  private errors: SettingsError[] = [];
+  private lastOperation: Promise<void> = Promise.resolve();
+
+  protected constructor(private readonly sources: SettingsSources) {
+    this.raw = { global: structuredClone(sources.initial ?? {}), project: {} };
+    for (const scope of SCOPES) this.read(scope);
+  }
+
+  isProjectTrusted(): boolean {
+    return this.sources.projectTrusted;
+  }
+
+  /** The project's settings over the user's. */
+  getSettings(): Readonly<Settings> {
+    this.merged ??= mergeSettings(this.getScopeSettings("global"), this.getScopeSettings("project"));
+    return this.merged;
+  }
+
+  /** One file's settings, less the values of a wrong shape. */
+  getScopeSettings(scope: SettingsScope): Settings {
+    return checkSettings(structuredClone(this.raw[scope]));
+  }
+
+  getGlobalSettings(): RawSettings {
+    return structuredClone(this.raw.global);
+  }
+
+  getProjectSettings(): RawSettings {
+    return structuredClone(this.raw.project);
+  }
+
+  reload(): Promise<void> {
+    return this.inTurn(async (scope) => this.read(scope));
+  }
+
+  flush(): Promise<void> {
+    return this.inTurn((scope) => this.write(scope));
+  }
+
+  drainErrors(): SettingsError[] {
+    return this.errors.splice(0);
+  }
+
+  protected set(path: readonly [keyof Settings, ...string[]], value: unknown, scope: SettingsScope = "global"): void {
+    if (scope === "project" && !this.isProjectTrusted()) {
+      throw new Error("A project's settings can be changed only when the project is trusted.");
+    }
+    const change = { path, value: structuredClone(value) };
+    if (this.sources.files[scope]) this.held[scope].push(change);
+    applyChange(this.raw[scope], change);
+    this.merged = undefined;
+  }
+
+  protected read(scope: SettingsScope): void {
+    const file = this.sources.files[scope];
+    if (!file) return;
+    try {
+      this.raw[scope] = readJsonObject(file);
+    } catch (error) {
+      this.raw[scope] = {};
+      this.report(scope, error);
+    }
+    for (const change of this.held[scope]) applyChange(this.raw[scope], change);
+    this.merged = undefined;
+  }
+
+  private async write(scope: SettingsScope): Promise<void> {
+    const file = this.sources.files[scope];
+    const changes = [...this.held[scope]];
+    if (!file || changes.length === 0) return;
+    try {
+      await updateJsonFile(file, (content) => {
+        for (const change of changes) applyChange(content, change);
+      });
+    } catch (error) {
+      this.report(scope, error);
+    }
+    // Also after a failure: a value that was not stored must not go on looking set.
+    this.held[scope].splice(0, changes.length);
+    this.read(scope);
+  }
+
+  private inTurn(operation: (scope: SettingsScope) => Promise<void>): Promise<void> {
+    this.lastOperation = this.lastOperation.then(async () => {
+      for (const scope of SCOPES) await operation(scope);
+    });
+    return this.lastOperation;
+  }
+
+  private report(scope: SettingsScope, failure: unknown): void {
+    const message = errorMessage(failure);
+    if (this.errors.some((known) => known.scope === scope && known.error.message === message)) return;
+    this.errors.push({ scope, error: new Error(message) });
+  }
+}
+
+function applyChange(record: RawSettings, { path: [key, ...rest], value }: Change): void {
+  if (key === undefined) return;
+  if (rest.length > 0) {
+    const found = ownValue(record, key);
+    const inner = isRecord(found) ? found : {};
+    applyChange(inner, { path: rest, value });
+    if (inner !== found && value !== undefined) setOwnValue(record, key, inner);
+  } else if (value === undefined) {
+    delete record[key];
+  } else {
+    setOwnValue(record, key, structuredClone(value));
+  }
+}

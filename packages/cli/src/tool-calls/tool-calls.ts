@@ -1,0 +1,210 @@
+// The one road of every tool call, a subagent's too: checked, shown to extensions, approved, run, reported.
+import { errorMessage, type NestedCallRecord, type ToolCallPart, type ToolResultMessage } from "@tolvan-ai/ai";
+import type { ToolExecutionEvent } from "../events";
+import type { Extensions } from "../extension-runner";
+import { textOf } from "../messages";
+import { type ToolContext, type ToolResult, textResult } from "../tool-definition";
+import { throttle } from "../tools";
+import { untilAborted } from "../waiting";
+import { checkArguments } from "./arguments";
+import type { Tool } from "./toolbox";
+
+/** Whose calls these are: the session's own, or those of the subagent under `parentCallId`. */
+export interface CallScope {
+  readonly parentCallId?: string;
+  tools(): Tool[];
+  readonly context: ToolContext;
+  emit(event: ToolExecutionEvent): void;
+}
+
+export interface CallPermit {
+  readonly tool: Tool;
+  readonly callId: string;
+  readonly args: Record<string, unknown>;
+  readonly context: ToolContext;
+  readonly signal: AbortSignal;
+  /** An extension wants the user asked, whatever the mode. */
+  readonly askedFor?: { reason?: string } | undefined;
+}
+
+interface ToolCallsOptions {
+  readonly extensions: Extensions;
+  /** Throws the sentence for the model when the call may not run. */
+  permit(call: CallPermit): Promise<void>;
+}
+
+interface Ending {
+  readonly result: ToolResult;
+  /** Absent when the tool did not run. */
+  readonly durationMs?: number;
+}
+
+/** How long a tool may take to end after the run was stopped. */
+const STOP_GRACE_MS = 5_000;
+const STOPPED = "The run was stopped before this call finished.";
+
+function failure(text: string): ToolResult {
+  return { ...textResult(text), isError: true };
+}
+
+/** Calls run side by side, but a sequential one runs alone, after those before it. */
+function batches(calls: readonly ToolCallPart[], tools: readonly Tool[]): ToolCallPart[][] {
+  const alone = new Set(tools.map(({ definition }) => definition.executionMode === "sequential" && definition.name));
+  const groups: ToolCallPart[][] = [[]];
+  for (const call of calls) {
+    if (alone.has(call.name)) groups.push([call], []);
+    else groups.at(-1)?.push(call);
+  }
+  return groups;
+}
+
+export class ToolCalls {
+  readonly #options: ToolCallsOptions;
+  /** For each of the session's own calls that runs, the calls that have ended under it. */
+  readonly #nested = new Map<string, NestedCallRecord[]>();
+
+  constructor(options: ToolCallsOptions) {
+    this.#options = options;
+  }
+
+  async run(
+    scope: CallScope,
+    calls: readonly ToolCallPart[],
+    signal: AbortSignal,
+    onResult: (result: ToolResultMessage) => void,
+  ): Promise<boolean> {
+    let terminated = false;
+    for (const batch of batches(calls, scope.tools())) {
+      const skipped = terminated;
+      const running = batch.map((call) => this.#runOne(scope, call, signal, skipped));
+      try {
+        for (const call of running) {
+          const { message, terminate } = await call;
+          terminated ||= terminate;
+          onResult(message);
+        }
+      } finally {
+        // Even when a result cannot be stored, no call may outlive its run.
+        await Promise.allSettled(running);
+      }
+    }
+    return terminated;
+  }
+
+  async #runOne(scope: CallScope, call: ToolCallPart, signal: AbortSignal, skipped: boolean) {
+    const { parentCallId } = scope;
+    const { name: toolName } = call;
+    const toolCallId = parentCallId === undefined ? call.id : `${parentCallId}/${call.id}`;
+    const ids = { toolCallId, ...(parentCallId && { parentToolCallId: parentCallId }) };
+    const nested: NestedCallRecord[] = [];
+    if (!parentCallId) this.#nested.set(toolCallId, nested);
+
+    scope.emit({ type: "tool_execution_start", ...ids, toolName, args: call.arguments });
+    const onUpdate = (partialResult: ToolResult) => scope.emit({ type: "tool_execution_update", ...ids, partialResult });
+    const { result, ...timing }: Ending = skipped
+      ? { result: failure("This call was not run: an earlier one ended the run.") }
+      : await this.#attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
+    const { content, details, usage } = result;
+    const output = { content, ...(details === undefined ? {} : { details }) };
+    const isError = result.isError === true;
+    scope.emit({ type: "tool_execution_end", ...ids, toolName, result: output, isError, ...timing });
+
+    this.#nested.delete(toolCallId);
+    const outcome = isError ? ({ status: "error", error: textOf(content) } as const) : ({ status: "ok" } as const);
+    const [rootId = ""] = toolCallId.split("/");
+    this.#nested.get(rootId)?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
+    const message: ToolResultMessage = {
+      role: "toolResult",
+      toolCallId: call.id,
+      toolName,
+      ...output,
+      isError,
+      ...(usage && { usage }),
+      ...(nested.length > 0 && { nestedCalls: { calls: nested } }),
+      timestamp: Date.now(),
+      ...timing,
+    };
+    return { message, terminate: result.terminate === true };
+  }
+
+  async #attempt(
+    scope: CallScope,
+    call: ToolCallPart,
+    signal: AbortSignal,
+    onUpdate: (partial: ToolResult) => void,
+  ): Promise<Ending> {
+    try {
+      const permit = signal.aborted ? undefined : await untilAborted(this.#admit(scope, call, signal), signal);
+      if (!permit || signal.aborted) return { result: failure(STOPPED) };
+      const startedAt = Date.now();
+      const result = await execute(permit, onUpdate);
+      const durationMs = Date.now() - startedAt;
+      return { result: (await untilAborted(this.#review(permit, result), signal)) ?? result, durationMs };
+    } catch (error) {
+      return { result: failure(signal.aborted ? STOPPED : errorMessage(error)) };
+    }
+  }
+
+  async #admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal): Promise<CallPermit> {
+    const { id: callId, name } = call;
+    const { context } = scope;
+    const tools = scope.tools();
+    const tool = tools.find(({ definition }) => definition.name === name);
+    if (!tool) {
+      const names = tools.map(({ definition }) => definition.name).join(", ");
+      throw new Error(`There is no tool "${name}". The tools are: ${names}.`);
+    }
+    // Copies all the way: nobody who kept a reference can change what was stored, or what the user approved.
+    let args = structuredClone(call.arguments);
+    await checkArguments(tool, args);
+    let askedFor: CallPermit["askedFor"];
+    const event = () => ({ toolName: name, toolCallId: callId, input: structuredClone(args) });
+    for await (const { block, ask, reason, input } of this.#options.extensions.ask("tool_call", event, context)) {
+      if (block) throw new Error(reason ?? "An extension blocked this call.");
+      if (ask) askedFor = reason === undefined ? {} : { reason };
+      if (!input) continue;
+      args = structuredClone(input);
+      await checkArguments(tool, args);
+    }
+    signal.throwIfAborted();
+    const permit = { tool, callId, args, context, signal, askedFor };
+    await this.#options.permit(permit);
+    return permit;
+  }
+
+  async #review({ tool, callId, args, context }: CallPermit, first: ToolResult): Promise<ToolResult> {
+    const { isError: failed, ...rest } = first;
+    let result = { details: undefined, ...rest, isError: failed === true };
+    const event = () => ({ toolName: tool.definition.name, toolCallId: callId, input: args, ...result });
+    for await (const answer of this.#options.extensions.ask("tool_result", event, context)) {
+      const { content = result.content, details = result.details, isError = result.isError } = answer;
+      result = { ...result, content, details, isError };
+    }
+    const { isError, ...reviewed } = result;
+    return isError ? { ...reviewed, isError } : reviewed;
+  }
+}
+
+async function execute(
+  { tool, callId, args, context, signal }: CallPermit,
+  onUpdate: (partial: ToolResult) => void,
+): Promise<ToolResult> {
+  let latest: ToolResult | undefined;
+  let ended = false;
+  const updates = throttle(() => latest && onUpdate(latest));
+  const update = (partial: ToolResult) => {
+    latest = partial;
+    if (!ended) updates.request();
+  };
+  try {
+    const running = Promise.resolve(tool.definition.execute(callId, args, signal, update, context));
+    const result = await untilAborted(running, signal, STOP_GRACE_MS);
+    if (result && Array.isArray(result.content)) return result;
+    return failure(signal.aborted ? STOPPED : `The tool ${tool.definition.name} gave no result.`);
+  } catch (error) {
+    return failure(errorMessage(error));
+  } finally {
+    ended = true;
+    updates.cancel();
+  }
+}

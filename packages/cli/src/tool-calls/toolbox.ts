@@ -1,0 +1,96 @@
+// Which tools a session has, whose they are, and which of them the model is told about.
+import type { ToolDeclaration } from "@tolvan-ai/ai";
+import { DEFAULT_TOOLS, type SettingsManager } from "../settings";
+import type { ToolDefinition } from "../tool-definition";
+
+export interface Tool {
+  readonly definition: ToolDefinition;
+  /** "built-in" works on this computer; only what is "foreign" is not taken at its word. */
+  readonly origin: "built-in" | "application" | "foreign";
+}
+
+export interface ToolChoice {
+  /** One with a built-in's name replaces it everywhere. */
+  readonly customTools?: readonly ToolDefinition[] | undefined;
+  readonly excludeTools?: readonly string[] | undefined;
+  /** The session has these and no others. */
+  readonly tools?: readonly string[] | undefined;
+}
+
+interface ToolboxOptions extends ToolChoice {
+  readonly builtIn: readonly ToolDefinition[];
+  readonly settingsManager: SettingsManager;
+  extensionTools(): { definition: ToolDefinition; own: boolean }[];
+}
+
+/** Tools that are of use only beside those that start work in the background. */
+const COMPANIONS = new Map([
+  ["bash_output", ["bash", "powershell"]],
+  ["task_stop", ["bash", "powershell", "agent"]],
+]);
+
+export function isReadOnly({ definition, origin }: Tool): boolean {
+  return origin !== "foreign" && definition.annotations?.readOnlyHint === true;
+}
+
+export function declarationOf({ definition: { name, description, parameters } }: Tool): ToolDeclaration {
+  return { name, description, parameters };
+}
+
+export class Toolbox {
+  readonly #options: ToolboxOptions;
+  /** What extensions switched on or off; tools that come later start as they would have. */
+  #switched = new Map<string, boolean>();
+
+  constructor(options: ToolboxOptions) {
+    this.#options = options;
+  }
+
+  all(): Tool[] {
+    const { builtIn, extensionTools, customTools = [], excludeTools = [], tools } = this.#options;
+    const byName = new Map<string, Tool>();
+    const add = (definition: ToolDefinition, origin: Tool["origin"]) => byName.set(definition.name, { definition, origin });
+    for (const definition of builtIn) add(definition, "built-in");
+    for (const { definition, own } of extensionTools()) {
+      // Our own extension registers the tools of MCP servers, but it is the servers that describe them.
+      add(definition, own && !definition.name.startsWith("mcp__") ? "application" : "foreign");
+    }
+    for (const definition of customTools) add(definition, "application");
+    const offered = (name: string) => !excludeTools.includes(name) && (tools?.includes(name) ?? true);
+    return [...byName.values()].filter((tool) => offered(tool.definition.name));
+  }
+
+  reachable(): Tool[] {
+    return this.all().filter((tool) => tool.definition.exposure !== "hidden");
+  }
+
+  active(): Tool[] {
+    const reachable = this.reachable();
+    const isActive = ({ definition }: Tool): boolean => {
+      const companionOf = COMPANIONS.get(definition.name);
+      if (!companionOf) return this.#switched.get(definition.name) ?? this.#startsActive(definition);
+      return reachable.some((tool) => companionOf.includes(tool.definition.name) && isActive(tool));
+    };
+    return reachable.filter(isActive);
+  }
+
+  activeNames(): string[] {
+    return this.active().map((tool) => tool.definition.name);
+  }
+
+  setActive(names: readonly string[]): void {
+    this.#switched = new Map(this.all().map(({ definition: { name } }) => [name, names.includes(name)]));
+  }
+
+  reset(): void {
+    this.#switched.clear();
+  }
+
+  #startsActive({ name, exposure = "direct" }: ToolDefinition): boolean {
+    const { builtIn, tools, settingsManager } = this.#options;
+    if (tools) return true;
+    if (!builtIn.some((tool) => tool.name === name)) return exposure === "direct";
+    const defaults: readonly string[] = settingsManager.getDefaultTools() ?? DEFAULT_TOOLS;
+    return defaults.includes(name);
+  }
+}

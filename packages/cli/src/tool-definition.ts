@@ -1,0 +1,59 @@
+// What a tool is, to those who write one.
+import type { Static, TSchema } from "@sinclair/typebox";
+import type { ImagePart, TextPart, Usage } from "@tolvan-ai/ai";
+import type { ApprovalSubject } from "./decisions";
+import type { ExtensionContext } from "./extension-api";
+
+export interface ToolResult<Details = unknown> {
+  content: (TextPart | ImagePart)[];
+  /** Stored unchanged with the result; the model never reads it. */
+  details?: Details;
+  isError?: true;
+  /** The run ends after this result, without another request. */
+  terminate?: true;
+  usage?: Usage;
+}
+
+export type ToolContext = ExtensionContext;
+
+/** How the model reaches a tool. Only "direct" tools are active from the start. */
+export type ToolExposure = "direct" | "codemode" | "deferred" | "hidden";
+
+/** The arguments of a call: typed when the schema is one of TypeBox, a record for a plain JSON schema. */
+export type ToolArguments<Schema> = Schema extends TSchema ? Static<Schema> : Record<string, unknown>;
+
+export interface ToolDefinition<Schema extends object = object, Args = Record<string, unknown>> {
+  name: string;
+  label: string;
+  description: string;
+  /** One line for the system prompt's list of tools. */
+  promptSnippet?: string;
+  promptGuidelines?: string[];
+  /** The JSON schema of an object. Arguments are checked against it as given, never converted. */
+  parameters: Schema;
+  /** `readOnlyHint` lets calls run unasked; it counts only for the application's own tools. */
+  annotations?: { readOnlyHint?: boolean };
+  executionMode?: "sequential";
+  namespace?: string;
+  exposure?: ToolExposure;
+  /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
+  approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
+  /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */
+  execute(
+    callId: string,
+    params: Args,
+    signal: AbortSignal,
+    onUpdate: (partial: ToolResult) => void,
+    ctx: ToolContext,
+  ): Promise<ToolResult>;
+}
+
+/** Types a tool's arguments by its schema. */
+export function defineTool<Schema extends object>(tool: ToolDefinition<Schema, ToolArguments<Schema>>): ToolDefinition {
+  // The session checks arguments against `parameters` before either function sees them.
+  return tool as ToolDefinition;
+}
+
+export function textResult(text: string, details?: unknown): ToolResult {
+  return { content: [{ type: "text", text }], ...(details === undefined ? {} : { details }) };
+}

@@ -1,0 +1,45 @@
+// The tools that every session has, on this computer.
+import { getPowerShellConfig } from "../environment";
+import type { TaskStopper } from "../extension-api";
+import type { ToolDefinition } from "../tool-definition";
+import type { BackgroundCommands } from "./background";
+import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
+import { createEditToolDefinition } from "./edit";
+import { createFindToolDefinition } from "./find";
+import { createGrepToolDefinition } from "./grep";
+import { createLsToolDefinition } from "./ls";
+import { createReadToolDefinition } from "./read";
+import { createBashToolDefinition, createPowerShellToolDefinition } from "./shell";
+import { type BeforeChange, createWriteToolDefinition } from "./write";
+
+export interface BuiltInToolOptions {
+  readonly background: BackgroundCommands;
+  readonly beforeChange: BeforeChange;
+  taskStoppers(): readonly TaskStopper[];
+}
+
+function hasPowerShell(): boolean {
+  try {
+    return Boolean(getPowerShellConfig());
+  } catch {
+    return false;
+  }
+}
+
+export function createBuiltInTools(
+  cwd: string,
+  { background, beforeChange, taskStoppers }: BuiltInToolOptions,
+): ToolDefinition[] {
+  return [
+    createReadToolDefinition(cwd),
+    createWriteToolDefinition(cwd, { beforeChange }),
+    createEditToolDefinition(cwd, { beforeChange }),
+    createLsToolDefinition(cwd),
+    createFindToolDefinition(cwd),
+    createGrepToolDefinition(cwd),
+    createBashToolDefinition(cwd, { background }),
+    ...(hasPowerShell() ? [createPowerShellToolDefinition(cwd, { background })] : []),
+    createBashOutputToolDefinition(background),
+    createTaskStopToolDefinition(background, taskStoppers),
+  ];
+}

@@ -1,0 +1,67 @@
+// What the file tools share: how a path is read and how a failure is worded.
+import { stat } from "node:fs/promises";
+import { resolve } from "node:path";
+import { errorCode, errorMessage } from "@tolvan-ai/ai";
+import { expandHome } from "../environment";
+import { kindOfPath } from "../paths";
+
+export const ABORTED = "Operation aborted";
+
+export function throwIfAborted(signal: AbortSignal): void {
+  if (signal.aborted) throw new Error(ABORTED);
+}
+
+/** The composer marks a path with a leading "@", and models copy it. But a folder may really be called "@types". */
+export function resolveToolPath(path: string, cwd: string): string {
+  const [marked] = /^@[^\\/]*/.exec(path) ?? [];
+  const isMark = marked !== undefined && !kindOfPath(resolve(cwd, marked));
+  return resolve(cwd, expandHome(isMark ? path.slice(1) : path));
+}
+
+/** Runs the work on a path; a failure names the path as the model gave it. */
+export async function onPath<Result>(
+  path: string,
+  cwd: string,
+  work: (absolute: string) => Promise<Result>,
+): Promise<Result> {
+  const absolute = resolveToolPath(path, cwd);
+  try {
+    return await work(absolute);
+  } catch (error) {
+    throw new Error(failureText(error, path, absolute), { cause: error });
+  }
+}
+
+function failureText(error: unknown, path: string, absolute: string): string {
+  switch (errorCode(error)) {
+    case "ENOENT":
+      return `Path not found: ${path}`;
+    case "EISDIR":
+      return `${path} is a folder, not a file.`;
+    case "EEXIST":
+    case "ENOTDIR":
+      return `A part of the path ${path} is a file, not a folder.`;
+    case "EACCES":
+    case "EPERM":
+      return `Permission denied: ${path}`;
+    case undefined:
+      return errorMessage(error);
+    default:
+      return errorMessage(error).replaceAll(absolute, () => path);
+  }
+}
+
+/** A pipe or a device would keep a read or a write waiting for ever. */
+export async function requireRegularFile(path: string): Promise<number> {
+  const facts = await stat(path);
+  if (facts.isFile()) return facts.size;
+  if (facts.isDirectory()) throw Object.assign(new Error(`${path} is a folder.`), { code: "EISDIR" });
+  throw new Error("The path names a device or a pipe, not a regular file.");
+}
+
+export function exists(path: string): Promise<boolean> {
+  return stat(path).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,18 @@
+export { approvalDiff } from "./approval-diff";
+export { BackgroundCommands } from "./background";
+export { createBuiltInTools } from "./built-in";
+export { createEditToolDefinition, type EditOperations } from "./edit";
+export { resolveToolPath } from "./files";
+export { createFindToolDefinition, type FindOperations } from "./find";
+export { createGrepToolDefinition } from "./grep";
+export { fitImage } from "./images";
+export { createLsToolDefinition, type LsOperations } from "./ls";
+export { wholeOutputPath } from "./output";
+export { countChangedLines } from "./patch";
+export type { BashOperations } from "./process";
+export { createReadToolDefinition, type ReadOperations } from "./read";
+export { PROTECTED_FOLDERS, sandboxAction } from "./sandbox";
+export { createBashToolDefinition } from "./shell";
+export { throttle } from "./throttle";
+export { DEFAULT_MAX_BYTES, formatReadLineRange, formatSize, truncateHead, truncateLine } from "./truncate";
+export { createWriteToolDefinition, type WriteOperations } from "./write";

@@ -1,0 +1,145 @@
+// Takes a command's output of any size: its end stays in memory, its beginning goes to a file of bounded size.
+import { randomBytes } from "node:crypto";
+import { closeSync, openSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { StringDecoder } from "node:string_decoder";
+import { stripVTControlCharacters } from "node:util";
+import type { Truncation } from "../records";
+import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED } from "./truncate";
+
+export const MAX_FILE_BYTES = 64 * 1024 ** 2;
+
+export interface OutputView {
+  readonly text: string;
+  /** Only when something is left out. */
+  readonly details?: { readonly truncation: Truncation; readonly fullOutputPath?: string };
+}
+
+/** The desktop opens no whole output but one of this name and place. */
+export function wholeOutputPath(tool: string): string {
+  return join(tmpdir(), `tolvan-${tool}-${randomBytes(8).toString("hex")}.log`);
+}
+
+/** The last bytes of a stream. */
+export class Tail {
+  readonly #capacity: number;
+  #chunks: Buffer[] = [];
+  #length = 0;
+
+  constructor(capacity: number) {
+    this.#capacity = capacity;
+  }
+
+  push(chunk: Buffer): void {
+    this.#chunks.push(chunk);
+    this.#length += chunk.length;
+    while (this.#length - (this.#chunks[0]?.length ?? 0) >= this.#capacity) {
+      this.#length -= this.#chunks.shift()?.length ?? 0;
+    }
+  }
+
+  bytes(): Buffer {
+    const bytes = Buffer.concat(this.#chunks).subarray(-this.#capacity);
+    this.#chunks = [bytes];
+    this.#length = bytes.length;
+    return bytes;
+  }
+
+  /** Without the broken character that a cut may have left at either end. */
+  text(): string {
+    const bytes = this.bytes();
+    const start = bytes.findIndex((byte) => (byte & 0xc0) !== 0x80);
+    return new StringDecoder().write(bytes.subarray(Math.max(0, start)));
+  }
+}
+
+export class CommandOutput {
+  readonly #tool: string;
+  readonly #tail = new Tail(DEFAULT_MAX_BYTES);
+  #bytes = 0;
+  #lineFeeds = 0;
+  #endsOpen = false;
+  #path: string | undefined;
+  #descriptor: number | undefined;
+  #savedBytes = 0;
+
+  constructor(tool: string) {
+    this.#tool = tool;
+  }
+
+  push(chunk: Buffer): void {
+    if (chunk.length === 0) return;
+    const wasWhole = this.#isWhole();
+    this.#bytes += chunk.length;
+    this.#lineFeeds += countLineFeeds(chunk);
+    this.#endsOpen = chunk.at(-1) !== LINE_FEED;
+    if (!this.#isWhole()) this.#save(wasWhole ? Buffer.concat([this.#tail.bytes(), chunk]) : chunk, wasWhole);
+    this.#tail.push(chunk);
+  }
+
+  close(): void {
+    if (this.#descriptor !== undefined) closeSync(this.#descriptor);
+    this.#descriptor = undefined;
+  }
+
+  view(): OutputView {
+    const lines = this.#tail
+      .text()
+      .replace(/\r?\n$/, "")
+      .split("\n");
+    if (this.#isWhole()) return { text: stripVTControlCharacters(lines.join("\n")) };
+    const startsInsideLine = this.#bytes > DEFAULT_MAX_BYTES && lines.length > 1;
+    const shown = lines.slice(Number(startsInsideLine)).slice(-DEFAULT_MAX_LINES);
+    const text = shown.join("\n");
+    const truncation = {
+      truncated: true,
+      totalLines: this.#lines(),
+      outputLines: shown.length,
+      totalBytes: this.#bytes,
+      outputBytes: Buffer.byteLength(text),
+    };
+    return {
+      text: stripVTControlCharacters(text),
+      details: { truncation, ...(this.#path && { fullOutputPath: this.#path }) },
+    };
+  }
+
+  /** The view with a line that tells the model what it does not see. */
+  report(): OutputView {
+    const view = this.view();
+    if (!view.details) return view;
+    const { outputLines, totalLines } = view.details.truncation;
+    const saved = this.#savedBytes < this.#bytes ? `Its first ${formatSize(this.#savedBytes)}` : "All of it";
+    const where = this.#path ? ` ${saved}: ${this.#path}` : "";
+    const notice = `[Showing the end of the output: ${outputLines} of ${totalLines} lines, ${formatSize(this.#bytes)} in all.${where}]`;
+    return { ...view, text: `${view.text}\n\n${notice}` };
+  }
+
+  #lines(): number {
+    return this.#lineFeeds + Number(this.#endsOpen);
+  }
+
+  #isWhole(): boolean {
+    return this.#bytes <= DEFAULT_MAX_BYTES && this.#lines() <= DEFAULT_MAX_LINES;
+  }
+
+  // Synchronous, so that a fast command waits for the disk and nothing piles up in between.
+  #save(bytes: Buffer, isFirst: boolean): void {
+    try {
+      if (isFirst) {
+        const path = wholeOutputPath(this.#tool);
+        this.#descriptor = openSync(path, "wx", 0o600);
+        this.#path = path;
+      }
+      if (this.#descriptor === undefined) return;
+      const part = bytes.subarray(0, MAX_FILE_BYTES - this.#savedBytes);
+      writeFileSync(this.#descriptor, part);
+      this.#savedBytes += part.length;
+      if (this.#savedBytes === MAX_FILE_BYTES) this.close();
+    } catch {
+      // A full disk must not fail the command; the report says how much was kept.
+      this.close();
+    }
+  }
+}

@@ -1,0 +1,124 @@
+// Runs a command of the model in a shell, and ends it with everything it started.
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { basename, join } from "node:path";
+import { setImmediate, setTimeout as sleep } from "node:timers/promises";
+import { errorMessage } from "@tolvan-ai/ai";
+import { exists } from "./files";
+
+const TERM_GRACE_MS = 2000;
+const SILENT_GRACE_MS = 300;
+const POLL_MS = 20;
+const QUIET_MS = 500;
+const MAX_QUIET_WAITS = 4;
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+// Node gives a child sockets, which Linux cannot open again as /dev/stdout or /dev/stderr, as many scripts do. This
+// puts one real pipe in between, which also keeps the order of output and errors.
+const THROUGH_PIPE = `exec > >(trap '' TERM; exec cat) 2>&1; "$0" "$@"; exit $?`;
+
+export interface ExecOptions {
+  onData(chunk: Buffer): void;
+  readonly signal: AbortSignal;
+  /** In seconds. */
+  readonly timeout?: number | undefined;
+  /** Added to the environment. */
+  readonly env: Readonly<Record<string, string>>;
+}
+
+export interface BashOperations {
+  /** Fails with "timeout:<seconds>" or "aborted". */
+  exec(command: string, folder: string, options: ExecOptions): Promise<{ exitCode: number | null }>;
+}
+
+/** False when the group has no process left. */
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}
+
+async function endGroup(leader: number, isSilent: () => boolean): Promise<void> {
+  if (process.platform === "win32") {
+    const taskkill = join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", "taskkill.exe");
+    await new Promise((done) => execFile(taskkill, ["/pid", String(leader), "/t", "/f"], { windowsHide: true }, done));
+    return;
+  }
+  signalGroup(leader, "SIGTERM");
+  // The dead count as members until the system collects them, which in a container may be never.
+  for (let waited = 0; waited < (isSilent() ? SILENT_GRACE_MS : TERM_GRACE_MS); waited += POLL_MS) {
+    await sleep(POLL_MS);
+    if (!signalGroup(leader, 0)) return;
+  }
+  signalGroup(leader, "SIGKILL");
+}
+
+/** Passes output on. The function it gives waits for the last of it: a server left running holds the pipes for ever. */
+function forwardOutput(child: ChildProcess, onData: (chunk: Buffer) => void): () => Promise<void> {
+  const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
+  let heard = false;
+  const listen = (chunk: Buffer) => {
+    heard = true;
+    onData(chunk);
+  };
+  for (const stream of streams) stream.on("data", listen);
+  const closed = new Promise<true>((resolve) => child.once("close", () => resolve(true)));
+  return async () => {
+    for (let waits = 0; waits < MAX_QUIET_WAITS; waits++) {
+      heard = false;
+      if (await Promise.race([closed, sleep(QUIET_MS, false)])) return;
+      // On a busy event loop the timer fires before what is waiting in the pipes is read.
+      await setImmediate();
+      if (!heard) break;
+    }
+    // They stay open and flowing, or that server would die at its next line of output.
+    for (const stream of streams) {
+      stream.off("data", listen).resume();
+      if ("unref" in stream && typeof stream.unref === "function") stream.unref();
+    }
+  };
+}
+
+/** `args` end with the command. */
+export async function runShell(
+  shell: string,
+  args: readonly string[],
+  folder: string,
+  { onData, signal, timeout, env }: ExecOptions,
+): Promise<{ exitCode: number | null }> {
+  if (!(await exists(folder))) throw new Error("The working folder no longer exists.");
+  if (signal.aborted) throw new Error("aborted");
+  const needsPipe = process.platform === "linux" && basename(shell) === "bash";
+  const child = spawn(shell, needsPipe ? ["-c", THROUGH_PIPE, shell, ...args] : args, {
+    cwd: folder,
+    env: { ...process.env, ...env },
+    stdio: ["ignore", "pipe", "pipe"],
+    detached: process.platform !== "win32",
+    windowsHide: true,
+  });
+  const lastOutput = forwardOutput(child, onData);
+  let timer: NodeJS.Timeout | undefined;
+  let abort = () => {};
+  const end = await new Promise<{ exitCode: number | null } | string>((resolve) => {
+    child.once("exit", (exitCode) => resolve({ exitCode }));
+    child.on("error", (error) => resolve(`The shell could not start: ${errorMessage(error)}`));
+    abort = () => resolve("aborted");
+    signal.addEventListener("abort", abort);
+    if (timeout) timer = setTimeout(resolve, Math.min(timeout * 1000, MAX_TIMER_MS), `timeout:${timeout}`);
+  });
+  clearTimeout(timer);
+  signal.removeEventListener("abort", abort);
+  if (typeof end === "string" && child.pid !== undefined) await endGroup(child.pid, () => child.stdout.closed);
+  await lastOutput();
+  if (typeof end === "string") throw new Error(end);
+  return end;
+}
+
+/** The model's words for a failure of `exec`. */
+export function execFailureText(error: unknown): string {
+  const message = errorMessage(error);
+  return message === "aborted"
+    ? "Command aborted"
+    : message.replace(/^timeout:(.*)$/, "Command timed out after $1 seconds");
+}

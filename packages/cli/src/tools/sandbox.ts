@@ -1,0 +1,45 @@
+// Whether the sandbox lets a call of a built-in tool through.
+import { tmpdir } from "node:os";
+import { relative, resolve, sep } from "node:path";
+import type { SandboxAction } from "../decisions";
+import { expandHome } from "../environment";
+import { isInside, realTarget } from "../paths";
+import { resolveToolPath } from "./files";
+
+// What lies in these decides what runs later, outside any sandbox.
+export const PROTECTED_FOLDERS = [".git", ".tolvan", ".agents"];
+
+interface Sandbox {
+  readonly mode: "off" | "read-only" | "workspace-write";
+  readonly writableRoots: readonly string[];
+}
+
+function writeRefusal(file: string, cwd: string, sandbox: Sandbox): string | undefined {
+  if (sandbox.mode === "read-only") return "The sandbox is read-only.";
+  const target = realTarget(file);
+  const roots = [cwd, tmpdir(), ...sandbox.writableRoots].map((root) => realTarget(resolve(cwd, expandHome(root))));
+  const guards = roots
+    .filter((root) => isInside(root, target))
+    .map((root) => relative(root, target).toLowerCase().split(sep))
+    .map((parts) => parts.find((part) => PROTECTED_FOLDERS.includes(part)));
+  if (guards.length === 0) return "The path is outside the folders that the sandbox lets the agent write.";
+  return guards.includes(undefined) ? undefined : `The sandbox keeps ${guards[0]} read-only.`;
+}
+
+/**
+ * What the user must allow without the sandbox before the call may run; absent when it may run as it is.
+ * Nothing here can confine a command, so with a sandbox on, none runs unasked.
+ */
+export function sandboxAction(
+  toolName: string,
+  args: Readonly<Record<string, unknown>>,
+  cwd: string,
+  sandbox: Sandbox,
+): SandboxAction | undefined {
+  if (sandbox.mode === "off") return undefined;
+  if (toolName === "bash" || toolName === "powershell") return { kind: "command", command: String(args["command"]) };
+  if (toolName !== "write" && toolName !== "edit") return undefined;
+  const path = String(args["path"]);
+  const reason = writeRefusal(resolveToolPath(path, cwd), cwd, sandbox);
+  return reason === undefined ? undefined : { kind: "write", path, reason };
+}

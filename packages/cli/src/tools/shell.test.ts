@@ -1,0 +1,118 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync, rmSync, statSync } from "node:fs";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { tempFolder } from "../../../../src/testing/folders";
+import { callTool } from "../testing/call-tool";
+import type { BackgroundCommandsOptions } from "./background";
+import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
+import { BackgroundCommands, createBashToolDefinition } from "./index";
+import { MAX_FILE_BYTES } from "./output";
+
+const bash = (command: string, args = {}, options = {}) =>
+  callTool(createBashToolDefinition(tempFolder()), { command, ...args }, options);
+const isAlive = (pid: number) =>
+  /^[^Z]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" }).stdout.trim());
+
+function wholeOutput(text: string): string {
+  const path = /: (\S*tolvan-bash-[0-9a-f]{16}\.log)\]/.exec(text)?.[1] ?? "";
+  onTestFinished(() => rmSync(path));
+  return path;
+}
+
+test.each([
+  ["echo a; echo b > /dev/stderr; echo c; exit 3", "a\nb\nc\n\nCommand exited with code 3", true],
+  [String.raw`printf '\e[31m\xe2\x82'; sleep 0.2; printf '\xac\e[0m'`, "€", undefined],
+  ["cat; true & wait", "(no output)", undefined],
+  ["echo $TOLVAN_REASONING_LEVEL $PREFIXED", "low yes", undefined],
+])("%s", async (command, text, isError) => {
+  const result = await bash(command, {}, { settings: { shellCommandPrefix: "PREFIXED=yes" } });
+  expect([result.text, result.isError]).toEqual([text, isError]);
+});
+
+test("a time-out is an error, and so is an abort, which ends even a child that ignores TERM", async () => {
+  expect(await bash("sleep 600", { timeout: 0.05 })).toMatchObject({
+    text: "Command timed out after 0.05 seconds",
+    isError: true,
+  });
+  const stop = new AbortController();
+  const { text } = await bash(
+    "trap '' TERM; sleep 600 & echo $!; wait",
+    {},
+    { signal: stop.signal, onUpdate: () => stop.abort() },
+  );
+  expect(text).toMatch(/^\d+\n\nCommand aborted$/);
+  await expect.poll(() => isAlive(Number.parseInt(text, 10))).toBe(false);
+});
+
+test("a command ends with its shell, though a child keeps the pipes", async () => {
+  const pid = Number((await bash("sleep 600 & echo $!")).text);
+  expect(isAlive(pid)).toBe(true);
+  process.kill(pid);
+});
+
+test("a long output gives its end, and the whole in a private file", async () => {
+  const { text, details } = await bash("seq 30000; false");
+  const fullOutputPath = wholeOutput(text);
+  expect(text).toMatch(/^28001\n.*\n30000\n\n\[.*\]\n\nCommand exited with code 1$/s);
+  expect(details).toMatchObject({
+    fullOutputPath,
+    truncation: { truncated: true, totalLines: 30_000, outputLines: 2000 },
+  });
+  expect(readFileSync(fullOutputPath, "utf8")).toBe(spawnSync("seq", ["30000"], { encoding: "utf8" }).stdout);
+  expect(statSync(fullOutputPath).mode & 0o777).toBe(0o600);
+});
+
+test("a gigabyte of output fills neither the memory nor the disk", async () => {
+  let mostBuffered = 0;
+  const onUpdate = () => {
+    mostBuffered = Math.max(mostBuffered, process.memoryUsage().arrayBuffers);
+  };
+  const { text } = await bash(`yes ${"x".repeat(60)} | head -c 1073741824; echo; echo end`, {}, { onUpdate });
+  expect(text).toMatch(/\nend\n\n\[.*1\.0GB in all\. Its first 64\.0MB/);
+  expect(statSync(wholeOutput(text)).size).toBe(MAX_FILE_BYTES);
+  expect(mostBuffered).toBeLessThan(300 * 1024 ** 2);
+});
+
+function inBackground() {
+  const emit = vi.fn<BackgroundCommandsOptions["emit"]>();
+  const notify = vi.fn<BackgroundCommandsOptions["notify"]>();
+  const background = new BackgroundCommands({ emit, notify });
+  onTestFinished(() => background.dispose());
+  const tool = createBashToolDefinition(tempFolder(), { background });
+  const start = async (command: string) => {
+    const run = new AbortController();
+    await callTool(tool, { command, run_in_background: true }, { signal: run.signal });
+    run.abort();
+    return background.list().at(-1)?.id ?? "";
+  };
+  return { background, emit, notify, start, go: () => callTool(tool, { command: "touch go" }) };
+}
+
+test("a background command outlives its run, gives each piece of output once and tells the agent of its end", async () => {
+  const { background, emit, notify, start, go } = inBackground();
+  const command = "echo first; until [ -e go ]; do sleep 0.02; done; echo second; exit 4";
+  const id = await start(command);
+  const unread = async () => (await callTool(createBashOutputToolDefinition(background), { id })).text;
+  await expect.poll(() => background.readOutput(id)).toBe("first\n");
+  expect(await unread()).toMatch(/^first\n\n.* still running\.$/);
+  await go();
+  await expect
+    .poll(() => notify.mock.calls)
+    .toMatchObject([[{ details: { command, exitCode: 4 } }, { triggerTurn: true }]]);
+  expect(await unread()).toMatch(/^second\n\n.* ended with code 4\.$/);
+  const events = emit.mock.calls.map(([event]) => ("chunk" in event ? event.chunk : event.command.status));
+  expect(events).toEqual(["running", "first\n", "second\n", "exited"]);
+});
+
+test("the agent hears of a stop only when it was the user's, and not at once", async () => {
+  const { background, notify, start } = inBackground();
+  const [byAgent, byUser] = [await start("sleep 600"), await start("sleep 600"), await start("sleep 600")];
+  const taskStop = createTaskStopToolDefinition(background, () => [(id) => (id === "agent-1" ? true : undefined)]);
+  await callTool(taskStop, { task_id: byAgent });
+  await callTool(taskStop, { task_id: "agent-1" });
+  await expect(callTool(taskStop, { task_id: byAgent })).rejects.toThrow("No background command or subagent");
+  expect([await background.stopByUser(byUser), await background.stopByUser(byUser)]).toEqual([true, false]);
+  await background.dispose();
+  expect(background.list().map(({ status }) => status)).toEqual(["stopped", "stopped", "stopped"]);
+  expect(notify.mock.calls.map(([, options]) => options)).toEqual([{ triggerTurn: false }]);
+});

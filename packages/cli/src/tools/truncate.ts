@@ -1,0 +1,61 @@
+// How much of an output a model gets to see.
+import type { Truncation } from "../records";
+
+export const DEFAULT_MAX_BYTES = 51_200;
+export const DEFAULT_MAX_LINES = 2000;
+export const MAX_LINE_CHARACTERS = 500;
+export const LINE_FEED = 0x0a;
+
+export function formatSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes}B`;
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)}KB`;
+  return bytes < 1024 ** 3 ? `${(bytes / 1024 ** 2).toFixed(1)}MB` : `${(bytes / 1024 ** 3).toFixed(1)}GB`;
+}
+
+/** The first whole lines that fit. */
+export function truncateHead(
+  text: string,
+  { maxLines = DEFAULT_MAX_LINES, maxBytes = DEFAULT_MAX_BYTES }: { maxLines?: number; maxBytes?: number } = {},
+): { content: string; truncation: Truncation } {
+  const lines = text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+  let outputLines = 0;
+  let bytes = 0;
+  for (const line of lines) {
+    bytes += Buffer.byteLength(line);
+    if (outputLines >= maxLines || bytes - Number(line.endsWith("\n")) > maxBytes) break;
+    outputLines++;
+  }
+  const truncated = outputLines < lines.length;
+  const content = truncated ? lines.slice(0, outputLines).join("").slice(0, -1) : text;
+  const [totalBytes, outputBytes] = [Buffer.byteLength(text), Buffer.byteLength(content)];
+  return { content, truncation: { truncated, totalLines: lines.length, outputLines, totalBytes, outputBytes } };
+}
+
+export function truncateLine(line: string): { text: string; truncated: boolean } {
+  if (line.length <= MAX_LINE_CHARACTERS) return { text: line, truncated: false };
+  // Half a surrogate pair is not valid text, and some providers refuse a request that holds one.
+  const start = line.slice(0, MAX_LINE_CHARACTERS).replace(/[\uD800-\uDBFF]$/, "");
+  return { text: `${start}... [truncated]`, truncated: true };
+}
+
+/** Byte by byte, since searching for each line feed is far slower on output of short lines. */
+export function countLineFeeds(bytes: Uint8Array): number {
+  let count = 0;
+  for (let at = 0; at < bytes.length; at++) if (bytes[at] === LINE_FEED) count++;
+  return count;
+}
+
+/** What was left out, and how to get it, stands in brackets below the output. */
+export function withNotices(text: string, notices: readonly (string | false)[]): string {
+  const given = notices.filter((notice) => notice !== false);
+  return given.length === 0 ? text : `${text}\n\n[${given.join(". ")}]`;
+}
+
+/** ":10-29" for the `offset` and `limit` of a read, whatever a model gave for them. */
+export function formatReadLineRange(offset: unknown, limit: unknown): string {
+  const [first, count] = [offset, limit].map((value) =>
+    typeof value === "number" && Number.isSafeInteger(value) && value >= 1 ? value : undefined,
+  );
+  if (count === undefined) return first === undefined ? "" : `:${first}`;
+  return `:${first ?? 1}-${(first ?? 1) + count - 1}`;
+}

@@ -1,0 +1,53 @@
+// The tool "write".
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { Type } from "@sinclair/typebox";
+import { changeAlone } from "../paths";
+import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
+import { exists, onPath, requireRegularFile, throwIfAborted } from "./files";
+
+/** Awaited right before a file is written, so that what it held can be kept for an undo. */
+export type BeforeChange = (path: string) => Promise<void>;
+
+export interface WriteOperations {
+  writeFile(path: string, content: string): Promise<unknown>;
+  /** With its parents. */
+  mkdir(folder: string): Promise<unknown>;
+}
+
+const localOperations: WriteOperations = {
+  async writeFile(path, content) {
+    if (await exists(path)) await requireRegularFile(path);
+    await writeFile(path, content);
+  },
+  mkdir: (folder) => mkdir(folder, { recursive: true }),
+};
+
+export const WriteArguments = Type.Object({
+  path: Type.String({ minLength: 1, description: "The file, absolute or relative to the working folder" }),
+  content: Type.String({ description: "The whole content of the file" }),
+});
+
+export function createWriteToolDefinition(
+  cwd: string,
+  { operations = localOperations, beforeChange }: { operations?: WriteOperations; beforeChange?: BeforeChange } = {},
+): ToolDefinition {
+  return defineTool({
+    name: "write",
+    label: "Write",
+    description:
+      "Create a file, or replace all that it holds. Missing folders are made. To change a part of a file, use edit.",
+    promptSnippet: "Create a file or replace it whole",
+    parameters: WriteArguments,
+    execute: (_callId, { path, content }, signal) =>
+      onPath(path, cwd, (file) =>
+        changeAlone(file, async () => {
+          await beforeChange?.(file);
+          throwIfAborted(signal);
+          await operations.mkdir(dirname(file));
+          await operations.writeFile(file, content);
+          return textResult(`Wrote ${Buffer.byteLength(content)} bytes to ${path}.`);
+        }),
+      ),
+  });
+}

@@ -1,0 +1,68 @@
+import { symlinkSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { tempFolder } from "../../../src/testing/folders";
+import {
+  findTrustRequiringProjectResources,
+  getProjectTrustOptions,
+  getProjectTrustParentPath,
+  ProjectTrustStore,
+} from "./trust";
+
+test("the closest decision holds, by whole folder names and where links lead", () => {
+  const root = tempFolder({ "work/app/src/a": "", "work-2/a": "" });
+  const [work, app] = [join(root, "work"), join(root, "work/app")];
+  symlinkSync(join(root, "work-2"), join(work, "link"));
+  const store = new ProjectTrustStore(tempFolder());
+  store.set(work, true);
+  store.set(`${app}/`, false);
+  expect(store.getEntry(join(app, "src"))).toEqual({ path: app, decision: false });
+  expect([store.get(join(root, "work-2")), store.get(join(work, "link"))]).toEqual([null, null]);
+  store.set(app, null);
+  expect(store.get(app)).toBe(true);
+});
+
+test("a broken file trusts nothing and is not overwritten", () => {
+  const store = new ProjectTrustStore(tempFolder({ "trust.json": '["/"]' }));
+  expect(store.get("/a")).toBeNull();
+  expect(() => store.set("/a", true)).toThrow("is not a JSON object");
+});
+
+test("trusting the parent lifts the folder's own refusal; the home folder is never offered", () => {
+  const app = join(tempFolder(), "app");
+  const store = new ProjectTrustStore(tempFolder());
+  store.set(app, false);
+  const options = getProjectTrustOptions(app, { includeSessionOnly: true });
+  expect(options.map(({ trusted, updates }) => `${trusted} ${updates.length}`)).toEqual([
+    "true 1",
+    "true 2",
+    "true 0",
+    "false 1",
+    "false 0",
+  ]);
+  store.setMany(options[1]?.updates ?? []);
+  expect(store.get(app)).toBe(true);
+  expect([join(homedir(), "app"), "/app"].map(getProjectTrustParentPath)).toEqual([undefined, undefined]);
+});
+
+test("only what can run or steer needs trust", () => {
+  const harmless = {
+    "AGENTS.md": "",
+    ".tolvan/plans/a.md": "",
+    ".tolvan/worktrees/a/b": "",
+    ".tolvan/launch.json": "{}",
+  };
+  expect(findTrustRequiringProjectResources(tempFolder(harmless))).toEqual([]);
+  const folder = tempFolder({
+    ".tolvan/settings.json": '{"packages":["npm:a"]}',
+    ".tolvan/agents/a.md": "",
+    ".lsp.json": "",
+  });
+  expect(findTrustRequiringProjectResources(folder)).toEqual([
+    ".tolvan/settings.json",
+    ".tolvan/agents",
+    ".lsp.json",
+    "project packages",
+  ]);
+});

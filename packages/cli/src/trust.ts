@@ -1,0 +1,120 @@
+/** Which project folders may load resources of their own, and the ways to answer that question. */
+import { existsSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { readJsonObject, updateJsonFileSync } from "@tolvan-ai/ai";
+import { PROJECT_DIR } from "./environment";
+
+export interface TrustUpdate {
+  path: string;
+  /** Null removes the folder's own decision. */
+  trusted: boolean | null;
+}
+
+export interface TrustOption {
+  trusted: boolean;
+  /** Absent for an answer that is not saved. */
+  savedPath?: string;
+  updates: TrustUpdate[];
+}
+
+/** Plans, worktrees and launch.json are left out: nothing in them runs or steers the agent unasked. */
+const NEEDS_TRUST = [
+  ...["settings.json", "mcp.json", "extensions", "skills", "prompts", "themes", "agents", "npm", "git"],
+  ...["SYSTEM.md", "APPEND_SYSTEM.md", "loop.md"],
+]
+  .map((name) => `${PROJECT_DIR}/${name}`)
+  .concat(".lsp.json");
+
+/** One spelling per folder, so that a link inside a trusted folder does not lend that trust to where it leads. */
+function folderKey(folder: string): string {
+  const path = existsSync(folder) ? realpathSync.native(folder) : resolve(folder);
+  return process.platform === "win32" ? path.toLowerCase() : path;
+}
+
+export class ProjectTrustStore {
+  private readonly file: string;
+
+  constructor(agentDir: string) {
+    this.file = join(agentDir, "trust.json");
+  }
+
+  get(folder: string): boolean | null {
+    return this.getEntry(folder)?.decision ?? null;
+  }
+
+  /** The decision of the folder itself or of the closest folder above it. */
+  getEntry(folder: string): { path: string; decision: boolean } | null {
+    const entries = new Map<string, { path: string; decision: boolean }>();
+    for (const [path, decision] of Object.entries(this.read())) {
+      if (typeof decision === "boolean") entries.set(folderKey(path), { path, decision });
+    }
+    for (let key = folderKey(folder); ; key = dirname(key)) {
+      const entry = entries.get(key);
+      if (entry || dirname(key) === key) return entry ?? null;
+    }
+  }
+
+  set(folder: string, trusted: boolean | null): void {
+    this.setMany([{ path: folder, trusted }]);
+  }
+
+  setMany(updates: readonly TrustUpdate[]): void {
+    updateJsonFileSync(this.file, (decisions) => {
+      for (const { path, trusted } of updates) {
+        const key = folderKey(path);
+        for (const stored of Object.keys(decisions).filter((other) => folderKey(other) === key))
+          delete decisions[stored];
+        if (trusted !== null) decisions[resolve(path)] = trusted;
+      }
+    });
+  }
+
+  /** A broken file holds no decision, so that folders are asked about again; saving one then says what is wrong. */
+  private read(): Record<string, unknown> {
+    try {
+      return readJsonObject(this.file);
+    } catch {
+      return {};
+    }
+  }
+}
+
+export function findTrustRequiringProjectResources(folder: string): string[] {
+  const found = NEEDS_TRUST.filter((path) => existsSync(join(folder, path)));
+  return declaresPackages(folder) ? [...found, "project packages"] : found;
+}
+
+function declaresPackages(folder: string): boolean {
+  try {
+    const { packages } = readJsonObject(join(folder, PROJECT_DIR, "settings.json"));
+    return Array.isArray(packages) && packages.length > 0;
+  } catch {
+    return false;
+  }
+}
+
+/** Nothing where trusting the parent would trust nearly everything: a root, the home folder, or one above it. */
+export function getProjectTrustParentPath(folder: string): string | undefined {
+  const parent = dirname(resolve(folder));
+  const home = folderKey(homedir());
+  const tooWide = dirname(parent) === parent || [home, dirname(home)].includes(folderKey(parent));
+  return tooWide ? undefined : parent;
+}
+
+export function getProjectTrustOptions(folder: string, options: { includeSessionOnly?: boolean } = {}): TrustOption[] {
+  const path = resolve(folder);
+  const parent = getProjectTrustParentPath(path);
+  const saved = (trusted: boolean): TrustOption => ({ trusted, savedPath: path, updates: [{ path, trusted }] });
+  const unsaved = (trusted: boolean): TrustOption[] => (options.includeSessionOnly ? [{ trusted, updates: [] }] : []);
+  // The folder's own decision is closer and would win over the parent's.
+  const viaParent = (savedPath: string): TrustOption => ({
+    trusted: true,
+    savedPath,
+    updates: [
+      { path: savedPath, trusted: true },
+      { path, trusted: null },
+    ],
+  });
+  return [saved(true), ...(parent ? [viaParent(parent)] : []), ...unsaved(true), saved(false), ...unsaved(false)];
+}

@@ -1,0 +1,1 @@
+export { TurnFiles } from "./turn-files";

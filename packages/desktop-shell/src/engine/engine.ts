@@ -1,0 +1,214 @@
+// One run of the browser's process, with the helper in it.
+import type { ChildProcess } from "node:child_process";
+import { join } from "node:path";
+import { Duplex } from "node:stream";
+import { deferred, oneAtATime } from "../deferred";
+import { GoneError, logAs, messageOf } from "../failures";
+import type { Screen } from "../types";
+import { connect, type Session } from "./connection";
+import { HELPER_FILES, Helper, writeHelper } from "./helper";
+import { type LaunchOptions, launch } from "./launch";
+import type { PausedRequest, ScreenInfo, TargetInfo } from "./protocol";
+
+export interface EngineOptions extends LaunchOptions {
+  readonly icon: Uint8Array;
+  /** Every document, and everything under ".invalid". */
+  onRequest(request: PausedRequest, browser: Session): void;
+}
+
+/** New targets wait, before they load anything, for `Runtime.runIfWaitingForDebugger`. */
+export const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+
+const LONGEST_START_MS = 60_000;
+const LONGEST_END_MS = 3_000;
+
+export interface OpenedWindow {
+  readonly windowId: number;
+  readonly tabId: number;
+  readonly session: Session;
+}
+
+export class Engine {
+  readonly browser: Session;
+  /** Settles when the process has ended, with its exit code. */
+  readonly ended: Promise<number | null>;
+  product = "";
+  screens: Screen[] = [];
+  private readonly child: ChildProcess;
+  private readonly helperReady = deferred<Helper>();
+  private readonly knownTargets = new Set<string>();
+  private readonly claims = new Set<(session: Session) => boolean>();
+  private readonly opening = oneAtATime();
+  private hidden: Promise<Session> | undefined;
+  private spawnFailure: Error | undefined;
+
+  constructor(private readonly options: EngineOptions) {
+    this.child = launch(options);
+    this.ended = new Promise((resolve) => {
+      this.child.once("exit", resolve);
+      this.child.on("error", (error) => {
+        this.spawnFailure = error;
+        resolve(null);
+      });
+    });
+    const [, , , commands, answers] = this.child.stdio;
+    if (!(commands instanceof Duplex && answers instanceof Duplex)) throw new Error("The browser got no pipe.");
+    this.browser = connect(commands, answers);
+    this.browser.on("attached", (session) => this.welcome(session));
+    this.browser.on("Fetch.requestPaused", (request) => options.onRequest(request, this.browser));
+    void this.ended.then(() => this.browser.end());
+  }
+
+  get helper(): Promise<Helper> {
+    return this.helperReady.promise;
+  }
+
+  async start(): Promise<void> {
+    const late = setTimeout(() => this.child.kill("SIGKILL"), LONGEST_START_MS);
+    try {
+      await this.setUp();
+    } catch (error) {
+      this.helperReady.reject(error);
+      await this.close();
+      throw new Error(this.explain(error), { cause: error });
+    } finally {
+      clearTimeout(late);
+    }
+  }
+
+  /**
+   * Opens a window without tabs or address bar. `prepare` gets its page while that is stopped before its first
+   * document. One opens at a time: that is what ties a page to its request.
+   */
+  openWindow(wish: object, prepare: (page: Session) => Promise<void> | void): Promise<OpenedWindow> {
+    return this.opening(async () => {
+      const helper = await this.helper;
+      const page = this.claim((target) => target.type === "page" && !target.openerId, prepare);
+      try {
+        const [created, session] = await Promise.all([helper.call("windows.create", { type: "popup", ...wish }), page.session]);
+        return { windowId: created.id, tabId: created.tabs[0].id, session };
+      } finally {
+        page.giveUp();
+      }
+    });
+  }
+
+  /** A further session of a target, with state of its own. */
+  async attachAgain({ targetId }: TargetInfo): Promise<Session> {
+    const attached: Session[] = [];
+    const stop = this.browser.on("attached", (session) => attached.push(session));
+    const { sessionId } = await this.browser.send("Target.attachToTarget", { targetId, flatten: true }).finally(stop);
+    const session = attached.find(({ id }) => id === sessionId);
+    if (!session) throw new GoneError("The page has gone.");
+    return session;
+  }
+
+  /** The helper's invisible page: clipboard, images, the desktop's look. */
+  hiddenPage(): Promise<Session> {
+    this.hidden ??= this.openHiddenPage();
+    return this.hidden;
+  }
+
+  async close(): Promise<void> {
+    const late = setTimeout(() => this.child.kill("SIGKILL"), LONGEST_END_MS);
+    this.browser.tell("Browser.close");
+    await this.ended;
+    clearTimeout(late);
+  }
+
+  private async setUp(): Promise<void> {
+    const { profile, title, icon } = this.options;
+    const path = join(profile, "Helper");
+    writeHelper(path, title, icon);
+    const worker = this.claim((target) => target.url.endsWith(`/${HELPER_FILES.worker}`));
+    const [session, { product }] = await Promise.all([
+      worker.session,
+      this.browser.send("Browser.getVersion"),
+      this.readScreens(),
+      // On the browser's own session: a page's session would miss the first document of a new window.
+      this.browser.send("Fetch.enable", {
+        patterns: [{ urlPattern: "https://*.invalid/*" }, { urlPattern: "*", resourceType: "Document" }],
+      }),
+      this.browser.send("Target.setAutoAttach", {
+        ...AUTO_ATTACH,
+        filter: [{ type: "tab", exclude: true }, { type: "browser", exclude: true }, {}],
+      }),
+      this.browser.send("Extensions.loadUnpacked", { path }),
+    ]);
+    this.product = product;
+    const helper = new Helper(session);
+    await helper.start();
+    helper.on("system.display.onDisplayChanged", () => this.readScreens().catch(logAs("Failed to read the screens")));
+    this.helperReady.resolve(helper);
+  }
+
+  private explain(error: unknown): string {
+    const program = this.child.spawnfile;
+    if (this.spawnFailure) return `The browser ${program} cannot be started: ${this.spawnFailure.message}`;
+    if (error instanceof GoneError)
+      return `The browser ${program} ended while it started; it must be allowed to use the folder ${this.options.profile}.`;
+    if (/wasn't found/.test(messageOf(error)))
+      return `The browser ${program} is too old: install a current Chromium, Chrome or Edge.`;
+    return `The browser ${program} cannot be used: ${messageOf(error)}`;
+  }
+
+  private async readScreens(): Promise<void> {
+    const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
+    this.screens = screenInfos.map(toScreen).sort((a, b) => Number(b.primary) - Number(a.primary));
+  }
+
+  private async openHiddenPage(): Promise<Session> {
+    const helper = await this.helper;
+    const page = this.claim((target) => target.type === "other" || target.type === "background_page");
+    const [session] = await Promise.all([
+      page.session,
+      helper.call("offscreen.createDocument", {
+        url: HELPER_FILES.page,
+        reasons: ["CLIPBOARD", "MATCH_MEDIA"],
+        justification: "Clipboard and look of the desktop",
+      }),
+    ]);
+    await session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+    return session;
+  }
+
+  /** Takes the next target that is `wanted`. Ask first: a target attaches before the call that made it is answered. */
+  private claim(wanted: (target: TargetInfo) => boolean, prepare?: (session: Session) => Promise<void> | void) {
+    const found = deferred<Session>();
+    const stopWatching = this.browser.on("ended", () => found.reject(new GoneError("The browser has ended.")));
+    const giveUp = () => {
+      this.claims.delete(take);
+      stopWatching();
+    };
+    const take = (session: Session) => {
+      if (!wanted(session.target)) return false;
+      giveUp();
+      Promise.resolve(prepare?.(session))
+        .then(() => found.resolve(session), found.reject)
+        .finally(() => session.tell("Runtime.runIfWaitingForDebugger"));
+      return true;
+    };
+    this.claims.add(take);
+    return { session: found.promise, giveUp };
+  }
+
+  private welcome(session: Session): void {
+    const { targetId, type } = session.target;
+    if (this.knownTargets.has(targetId)) return; // a further session, which somebody asked for
+    this.knownTargets.add(targetId);
+    session.on("ended", () => this.knownTargets.delete(targetId));
+    if ([...this.claims].some((take) => take(session))) return;
+    session.tell("Runtime.runIfWaitingForDebugger");
+    // A page that the shell did not ask for: the browser's own New Window, a frame's popup.
+    if (type === "page") this.browser.tell("Target.closeTarget", { targetId });
+  }
+}
+
+function toScreen(info: ScreenInfo): Screen {
+  return {
+    bounds: { x: info.left, y: info.top, width: info.width, height: info.height },
+    workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
+    scale: info.devicePixelRatio,
+    primary: info.isPrimary,
+  };
+}

@@ -1,0 +1,108 @@
+// Finds the browser, prepares its profile and starts its process.
+import { type ChildProcess, spawn } from "node:child_process";
+import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+export interface LaunchOptions {
+  /** Where a browser may be, best first. */
+  readonly programs: readonly string[];
+  readonly profile: string;
+  readonly title: string;
+  readonly display: boolean;
+  readonly environment: NodeJS.ProcessEnv;
+}
+
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  "--enable-unsafe-extension-debugging", // lets the helper be loaded over the pipe
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--disable-quic",
+  "--password-store=basic", // no keyring question
+  // Covered windows go on taking events.
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+  // One flag: the last one wins. With the back/forward cache a step in the history would pass the navigation guard.
+  "--disable-features=HttpsUpgrades,BackForwardCache,Translate",
+];
+
+const REFUSED_PERMISSIONS = [
+  "geolocation",
+  "notifications",
+  "media_stream_mic",
+  "media_stream_camera",
+  "midi_sysex",
+  "clipboard",
+  "sensors",
+  "local_fonts",
+  "window_placement",
+  "idle_detection",
+];
+
+const BLOCK = 2;
+
+const PREFERENCES = {
+  browser: { enable_spellchecking: false },
+  spellcheck: { dictionaries: [], use_spelling_service: false },
+  credentials_enable_service: false,
+  profile: {
+    password_manager_enabled: false,
+    default_content_setting_values: Object.fromEntries(REFUSED_PERMISSIONS.map((name) => [name, BLOCK])),
+  },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+export function launchFlags({ profile, title, display, environment }: LaunchOptions, root: boolean): string[] {
+  return [
+    ...FLAGS,
+    `--user-data-dir=${profile}`,
+    `--class=${title}`,
+    ...(display ? [] : ["--headless=new", "--screen-info={1600x1000}"]),
+    // Windows can be placed only under X11.
+    ...(display && environment["DISPLAY"] ? ["--ozone-platform=x11"] : []),
+    // The browser refuses root with its sandbox on; the second flag hides the warning bar.
+    ...(root ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+export function launch(options: LaunchOptions): ChildProcess {
+  const program = findProgram(options);
+  prepareProfile(options.profile);
+  const { DISPLAY: _x11, WAYLAND_DISPLAY: _wayland, ...undisplayed } = options.environment;
+  return spawn(program, launchFlags(options, process.getuid?.() === 0), {
+    env: options.display ? options.environment : undisplayed,
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // Ctrl+C in a terminal must reach the app alone, which may ask before it quits. The engine ends with its pipe.
+    detached: process.platform !== "win32",
+  });
+}
+
+function findProgram({ programs, environment, title }: LaunchOptions): string {
+  const program = environment["TOLVAN_BROWSER"] || programs.find(isProgram);
+  if (!program) throw new Error(`${title} needs a browser to draw its windows: install Chromium, Chrome or Edge.`);
+  return program;
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function prepareProfile(profile: string): void {
+  mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
+  // These stay behind after a crash and travel with a copied folder; the app's own lock protects the profile.
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"])
+    rmSync(join(profile, name), { force: true });
+  const preferences = join(profile, "Default", "Preferences");
+  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
+}

@@ -1,0 +1,96 @@
+// The answers and events of the DevTools protocol that the shell reads, with the fields that it reads.
+
+export interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  openerId?: string;
+}
+
+export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+export interface WindowBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: WindowState;
+}
+
+export interface ScreenInfo {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+  devicePixelRatio: number;
+  isPrimary: boolean;
+}
+
+export interface RemoteObject {
+  value?: unknown;
+  objectId?: string;
+  description?: string;
+}
+
+export interface ExceptionDetails {
+  text: string;
+  exception?: RemoteObject;
+}
+
+export interface Evaluation {
+  result: RemoteObject;
+  exceptionDetails?: ExceptionDetails;
+}
+
+export interface ExecutionContext {
+  id: number;
+  uniqueId: string;
+  name: string;
+  auxData?: { frameId?: string };
+}
+
+export interface PausedRequest {
+  requestId: string;
+  request: { url: string; urlFragment?: string };
+  frameId: string;
+  resourceType: string;
+  redirectedRequestId?: string;
+}
+
+interface Results {
+  "Browser.getVersion": { product: string };
+  "Browser.getWindowBounds": { bounds: WindowBounds };
+  "Browser.getWindowForTarget": { windowId: number };
+  "Emulation.getScreenInfos": { screenInfos: ScreenInfo[] };
+  "Page.captureScreenshot": { data: string };
+  "Page.navigate": { loaderId?: string; errorText?: string };
+  "Runtime.callFunctionOn": Evaluation;
+  "Runtime.evaluate": Evaluation;
+  "Target.attachToTarget": { sessionId: string };
+}
+
+export type ResultOf<Method> = Method extends keyof Results ? Results[Method] : unknown;
+
+export interface ProtocolEvents {
+  "Fetch.requestPaused": PausedRequest;
+  "Input.dragIntercepted": { data: object };
+  "Inspector.targetCrashed": object;
+  "Log.entryAdded": { entry: { level: string; text: string; url?: string } };
+  "Page.fileChooserOpened": { backendNodeId?: number };
+  "Page.frameNavigated": { frame: { id: string; url: string; urlFragment?: string; unreachableUrl?: string } };
+  "Page.loadEventFired": object;
+  "Page.navigatedWithinDocument": { frameId: string; url: string };
+  "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
+  "Runtime.consoleAPICalled": { type: string; args: RemoteObject[] };
+  "Runtime.exceptionThrown": { exceptionDetails: ExceptionDetails };
+  "Runtime.executionContextCreated": { context: ExecutionContext };
+  "Runtime.executionContextDestroyed": { executionContextId: number };
+  "Runtime.executionContextsCleared": object;
+  "Target.attachedToTarget": { sessionId: string; targetInfo: TargetInfo };
+  "Target.detachedFromTarget": { sessionId: string };
+  "Target.receivedMessageFromTarget": { sessionId: string; message: string };
+}

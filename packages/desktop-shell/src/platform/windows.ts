@@ -1,0 +1,74 @@
+// Windows. There is no tray: that takes a native program.
+import { execFileSync, spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { LoginItem } from "../types";
+import type { Platform, PlatformSetting } from "./platform";
+import { run } from "./programs";
+
+const BROWSERS = [
+  "Chromium\\Application\\chrome.exe",
+  "Google\\Chrome\\Application\\chrome.exe",
+  "Microsoft\\Edge\\Application\\msedge.exe",
+];
+const RUN_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
+
+// The target reaches these scripts through the environment, so that nothing in it is read as code.
+const OPEN = "[void][Diagnostics.Process]::Start($env:SHELL_TARGET)";
+const REVEAL = "Start-Process explorer.exe ('/select,{0}{1}{0}' -f [char]34, $env:SHELL_TARGET)";
+const TRASH = `Add-Type -AssemblyName Microsoft.VisualBasic
+$files = [Microsoft.VisualBasic.FileIO.FileSystem]
+if (Test-Path -LiteralPath $env:SHELL_TARGET -PathType Container) {
+  $files::DeleteDirectory($env:SHELL_TARGET, 'OnlyErrorDialogs', 'SendToRecycleBin')
+} else {
+  $files::DeleteFile($env:SHELL_TARGET, 'OnlyErrorDialogs', 'SendToRecycleBin')
+}`;
+
+function runKey({ appId, command }: PlatformSetting): LoginItem {
+  const value = [RUN_KEY, "/v", appId];
+  const get = () => spawnSync("reg.exe", ["query", ...value], { windowsHide: true }).status === 0;
+  return {
+    get,
+    set(on) {
+      if (!on && !get()) return;
+      const line = command.map((part) => `"${part}"`).join(" ");
+      execFileSync("reg.exe", on ? ["add", ...value, "/d", line, "/f"] : ["delete", ...value, "/f"], {
+        windowsHide: true,
+      });
+    },
+  };
+}
+
+export function windows(setting: PlatformSetting): Platform {
+  const { environment } = setting;
+  const home = environment["USERPROFILE"] || homedir();
+  const folders = {
+    home,
+    appData: environment["APPDATA"] || join(home, "AppData", "Roaming"),
+    documents: join(home, "Documents"),
+    downloads: join(home, "Downloads"),
+    temp: tmpdir(),
+  };
+  const programFolders = ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"].flatMap((name) => environment[name] ?? []);
+  const powerShell = (script: string) => (target: string) =>
+    run("powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", `$ErrorActionPreference = 'Stop'; ${script}`], {
+      ...environment,
+      SHELL_TARGET: target,
+    });
+  return {
+    hasDisplay: true,
+    commandKey: "control",
+    drawsMenuBar: false,
+    quitsWithEngine: false,
+    browsers: () => BROWSERS.flatMap((browser) => programFolders.map((folder) => join(folder, browser))),
+    folder: (name) => folders[name],
+    drives: () => [..."CDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => `${letter}:\\`).filter(existsSync),
+    languages: () => [new Intl.DateTimeFormat().resolvedOptions().locale],
+    lockSocket: (name) => `\\\\.\\pipe\\${name}`,
+    open: powerShell(OPEN),
+    reveal: powerShell(REVEAL),
+    trash: powerShell(TRASH),
+    loginItem: runKey(setting),
+  };
+}

@@ -1,0 +1,293 @@
+// The shell: wires its parts, and keeps the app's life from the lock to the end.
+import { mkdirSync } from "node:fs";
+import { join, resolve } from "node:path";
+import manifest from "../package.json" with { type: "json" };
+import { Channels } from "./bridge";
+import { Desktop } from "./desktop";
+import { ShellDialogs } from "./dialogs";
+import { Emitter } from "./emitter";
+import { EngineKeeper, type PausedRequest, type Session } from "./engine";
+import { logAs } from "./failures";
+import { HiddenPage } from "./hidden-page";
+import { isLocked, lockName, takeLock } from "./lock";
+import { Menus } from "./menus";
+import { currentPlatform, type Platform } from "./platform";
+import { Site } from "./serving";
+import { DEFAULT_TEXTS, type ShellTexts } from "./texts";
+import { ShellTheme } from "./theme";
+import type * as Public from "./types";
+import { type ShellWindow, WindowList } from "./windows";
+
+const OWN_BACKGROUND = { light: "#FFFFFF", dark: "#1B1D25" };
+
+function dataFolderArgument(given: readonly string[]): string | undefined {
+  const flag = "--user-data-dir";
+  const joined = given.findLast((part) => part.startsWith(`${flag}=`))?.slice(flag.length + 1);
+  const folder = joined ?? (given.includes(flag) ? given[given.indexOf(flag) + 1] : undefined);
+  return folder ? resolve(folder) : undefined;
+}
+
+export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.Shell {
+  readonly facts: Public.Facts;
+  readonly appPrefix: string;
+  readonly bridge = new Channels();
+  readonly theme = new ShellTheme(() => this.followTheme());
+  readonly clipboard = new HiddenPage(() => this.engines.get());
+  readonly dialogs: ShellDialogs;
+  readonly desktop: Desktop;
+  readonly loginItem: Public.LoginItem | null;
+  readonly engines: EngineKeeper;
+  readonly windowList: WindowList;
+  readonly menus: Menus;
+  private readonly platform: Platform;
+  private readonly site: Site;
+  private folderOfData: string;
+  private words: ShellTexts = DEFAULT_TEXTS;
+  private lock: Promise<boolean> | undefined;
+  private releaseLock: (() => void) | undefined;
+  private starting: Promise<void> | undefined;
+  private lookKnown: Promise<void> | undefined;
+  private life: "running" | "quitting" | "ending" | "ended" = "running";
+
+  constructor(private readonly options: Public.ShellOptions) {
+    super();
+    const { name, title, appId, icon, installed, version, appFolder, resourcesFolder } = options;
+    const environment = options.environment ?? process.env;
+    const command = [process.execPath, ...process.argv.slice(1, 2)];
+    const platform = currentPlatform({ name, title, appId, environment, command });
+    const display = options.display !== "none" && platform.hasDisplay;
+    const engines = new EngineKeeper(() => ({
+      programs: platform.browsers(),
+      profile: join(this.folderOfData, "engine"),
+      title,
+      icon,
+      display,
+      environment,
+      onRequest: (request, browser) => this.route(request, browser),
+    }));
+    const engine = () => engines.get();
+    const texts = () => this.words;
+
+    this.platform = platform;
+    this.engines = engines;
+    this.facts = {
+      platform: process.platform,
+      installed,
+      version,
+      appFolder,
+      resourcesFolder,
+      display,
+      shell: `${manifest.name}/${manifest.version}`,
+      get engine() {
+        return engines.latest?.product || "Chromium/unknown";
+      },
+    };
+    this.folderOfData = dataFolderArgument(options.arguments ?? process.argv) ?? join(platform.folder("appData"), name);
+    this.loginItem = installed ? platform.loginItem : null;
+    this.site = new Site(options);
+    this.appPrefix = this.site.appPrefix;
+    this.menus = new Menus({ platform, installed, quit: () => this.quit() });
+    this.dialogs = new ShellDialogs({ platform, title, texts, openWindow: (...wish) => this.openOwnWindow(...wish) });
+    this.desktop = new Desktop({
+      platform,
+      display,
+      icon,
+      engine,
+      texts,
+      hiddenPage: this.clipboard,
+      run: (item) => this.menus.run(item, this.focusedWindow()),
+    });
+    this.windowList = new WindowList({
+      site: this.site,
+      channels: this.bridge,
+      display,
+      engine,
+      isDark: () => this.theme.isDark(),
+      popup: (window, items, at) => this.menus.popup(window, items, at),
+    });
+    this.followEngines();
+    this.followWindows();
+    if (!options.end) this.followSignals();
+  }
+
+  get notifications(): Public.Notifications {
+    return this.desktop;
+  }
+
+  get dataFolder(): string {
+    return this.folderOfData;
+  }
+
+  set dataFolder(folder: string) {
+    if (this.lock || this.starting) throw new Error(`The data folder ${this.folderOfData} is in use and cannot change.`);
+    this.folderOfData = resolve(folder);
+  }
+
+  get menu(): readonly Public.MenuItem[] | null {
+    return this.menus.given;
+  }
+
+  set menu(menu: readonly Public.MenuItem[] | null) {
+    this.menus.set(menu);
+    for (const window of this.windowList.all) {
+      window.later(async ({ session }) => this.makeRoomForBar(window, session));
+      this.dress(window);
+    }
+  }
+
+  get texts(): ShellTexts {
+    return this.words;
+  }
+
+  set texts(texts: ShellTexts) {
+    this.words = texts;
+    for (const window of this.windowList.all) this.dress(window);
+  }
+
+  takeLock(): Promise<boolean> {
+    this.lock ??= this.lockDataFolder();
+    return this.lock;
+  }
+
+  async isTaken(folder: string): Promise<boolean> {
+    const socket = this.socketOf(folder);
+    const ours = this.releaseLock !== undefined && socket === this.socketOf(this.folderOfData);
+    return !ours && isLocked(socket);
+  }
+
+  ready(): Promise<void> {
+    this.starting ??= this.engines.get().then(() => this.lookKnown);
+    return this.starting;
+  }
+
+  quit(): void {
+    if (this.life !== "running") return;
+    this.life = "quitting";
+    const agreed = this.agreesToQuit();
+    if (this.life !== "quitting") return; // a listener has called `exit`
+    this.life = agreed ? "ending" : "running";
+    if (agreed) void this.engines.close().finally(() => this.exit(0));
+  }
+
+  exit(code: number): void {
+    if (this.life === "ended") return;
+    this.life = "ended";
+    for (const window of this.windowList.all) window.destroy();
+    void this.engines.close();
+    this.desktop.close();
+    this.releaseLock?.();
+    (this.options.end ?? process.exit)(code);
+  }
+
+  readonly folder: Public.Shell["folder"] = (name) => this.platform.folder(name);
+  readonly languages = (): string[] => this.platform.languages();
+  readonly screens = (): Public.Screen[] => this.engines.latest?.screens ?? [];
+  readonly answerScheme: Public.Shell["answerScheme"] = (scheme, answer) => this.site.answerScheme(scheme, answer);
+  readonly createTray: Public.Shell["createTray"] = (options) => this.desktop.createTray(options);
+  readonly openExternal = (address: string): void => this.desktop.openExternal(address);
+  readonly openPath = (path: string): Promise<string> => this.desktop.openPath(path);
+  readonly reveal = (path: string): void => this.desktop.reveal(path);
+  readonly trash = (path: string): Promise<void> => this.platform.trash(resolve(path));
+
+  createWindow(options: Public.WindowOptions): ShellWindow {
+    const window = this.windowList.create(options, "app");
+    this.menus.serve(window);
+    this.dialogs.serve(window);
+    this.emit("page-created", window.page);
+    return window;
+  }
+
+  windows(): ShellWindow[] {
+    return this.windowList.ofApp();
+  }
+
+  focusedWindow(): ShellWindow | null {
+    return this.windows().find((window) => window.isFocused()) ?? null;
+  }
+
+  private socketOf(folder: string): string {
+    return this.platform.lockSocket(lockName(this.options.name, folder));
+  }
+
+  private async lockDataFolder(): Promise<boolean> {
+    mkdirSync(this.folderOfData, { recursive: true });
+    this.releaseLock = await takeLock(this.socketOf(this.folderOfData), () => this.emit("second-start", undefined));
+    return this.releaseLock !== undefined;
+  }
+
+  private agreesToQuit(): boolean {
+    let cancelled = false;
+    const cancel = () => {
+      cancelled = true;
+    };
+    this.emit("quit-asked", { cancel });
+    if (cancelled) return false;
+    for (const window of [...this.windowList.all]) window.close();
+    this.emit("about-to-quit", { cancel });
+    return !cancelled;
+  }
+
+  private route(request: PausedRequest, browser: Session): void {
+    if (this.windowList.admits(request)) void this.site.serve(request, browser);
+    // "Aborted" leaves the page as it is; any other reason would show an error page.
+    else browser.tell("Fetch.failRequest", { requestId: request.requestId, errorReason: "Aborted" });
+  }
+
+  private followEngines(): void {
+    this.engines.on("started", (engine) => {
+      this.windowList.follow(engine).catch(logAs("Failed to follow the windows"));
+      if (this.facts.display)
+        this.lookKnown = this.theme.followDesktop(engine).catch(logAs("Failed to read the desktop's look"));
+    });
+    this.engines.on("lost", (code) => {
+      if (code === 0 && this.platform.quitsWithEngine) this.quit();
+      else console.error(`The browser that draws the windows has ended (${code ?? "killed"}).`);
+    });
+  }
+
+  private followWindows(): void {
+    this.windowList.on("focused", (window) => this.emit("window-focused", window));
+    this.windowList.on("emptied", () => this.life === "running" && this.emit("no-window-left", undefined));
+    this.windowList.on("created", (window) => {
+      window.on("attached", (session) => this.makeRoomForBar(window, session));
+      window.on("colors-changed", () => this.dress(window));
+      window.page.world.on("hello", () => this.dress(window));
+    });
+  }
+
+  private followSignals(): void {
+    let asked = false;
+    for (const signal of ["SIGINT", "SIGTERM"]) {
+      process.on(signal, () => {
+        if (asked) return this.exit(1);
+        asked = true;
+        this.quit();
+      });
+    }
+  }
+
+  private followTheme(): void {
+    for (const window of this.windowList.all) window.followTheme();
+    this.emit("theme-changed", undefined);
+  }
+
+  private makeRoomForBar(window: ShellWindow, session: Session): void {
+    session.tell("Emulation.setSafeAreaInsetsOverride", { insets: this.menus.insetsOf(window) });
+  }
+
+  /** Tells the shell's world in a window what it draws with. */
+  private dress(window: ShellWindow): void {
+    const { background, options } = window;
+    const menuBar = this.menus.barOf(window);
+    window.page.world.tell("setState", { title: options.title, background, texts: this.words, menuBar });
+  }
+
+  private async openOwnWindow(title: string, size: Public.Size): Promise<ShellWindow> {
+    await this.ready();
+    const background = OWN_BACKGROUND[this.theme.isDark() ? "dark" : "light"];
+    const window = this.windowList.create({ title, size, background }, "shell");
+    await window.page.load(this.site.blankAddress);
+    window.show();
+    return window;
+  }
+}

@@ -1,0 +1,73 @@
+// A small app for the shell's own tests.
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { deferred } from "../deferred";
+import { createShell, type ShellOptions, type WindowOptions } from "../index";
+import { driveShell } from "./index";
+
+/** One pixel: red 255, green 0, blue 0, half transparent. */
+export const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+const BRIDGE = `const { request, send, listen, platform } = shellPort;
+shellPort.expose("app", { request, send, listen, platform });`;
+
+export type SampleApp = ReturnType<typeof sampleApp>;
+
+/** `files` lie in the app's folder, which is also the user's home; its pages are those below "pages". */
+export function sampleApp(files: Readonly<Record<string, string>> = {}, options: Partial<ShellOptions> = {}) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "shell-test-")));
+  for (const [path, content] of Object.entries({ "bridge.js": BRIDGE, "pages/index.html": "<p>Hello", ...files })) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), path.endsWith(".html") ? `<!doctype html>${content}` : content);
+  }
+  const ended = deferred<number>();
+  const shell = createShell({
+    name: "sample",
+    title: "Sample",
+    appId: "test.sample",
+    version: "1.0.0",
+    installed: false,
+    appFolder: folder,
+    resourcesFolder: folder,
+    icon: PNG,
+    pages: { folder: join(folder, "pages") },
+    schemes: ["sample-visual"],
+    arguments: [],
+    display: "none",
+    end: ended.resolve,
+    ...options,
+    environment: {
+      PATH: process.env["PATH"],
+      TOLVAN_BROWSER: process.env["TOLVAN_BROWSER"],
+      HOME: folder,
+      ...options.environment,
+    },
+  });
+  const driver = driveShell(shell);
+
+  /** A window that has loaded the page and shows. */
+  async function open(page = "index.html", wish: Partial<WindowOptions> = {}) {
+    const window = shell.createWindow({
+      title: "Sample",
+      size: { width: 900, height: 700 },
+      background: "#F7F7F9",
+      bridge: join(folder, "bridge.js"),
+      ...wish,
+    });
+    await window.page.load(shell.appPrefix + page);
+    window.show();
+    return { window, page: driver.page(window) };
+  }
+
+  async function stop(): Promise<void> {
+    shell.quit();
+    await ended.promise;
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  }
+
+  return { shell, driver, folder, ended: ended.promise, open, stop };
+}

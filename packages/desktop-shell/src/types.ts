@@ -1,0 +1,337 @@
+// The shell as the app sees it. Throughout:
+// - objects are made at once and the engine follows; what is called meanwhile is carried out in order;
+// - getters answer from memory;
+// - `on` gives back a function that stops listening; a listener that throws is logged and does not stop the others;
+// - on a destroyed object every operation does nothing and every getter gives its last value.
+import type { ShellTexts } from "./texts";
+
+export interface ShellOptions {
+  /** Names the data folder and the lock. */
+  name: string;
+  /** Window class, notifications, message boxes. */
+  title: string;
+  /** Names the desktop entry on Linux and the launch agent on macOS. */
+  appId: string;
+  version: string;
+  /** False: run from the sources. */
+  installed: boolean;
+  appFolder: string;
+  resourcesFolder: string;
+  /** PNG, 128 × 128 or more. */
+  icon: Uint8Array;
+  /** The built interface pages, or the development server. */
+  pages: { folder: string } | { address: string };
+  schemes: readonly string[];
+  /** Default: this process's. "--user-data-dir" is read. */
+  arguments?: readonly string[];
+  /** Default: this process's. */
+  environment?: NodeJS.ProcessEnv;
+  /** "none": windows exist but are drawn nowhere. */
+  display?: "auto" | "none";
+  /** Default: `process.exit`. Whoever gives one keeps the process, and with it the handling of its signals. */
+  end?: (code: number) => void;
+}
+
+export interface Shell {
+  readonly facts: Facts;
+  /** May be set until the lock is asked for. */
+  dataFolder: string;
+  /** False: another process has this data folder; it was told. */
+  takeLock(): Promise<boolean>;
+  /** Has another process the lock of that data folder? */
+  isTaken(folder: string): Promise<boolean>;
+  /** Starts the engine; the same pending value on every call. Call it as soon as the lock is held. */
+  ready(): Promise<void>;
+  /** "quit-asked", the windows close, "about-to-quit", the end. */
+  quit(): void;
+  /** Ends at once, nothing asked. */
+  exit(code: number): void;
+  on<K extends keyof ShellEvents>(event: K, listener: (value: ShellEvents[K]) => void): () => void;
+  folder(name: FolderName): string;
+  /** In the user's order, read anew, may be empty. */
+  languages(): string[];
+
+  /** What every address of the app's own pages begins with; ends in a slash. */
+  readonly appPrefix: string;
+  createWindow(options: WindowOptions): AppWindow;
+  /** The open ones, oldest first. */
+  windows(): AppWindow[];
+  focusedWindow(): AppWindow | null;
+  readonly bridge: Bridge;
+  answerScheme(scheme: string, answer: SchemeAnswer): void;
+
+  /** The application menu; setting replaces it whole. */
+  menu: readonly MenuItem[] | null;
+  /** The words of the shell's own dialogs and menus; English until set. */
+  texts: ShellTexts;
+  createTray(options: TrayOptions): Tray;
+  readonly notifications: Notifications;
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  /** In the default browser; the caller checks the scheme. */
+  openExternal(address: string): void;
+  /** Gives the error's text, "" when it worked. */
+  openPath(path: string): Promise<string>;
+  /** Shows it selected in the file manager. */
+  reveal(path: string): void;
+  /** A file or a folder. Fails where it cannot be done; never deletes. */
+  trash(path: string): Promise<void>;
+  readonly theme: Theme;
+  /** Empty before `ready()`. The primary one comes first. */
+  screens(): Screen[];
+  /** Null: not an installed app. */
+  readonly loginItem: LoginItem | null;
+}
+
+export type FolderName = "appData" | "home" | "documents" | "downloads" | "temp";
+
+export interface Facts {
+  readonly platform: NodeJS.Platform;
+  readonly installed: boolean;
+  readonly version: string;
+  readonly appFolder: string;
+  readonly resourcesFolder: string;
+  /** "name/version" */
+  readonly shell: string;
+  /** "name/version"; the version is "unknown" until the engine runs. */
+  readonly engine: string;
+  /** False: nothing is drawn. */
+  readonly display: boolean;
+}
+
+export interface ShellEvents {
+  "second-start": undefined;
+  /** Every page of the app, before it loads. */
+  "page-created": Page;
+  "window-focused": AppWindow;
+  /** The app goes on unless a listener quits. */
+  "no-window-left": undefined;
+  /** First, for every quit; the windows are still open. */
+  "quit-asked": Cancellable;
+  /** After the windows have closed. */
+  "about-to-quit": Cancellable;
+  /** `theme.isDark()` has changed. */
+  "theme-changed": undefined;
+}
+
+export interface Cancellable {
+  cancel(): void;
+}
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** In device-independent pixels. */
+export type Rect = Point & Size;
+
+export interface Screen {
+  bounds: Rect;
+  workArea: Rect;
+  scale: number;
+  primary: boolean;
+}
+
+export interface WindowOptions {
+  title: string;
+  size: Size;
+  /** None: centred on the primary screen. */
+  position?: Point;
+  smallest?: Size;
+  /** "#rrggbb" */
+  background: string;
+  /** File of the bridge script, a plain script with the free name `shellPort`. None: the page gets no bridge. */
+  bridge?: string;
+  /** Draws the application menu above the page, but on Windows, where the page has buttons for it. */
+  menuBar?: "shown";
+}
+
+export type WindowEvent = "ready" | "focus" | "blur" | "enter-full-screen" | "leave-full-screen" | "closing" | "closed";
+
+export interface AppWindow {
+  readonly page: Page;
+  /** A window is created hidden. */
+  show(): void;
+  focus(): void;
+  restore(): void;
+  /** A hidden window is maximized when it is shown. */
+  maximize(): void;
+  /** "closing", then "closed". */
+  close(): void;
+  /** "closed" only. */
+  destroy(): void;
+  setColors(background: string): void;
+  /** Its place while neither maximized nor full screen; readable in "closing". */
+  normalBounds(): Rect;
+  isFocused(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+  isDestroyed(): boolean;
+  /** `at` in the page's pixels. */
+  popup(items: readonly MenuItem[], at: Point): void;
+  on(event: WindowEvent, listener: () => void): () => void;
+}
+
+export interface Page {
+  /** The same for the page's life, never given again. */
+  readonly id: number;
+  readonly address: string;
+  isDestroyed(): boolean;
+  /** Done when loaded; fails when it cannot load. */
+  load(address: string): Promise<void>;
+  /** One way, order kept, dropped when destroyed. */
+  send(channel: string, message: unknown): void;
+  on<K extends keyof PageEvents>(event: K, listener: (value: PageEvents[K]) => void): () => void;
+}
+
+export interface PageEvents {
+  /** Exactly once. */
+  destroyed: undefined;
+  /** None is ever opened. */
+  "new-window": { address: string };
+  /** Of the main frame, started by the page, before it happens. */
+  navigation: Navigation;
+}
+
+export interface Navigation {
+  address: string;
+  redirect: boolean;
+  refuse(): void;
+}
+
+export interface Bridge {
+  /** A failure reaches the page with its message. */
+  handle(channel: string, answer: (message: unknown, sender: Sender) => unknown): void;
+  listen(channel: string, listener: (message: unknown, sender: Sender) => void): void;
+}
+
+export interface Sender {
+  page: Page;
+  window: AppWindow | null;
+  frame: { main: boolean; address: string } | null;
+}
+
+/** The free name `shellPort` inside the bridge script. */
+export interface ShellPort {
+  platform: string;
+  request(channel: string, message: unknown): Promise<unknown>;
+  send(channel: string, message: unknown): void;
+  listen(channel: string, listener: (message: unknown) => void): () => void;
+  /** Frozen, in the main frame only. */
+  expose(name: string, value: object): void;
+}
+
+export type SchemeAnswer = (address: string) => SchemeResponse | Promise<SchemeResponse>;
+
+export interface SchemeResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: string | Uint8Array;
+}
+
+export type MenuRole =
+  | "hide"
+  | "hide-others"
+  | "show-all"
+  | "quit"
+  | "close-window"
+  | "undo"
+  | "redo"
+  | "cut"
+  | "copy"
+  | "paste"
+  | "select-all"
+  | "reload"
+  | "developer-tools"
+  | "actual-size"
+  | "zoom-in"
+  | "zoom-out"
+  | "full-screen"
+  | "window-menu";
+
+export interface MenuItem {
+  /** An item with a role and no label has the role's English name. */
+  label?: string;
+  id?: string;
+  role?: MenuRole;
+  separator?: true;
+  enabled?: boolean;
+  submenu?: readonly MenuItem[];
+  /** "CmdOrCtrl+Shift+N" */
+  accelerator?: string;
+  /** The accelerator is printed, not registered. */
+  shownOnly?: boolean;
+  click?: () => void;
+}
+
+export interface TrayOptions {
+  images: { scale: 1 | 2; png: Uint8Array }[];
+  /** The images are masks that the system colours (macOS). */
+  tinted: boolean;
+  tooltip: string;
+  onClick?: () => void;
+}
+
+export interface Tray {
+  /** Does nothing after `destroy`. */
+  setMenu(items: readonly MenuItem[]): void;
+  destroy(): void;
+}
+
+export interface Notifications {
+  supported(): boolean;
+  show(notice: { title: string; body: string }): Notice;
+}
+
+export interface Notice {
+  on(event: "clicked" | "closed", listener: () => void): void;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface MessageOptions {
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  /** The button that has the focus, and that Escape and closing give. */
+  cancel: number;
+}
+
+/** A cancelled one gives null. Without a window, a small one of the shell's own holds the dialog. */
+export interface Dialogs {
+  pickFolder(window: AppWindow | null, options?: { create?: boolean; folder?: string }): Promise<string | null>;
+  pickFile(
+    window: AppWindow | null,
+    options?: { folder?: string; hidden?: boolean; filter?: FileFilter },
+  ): Promise<string | null>;
+  /** `path` is a name or a full path. Asks before replacing. */
+  saveFile(window: AppWindow | null, options: { path: string }): Promise<string | null>;
+  message(window: AppWindow | null, options: MessageOptions): Promise<number>;
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>;
+  /** False: the image cannot be read. */
+  writeImage(bytes: Uint8Array, mimeType: string): Promise<boolean>;
+}
+
+export interface Theme {
+  source: "system" | "light" | "dark";
+  isDark(): boolean;
+}
+
+export interface LoginItem {
+  get(): boolean;
+  set(on: boolean): void;
+}

@@ -1,0 +1,32 @@
+import type { Point, Rect, Screen, Size } from "../types";
+
+export function atLeast(size: Size, smallest: Size | undefined): Size {
+  return { width: Math.max(size.width, smallest?.width ?? 0), height: Math.max(size.height, smallest?.height ?? 0) };
+}
+
+/** In the middle of the screen's work area, and no larger than that. */
+export function centred(size: Size, { workArea }: Screen): Rect {
+  const width = Math.min(size.width, workArea.width);
+  const height = Math.min(size.height, workArea.height);
+  return {
+    x: workArea.x + Math.round((workArea.width - width) / 2),
+    y: workArea.y + Math.round((workArea.height - height) / 2),
+    width,
+    height,
+  };
+}
+
+/** Far beyond every screen: the engine has no hidden windows. */
+export function parkingPlace(screens: readonly Screen[]): Point {
+  const far = (edge: (bounds: Rect) => number) => Math.max(9000, ...screens.map(({ bounds }) => edge(bounds) + 100));
+  return { x: far(({ x, width }) => x + width), y: far(({ y, height }) => y + height) };
+}
+
+export function toEngine({ x, y, width, height }: Rect) {
+  return { left: Math.round(x), top: Math.round(y), width: Math.round(width), height: Math.round(height) };
+}
+
+export function toColor(hex: string) {
+  const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
+  return { r, g, b, a: 1 };
+}

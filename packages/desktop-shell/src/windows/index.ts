@@ -1,0 +1,92 @@
+// The open windows, and which of them has the focus.
+import { Emitter } from "../emitter";
+import type { Engine, Helper, PausedRequest } from "../engine";
+import { logAs } from "../failures";
+import type { WindowOptions } from "../types";
+import { ShellWindow, type WindowSetting } from "./window";
+
+export type { NativeWindow } from "./window";
+export { ShellWindow };
+
+/** The engine says that no window has the focus between two windows, and as its last word about a new one. */
+const FOCUS_SETTLE_MS = 50;
+
+interface ListEvents {
+  /** Also the shell's own. */
+  created: ShellWindow;
+  focused: ShellWindow;
+  /** The app's last window has closed. */
+  emptied: undefined;
+}
+
+export class WindowList extends Emitter<ListEvents> {
+  /** Oldest first. */
+  readonly all = new Set<ShellWindow>();
+  /** Those that the shell opened for itself; the app never hears of them. */
+  private readonly own = new WeakSet<ShellWindow>();
+  /** Without a display, where the shell keeps the focus itself: the one that has it comes last. */
+  private focusOrder: ShellWindow[] = [];
+
+  constructor(private readonly setting: WindowSetting) {
+    super();
+  }
+
+  ofApp(): ShellWindow[] {
+    return [...this.all].filter((window) => !this.own.has(window));
+  }
+
+  create(options: WindowOptions, owner: "app" | "shell"): ShellWindow {
+    const window = new ShellWindow(options, this.setting);
+    this.all.add(window);
+    if (owner === "shell") this.own.add(window);
+    else window.on("focus", () => this.emit("focused", window));
+    window.on("closed", () => this.all.delete(window));
+    window.on("ended", () => {
+      if (owner === "app" && this.ofApp().length === 0) this.emit("emptied", undefined);
+    });
+    if (!this.setting.display) this.keepFocusOf(window);
+    this.emit("created", window);
+    return window;
+  }
+
+  /** False for a document that a window's page must not go to. */
+  admits(request: PausedRequest): boolean {
+    if (request.resourceType !== "Document") return true;
+    return [...this.all].find(({ page }) => page.frameId === request.frameId)?.page.admits(request) ?? true;
+  }
+
+  async follow(engine: Engine): Promise<void> {
+    const helper = await engine.helper;
+    helper.on("windows.onBoundsChanged", ({ id }) => {
+      for (const window of this.all) if (window.windowId === id) window.noteBoundsChanged();
+    });
+    if (!this.setting.display) return;
+    let settling: NodeJS.Timeout | undefined;
+    helper.on("windows.onFocusChanged", () => {
+      clearTimeout(settling);
+      settling = setTimeout(() => this.readFocus(helper).catch(logAs("Failed to read the focus")), FOCUS_SETTLE_MS);
+    });
+  }
+
+  private async readFocus(helper: Helper): Promise<void> {
+    const id = (await helper.call("windows.getAll")).find(({ focused }) => focused)?.id;
+    this.moveFocus([...this.all].find(({ windowId }) => id !== undefined && windowId === id));
+  }
+
+  private moveFocus(to: ShellWindow | undefined): void {
+    for (const window of this.all) if (window !== to) window.noteFocus(false);
+    to?.noteFocus(true);
+  }
+
+  /** Without a display every page believes that it has the focus, and hears of no change. */
+  private keepFocusOf(window: ShellWindow): void {
+    const reorder = (...last: ShellWindow[]) => {
+      this.focusOrder = [...this.focusOrder.filter((other) => other !== window), ...last];
+      this.moveFocus(this.focusOrder.at(-1));
+    };
+    window.on("focus-asked", () => reorder(window));
+    window.on("ended", () => reorder());
+    window.on("focus", () => window.page.world.tell("announceFocus", true));
+    window.on("blur", () => window.page.world.tell("announceFocus", false));
+  }
+}

@@ -1,0 +1,261 @@
+// One window: its place, its state and its end.
+import type { Channels } from "../bridge";
+import { deferred, oneAtATime } from "../deferred";
+import { Emitter } from "../emitter";
+import type { Engine, Helper, OpenedWindow, Session, WindowBounds, WindowState } from "../engine";
+import { GoneError, logAs } from "../failures";
+import type { Site } from "../serving";
+import type { AppWindow, MenuItem, Point, Rect, WindowEvent, WindowOptions } from "../types";
+import { atLeast, centred, parkingPlace, toColor, toEngine } from "./geometry";
+import { ShellPage } from "./page";
+
+/** What a window needs of the shell around it. */
+export interface WindowSetting {
+  readonly site: Site;
+  readonly channels: Channels;
+  readonly display: boolean;
+  engine(): Promise<Engine>;
+  isDark(): boolean;
+  popup(window: ShellWindow, items: readonly MenuItem[], at: Point): void;
+}
+
+/** A window as the engine has it. */
+export interface NativeWindow extends OpenedWindow {
+  readonly engine: Engine;
+  readonly helper: Helper;
+}
+
+/** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
+const BOUNDS_SETTLE_MS = 100;
+
+type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "ended", undefined> & { attached: Session };
+
+export class ShellWindow extends Emitter<Events> implements AppWindow {
+  readonly page: ShellPage;
+  background: string;
+  /** The engine's id, once it has opened. */
+  windowId: number | undefined;
+  private readonly opened = deferred<NativeWindow>();
+  private readonly inTurn = oneAtATime();
+  private bounds: Rect;
+  private state: WindowState = "normal";
+  private maximized = false;
+  private shown = false;
+  private placed = false;
+  private focused = false;
+  private life: "open" | "closing" | "closed" = "open";
+  private settling: NodeJS.Timeout | undefined;
+
+  constructor(
+    readonly options: WindowOptions,
+    private readonly setting: WindowSetting,
+  ) {
+    super();
+    this.background = options.background;
+    this.bounds = { x: 0, y: 0, ...options.position, ...atLeast(options.size, options.smallest) };
+    const { site, channels } = setting;
+    this.page = new ShellPage({ site, channels, bridgeScript: options.bridge, window: this });
+    const stop = this.page.on("loaded", () => {
+      stop();
+      this.emit("ready", undefined);
+    });
+    // By then the page has been given its address.
+    setImmediate(() => this.open().then(this.opened.resolve, (error: unknown) => this.fail(error)));
+  }
+
+  show(): void {
+    if (this.life !== "open") return;
+    if (!this.shown) {
+      this.shown = true;
+      this.later(async (native) => {
+        await setBounds(native, toEngine(this.bounds));
+        this.placed = true;
+      });
+      if (this.maximized) this.changeState("maximized");
+    }
+    this.focus();
+  }
+
+  focus(): void {
+    if (!this.shown || this.life !== "open") return;
+    this.later(({ helper, windowId }) => helper.call("windows.update", windowId, { focused: true }));
+    this.emit("focus-asked", undefined);
+  }
+
+  restore(): void {
+    if (!this.shown || this.life !== "open") return;
+    // A minimized window gets back the state it had before.
+    this.noteState(this.state === "minimized" && this.maximized ? "maximized" : "normal");
+    this.later((native) => setBounds(native, { windowState: "normal" }));
+  }
+
+  maximize(): void {
+    if (this.life !== "open") return;
+    this.maximized = true;
+    if (this.shown) this.changeState("maximized");
+  }
+
+  toggleFullScreen(): void {
+    const before = this.maximized ? "maximized" : "normal";
+    this.changeState(this.isFullScreen() ? before : "fullscreen");
+  }
+
+  close(): void {
+    if (this.life !== "open") return;
+    this.life = "closing";
+    this.emit("closing", undefined);
+    this.destroy();
+  }
+
+  destroy(): void {
+    this.end();
+  }
+
+  setColors(background: string): void {
+    if (this.life !== "open") return;
+    this.background = background;
+    this.later(async ({ session }) => this.paint(session));
+    this.emit("colors-changed", undefined);
+  }
+
+  normalBounds(): Rect {
+    return { ...this.bounds };
+  }
+
+  isFocused(): boolean {
+    return this.focused;
+  }
+
+  isMinimized(): boolean {
+    return this.state === "minimized";
+  }
+
+  isMaximized(): boolean {
+    return this.maximized;
+  }
+
+  isFullScreen(): boolean {
+    return this.state === "fullscreen";
+  }
+
+  isDestroyed(): boolean {
+    return this.life === "closed";
+  }
+
+  popup(items: readonly MenuItem[], at: Point): void {
+    if (this.life === "open") this.setting.popup(this, items, at);
+  }
+
+  /** Runs once the window has opened and what was asked before is done. */
+  whenOpen<Value>(work: (native: NativeWindow) => Promise<Value>): Promise<Value> {
+    return this.inTurn(async () => {
+      const native = await this.opened.promise;
+      if (this.isDestroyed()) throw new GoneError("The window has closed.");
+      return work(native);
+    });
+  }
+
+  later(work: (native: NativeWindow) => Promise<unknown>): void {
+    this.whenOpen(work).catch(logAs("Failed to change a window"));
+  }
+
+  followTheme(): void {
+    this.later(async ({ session }) => this.paint(session));
+  }
+
+  noteFocus(focused: boolean): void {
+    if (this.focused === focused || this.isDestroyed()) return;
+    this.focused = focused;
+    this.emit(focused ? "focus" : "blur", undefined);
+    this.noteBoundsChanged(); // being minimized moves nothing, but takes the focus
+  }
+
+  noteBoundsChanged(): void {
+    clearTimeout(this.settling);
+    if (this.isDestroyed()) return;
+    this.settling = setTimeout(() => this.later((native) => this.readBounds(native)), BOUNDS_SETTLE_MS);
+  }
+
+  private async open(): Promise<NativeWindow> {
+    const engine = await this.setting.engine();
+    if (this.isDestroyed()) throw new GoneError("The window has closed.");
+    const [screen] = engine.screens;
+    const middle = screen ? centred(this.bounds, screen) : this.bounds;
+    if (!this.options.position) this.bounds = { ...middle, ...atLeast(middle, this.options.smallest) };
+    const url = this.page.firstAddress();
+    // The engine refuses to open a window mostly outside the screens; it gets its own place when it is shown.
+    const opened = await engine.openWindow({ url, focused: false, ...toEngine(middle) }, async (session) => {
+      session.on("ended", () => this.close());
+      this.page.attach(session, url);
+      this.paint(session);
+      this.emit("attached", session);
+      await this.park(engine, session);
+    });
+    this.windowId = opened.windowId;
+    return { ...opened, engine, helper: await engine.helper };
+  }
+
+  private async park(engine: Engine, session: Session): Promise<void> {
+    const { windowId } = await engine.browser.send("Browser.getWindowForTarget", { targetId: session.target.targetId });
+    const place = this.setting.display ? { ...this.bounds, ...parkingPlace(engine.screens) } : this.bounds;
+    engine.browser.tell("Browser.setWindowBounds", { windowId, bounds: toEngine(place) });
+  }
+
+  private paint(session: Session): void {
+    const value = this.setting.isDark() ? "dark" : "light";
+    session.tell("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
+    session.tell("Emulation.setDefaultBackgroundColorOverride", { color: toColor(this.background) });
+  }
+
+  private changeState(windowState: WindowState): void {
+    // The engine leads from one special state to another only by way of "normal".
+    const detour = this.state !== "normal" && this.state !== windowState;
+    this.noteState(windowState);
+    this.later(async (native) => {
+      if (detour) await setBounds(native, { windowState: "normal" });
+      await setBounds(native, { windowState });
+    });
+  }
+
+  private noteState(state: WindowState): void {
+    const wasFullScreen = this.isFullScreen();
+    this.state = state;
+    if (state === "normal" || state === "maximized") this.maximized = state === "maximized";
+    if (wasFullScreen !== this.isFullScreen())
+      this.emit(wasFullScreen ? "leave-full-screen" : "enter-full-screen", undefined);
+  }
+
+  private async readBounds(native: NativeWindow): Promise<void> {
+    const believed = this.state;
+    const { bounds } = await native.engine.browser.send("Browser.getWindowBounds", { windowId: native.windowId });
+    if (!this.placed || this.isDestroyed() || this.state !== believed) return;
+    this.noteState(bounds.windowState);
+    if (bounds.windowState !== "normal") return;
+    // The engine lets a window shrink to anything.
+    const size = atLeast(bounds, this.options.smallest);
+    this.bounds = { x: bounds.left, y: bounds.top, ...size };
+    if (size.width !== bounds.width || size.height !== bounds.height) await setBounds(native, size);
+  }
+
+  private fail(error: unknown): void {
+    this.opened.reject(new GoneError("The window did not open.", { cause: error }));
+    if (!this.isDestroyed()) logAs("Failed to open a window")(error);
+    this.end(error);
+  }
+
+  private end(failure?: unknown): void {
+    if (this.isDestroyed()) return;
+    this.life = "closed";
+    clearTimeout(this.settling);
+    this.opened.promise
+      .then(({ helper, windowId }) => helper.call("windows.remove", windowId))
+      .catch(logAs("Failed to close a window"));
+    this.emit("closed", undefined);
+    this.page.end(failure);
+    this.emit("ended", undefined);
+  }
+}
+
+function setBounds({ engine, windowId }: NativeWindow, bounds: Partial<WindowBounds>): Promise<unknown> {
+  return engine.browser.send("Browser.setWindowBounds", { windowId, bounds });
+}

@@ -1,0 +1,70 @@
+// The main process's end of the shell's isolated world in a page and its frames.
+import { deferred } from "../deferred";
+import { Emitter } from "../emitter";
+import { AUTO_ATTACH, type Session } from "../engine";
+import { GoneError, logAs } from "../failures";
+import worldScript from "../world/index?script";
+import { WORLD_BINDING, WORLD_NAME, type WorldCalls, type WorldNotice } from "../world/messages";
+import noWindowsScript from "../world/no-windows?script";
+
+type Notices = { [Notice in WorldNotice as Notice["kind"]]: Notice };
+
+export class WorldLink extends Emitter<Notices> {
+  private document = deferred<{ session: Session; uniqueContextId: string }>();
+  private greeted = false;
+
+  install(page: Session): void {
+    this.installIn(page, page.target.targetId);
+    page.tell("Page.addScriptToEvaluateOnNewDocument", { source: noWindowsScript });
+    page.on("Runtime.executionContextsCleared", () => {
+      if (this.greeted) this.document = deferred();
+      this.greeted = false;
+    });
+  }
+
+  end(): void {
+    const gone = new GoneError("The window has closed.");
+    this.document.reject(gone);
+    this.document = deferred();
+    this.document.reject(gone);
+  }
+
+  /** In the main frame's world, once it has a document. Fails with a `GoneError` when that goes before the answer. */
+  async evaluate<Value>(expression: string): Promise<Value> {
+    const { session, uniqueContextId } = await this.document.promise;
+    return session.evaluate(expression, { uniqueContextId });
+  }
+
+  call<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>) {
+    return this.evaluate<Awaited<ReturnType<WorldCalls[Name]>>>(`shellWorld.${name}(...${JSON.stringify(values)})`);
+  }
+
+  tell<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>): void {
+    this.call(name, ...values).catch(logAs("Failed to update a window"));
+  }
+
+  private installIn(session: Session, mainFrame: string): void {
+    session.onBinding(WORLD_BINDING, (context) => (payload) => {
+      const notice: WorldNotice = JSON.parse(payload);
+      if (context.auxData?.frameId !== mainFrame && notice.kind !== "chord") return;
+      if (notice.kind === "hello") this.greet(session, context.uniqueId);
+      this.emit(notice.kind, notice);
+    });
+    // A frame of another site is a target of its own; workers attach too, and hang until they are let go.
+    session.on("attached", (child) => {
+      if (child.target.type === "iframe") this.installIn(child, mainFrame);
+      child.tell("Runtime.runIfWaitingForDebugger");
+    });
+    session.tell("Target.setAutoAttach", AUTO_ATTACH);
+    session.tell("Page.enable");
+    session.tell("Runtime.enable");
+    session.tell("Runtime.addBinding", { name: WORLD_BINDING, executionContextName: WORLD_NAME });
+    session.tell("Page.addScriptToEvaluateOnNewDocument", { source: worldScript, worldName: WORLD_NAME });
+  }
+
+  private greet(session: Session, uniqueContextId: string): void {
+    if (this.greeted) this.document = deferred();
+    this.greeted = true;
+    this.document.resolve({ session, uniqueContextId });
+  }
+}

@@ -1,0 +1,20 @@
+// Builds the interface and the bridge for tests and prints their folder. Each state of the sources has a folder of its
+// own, so that editing and testing again never pulls the pages away under a test that still runs.
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { ROOT } from "./lib/project.js";
+import { BRIDGE, ensureBuilt, fingerprint, PAGES } from "./lib/targets.js";
+
+const KEPT_MS = 20 * 60_000;
+const home = join(ROOT, "dist", "test-pages");
+const state = fingerprint([...PAGES.sources, ...BRIDGE.sources]);
+
+for (const name of existsSync(home) ? readdirSync(home) : []) {
+  const made = statSync(join(home, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  if (name !== state && Date.now() - made > KEPT_MS) rmSync(join(home, name), { recursive: true, force: true });
+}
+await Promise.all([
+  ensureBuilt({ ...PAGES, out: join("dist", "test-pages", state, "renderer") }),
+  ensureBuilt({ ...BRIDGE, out: join("dist", "test-pages", state, "preload") }),
+]);
+console.log(join(home, state));

@@ -1,0 +1,29 @@
+// Bundles code that runs in Node.js. npm's packages, the workspace's own included, stay outside.
+import { readdirSync } from "node:fs";
+import { basename, isAbsolute, join } from "node:path";
+import { build } from "rolldown";
+import { ROOT } from "./project.js";
+import { scriptText } from "./script-text.js";
+
+/** Hundreds of small files that every start loads: bundled, they load in a tenth of the time. */
+const BUNDLED = /^@sinclair\/typebox(\/|$)/;
+
+/**
+ * @param {Record<string, string>} entries File of each entry, by its name.
+ * @param {string} sources The folder whose "*.worker.js" files go beside the bundle, where `import.meta.url` finds them.
+ * @param {string} dir
+ */
+export async function bundleForNode(entries, sources, dir) {
+  const workers = readdirSync(sources, { recursive: true, encoding: "utf8" })
+    .filter((file) => file.endsWith(".worker.js"))
+    .map((file) => [basename(file, ".js"), join(sources, file)]);
+  await build({
+    cwd: ROOT,
+    input: { ...entries, ...Object.fromEntries(workers) },
+    platform: "node",
+    external: (id) => !/^[.\0]/.test(id) && !isAbsolute(id) && !BUNDLED.test(id),
+    plugins: [scriptText()],
+    checks: { pluginTimings: false },
+    output: { dir, format: "esm", keepNames: true },
+  });
+}

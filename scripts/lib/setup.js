@@ -1,0 +1,79 @@
+// What a fresh clone needs before anything can run. Imports nothing that npm would have to install first.
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fail, ROOT, run } from "./project.js";
+
+/** @typedef {{ what: string, programs: string[], debian: string[] }} Need Met by any one of `programs`. */
+
+/** @type {Need} */
+const BROWSER = {
+  what: "a Chromium-family browser to draw its windows",
+  programs: ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"],
+  debian: ["chromium"],
+};
+
+/** @type {Need} */
+const GIT = { what: "git", programs: ["git"], debian: ["git"] };
+
+/**
+ * The tests on a real display and session bus are skipped where these are missing.
+ * @type {Need[]}
+ */
+const TEST_DESKTOP = [
+  { what: "a virtual display", programs: ["Xvfb"], debian: ["xvfb"] },
+  { what: "a window manager", programs: ["openbox"], debian: ["openbox"] },
+  { what: "xdotool", programs: ["xdotool"], debian: ["xdotool"] },
+  { what: "xclip", programs: ["xclip"], debian: ["xclip"] },
+  { what: "xprop", programs: ["xprop"], debian: ["x11-utils"] },
+  { what: "a session bus", programs: ["dbus-daemon"], debian: ["dbus"] },
+];
+
+/** @param {{ forTests?: boolean }} [options] */
+export function setUp({ forTests = false } = {}) {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 19))
+    fail(`Tolvan needs Node.js 20.19 or later; this is ${process.version}.`);
+  if (process.platform === "linux") installPrograms(forTests);
+  installPackages();
+}
+
+/** @param {Need} need */
+function isMissing({ programs }) {
+  const folders = (process.env["PATH"] ?? "").split(delimiter);
+  return !programs.some((program) => folders.some((folder) => existsSync(join(folder, program))));
+}
+
+/** @param {boolean} forTests */
+function installPrograms(forTests) {
+  const debian = existsSync("/etc/debian_version");
+  const mayInstall = debian && process.getuid?.() === 0;
+  const missing = [
+    ...(process.env["TOLVAN_BROWSER"] ? [] : [BROWSER]),
+    ...(forTests ? [GIT] : []),
+    ...(forTests && mayInstall ? TEST_DESKTOP : []),
+  ].filter(isMissing);
+  if (missing.length === 0) return;
+
+  const packages = missing.flatMap((need) => need.debian);
+  if (!mayInstall) {
+    const command = `sudo ${debian ? "apt-get" : "dnf"} install ${packages.join(" ")}`;
+    const others = debian ? "" : " (or your distribution's equivalent)";
+    fail(`Tolvan needs ${missing.map((need) => need.what).join(" and ")}: run "${command}"${others} and try again.`);
+  }
+  console.log(`Installing ${packages.join(", ")} with apt-get; this takes a minute or two…`);
+  const unattended = { DEBIAN_FRONTEND: "noninteractive" };
+  run("apt-get", ["update", "-qq"], unattended);
+  run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], unattended);
+}
+
+function installPackages() {
+  const stamp = join(ROOT, "node_modules", ".installed-from");
+  const lock = createHash("sha256")
+    .update(readFileSync(join(ROOT, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing the npm packages of the lock file…");
+  run("npm", ["ci", "--include=dev", "--no-audit", "--no-fund"]);
+  writeFileSync(stamp, lock);
+}

@@ -1,0 +1,132 @@
+// What is built from what. A target is built again only when one of its sources changed.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { ROOT } from "./project.js";
+
+/**
+ * @typedef {object} Target
+ * @property {string} name
+ * @property {string} out
+ * @property {string[]} sources Files and folders.
+ * @property {(dir: string) => Promise<unknown>} build
+ */
+
+const STAMP = ".built-from";
+const ALWAYS = ["package.json", "package-lock.json", "scripts/lib"];
+
+/**
+ * The bundlers load only when there is something to build: a start without changes does not wait for them.
+ * @type {typeof import("./bundle.js").bundleForNode}
+ */
+const bundleForNode = async (...args) => (await import("./bundle.js")).bundleForNode(...args);
+
+/**
+ * @param {string} folder
+ * @returns {Target}
+ */
+function workspacePackage(folder) {
+  const home = join("packages", folder);
+  /** @type {{ name: string, exports: Record<string, { source: string, default: string }> }} */
+  const { name, exports } = JSON.parse(readFileSync(join(ROOT, home, "package.json"), "utf8"));
+  const entries = Object.values(exports).map((entry) => [
+    basename(entry.default, ".js"),
+    join(ROOT, home, entry.source),
+  ]);
+  return {
+    name,
+    out: join(home, "dist"),
+    sources: [join(home, "src"), join(home, "package.json")],
+    build: (dir) => bundleForNode(Object.fromEntries(entries), join(ROOT, home, "src"), dir),
+  };
+}
+
+/** @type {Target} */
+export const PAGES = {
+  name: "the interface",
+  out: "dist/renderer",
+  sources: [
+    "src/renderer",
+    "src/shared",
+    "vite.config.ts",
+    "packages/cli/src/loops.ts",
+    "packages/cli/src/goal-command.ts",
+    "packages/desktop-shell/src/addresses.ts",
+  ],
+  async build(outDir) {
+    // Vite takes React's development build when a test runner or the user's shell has set another value.
+    const before = process.env["NODE_ENV"];
+    process.env["NODE_ENV"] = "production";
+    try {
+      const { build } = await import("vite");
+      await build({
+        configFile: join(ROOT, "vite.config.ts"),
+        root: join(ROOT, "src/renderer"),
+        logLevel: "warn",
+        build: { outDir },
+      });
+    } finally {
+      // The commands of the agent and of terminal tabs inherit this environment.
+      if (before === undefined) delete process.env["NODE_ENV"];
+      else process.env["NODE_ENV"] = before;
+    }
+  },
+};
+
+/** @type {Target} */
+export const BRIDGE = {
+  name: "the window bridge",
+  out: "dist/preload",
+  sources: ["src/preload", "src/shared/channels.ts"],
+  async build(dir) {
+    const { build } = await import("rolldown");
+    await build({ input: join(ROOT, "src/preload/index.ts"), output: { dir, format: "iife" } });
+  },
+};
+
+/** @type {Target} */
+const MAIN = {
+  name: "the main process",
+  out: "dist/main",
+  sources: ["src/main", "src/shared"],
+  build: (dir) => bundleForNode({ index: join(ROOT, "src/main/index.ts") }, join(ROOT, "src/main"), dir),
+};
+
+/** @param {string[]} sources */
+export function fingerprint(sources) {
+  const hash = createHash("sha256");
+  /** @param {string} path */
+  const add = (path) => {
+    const stats = statSync(path);
+    if (stats.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else if (!/\.test\.tsx?$/.test(path)) hash.update(`${path} ${stats.size} ${stats.mtimeMs}\n`);
+  };
+  for (const source of [...ALWAYS, ...sources]) add(join(ROOT, source));
+  return hash.digest("hex").slice(0, 16);
+}
+
+/** @param {Target} target */
+export async function ensureBuilt({ name, out, sources, build }) {
+  const dir = join(ROOT, out);
+  const wanted = fingerprint(sources);
+  const isFresh = () => existsSync(join(dir, STAMP)) && readFileSync(join(dir, STAMP), "utf8") === wanted;
+  if (isFresh()) return;
+  console.error(`Building ${name}…`);
+  // Built aside and moved into place, so that a failed or a second build never leaves half of one.
+  const aside = join(ROOT, "dist", `.building-${process.pid}-${wanted}`);
+  try {
+    mkdirSync(aside, { recursive: true });
+    await build(aside);
+    writeFileSync(join(aside, STAMP), wanted);
+    if (isFresh()) return;
+    rmSync(dir, { recursive: true, force: true });
+    mkdirSync(join(dir, ".."), { recursive: true });
+    renameSync(aside, dir);
+  } finally {
+    rmSync(aside, { recursive: true, force: true });
+  }
+}
+
+export async function buildApp() {
+  await Promise.all([...["ai", "cli", "desktop-shell"].map(workspacePackage), BRIDGE, MAIN, PAGES].map(ensureBuilt));
+}

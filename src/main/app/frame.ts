@@ -1,0 +1,87 @@
+// What stands before any service: the store, the language, the theme, the windows and their menu.
+import { join } from "node:path";
+import { getAgentDir } from "@tolvan-ai/cli";
+import type { Page, Shell } from "desktop-shell";
+import { type Language, type Translate, translate } from "../../shared/strings";
+import { shellTexts } from "../../shared/strings/shell-texts";
+import { resolveLanguage } from "../language";
+import { buildMenu } from "../menu";
+import { DesktopStore } from "../store";
+import { Windows } from "../windows";
+import { type StartOptions, type System, systemOf } from "./system";
+
+const STATE_FILE = "desktop-state.json";
+const WEBSITE = "https://tolvan.ai/";
+
+export interface Frame {
+  readonly shell: Shell;
+  readonly system: System;
+  readonly store: DesktopStore;
+  readonly windows: Windows;
+  readonly agentDir: string;
+  /** Where the pointer to a moved data folder lies. */
+  readonly defaultUserData: string;
+  /** Follows the interface language. */
+  readonly t: Translate;
+  language(): Language;
+  /** Resolves the language again from its setting and relabels the menu. */
+  applyLanguage(): void;
+}
+
+export function createFrame(shell: Shell, defaultUserData: string, { bridge }: StartOptions): Frame {
+  const system = systemOf(shell);
+  const store = openStore(shell.dataFolder);
+  const windows = new Windows({ shell, store, bridge });
+  let language: Language = "en";
+
+  function applyLanguage(): void {
+    language = resolveLanguage(store.state.settings.language, shell.languages());
+    shell.texts = shellTexts(language);
+    shell.menu = buildMenu(language, shell.facts, {
+      newWindow: () => windows.openMainWindow(),
+      settings: (page) => windows.showMainWindow({ kind: "settings", page }),
+      sendCommand: (command) => windows.sendCommand(command),
+      openWebsite: () => system.openIfWeb(WEBSITE),
+    });
+  }
+
+  applyLanguage();
+  shell.theme.source = store.state.settings.appearance ?? "system";
+  shell.on("page-created", (page) => guardNavigation(page, shell.appPrefix, system));
+  shell.on("no-window-left", () => {
+    if (store.state.settings.closeLastWindow === "quit") shell.quit();
+  });
+
+  return {
+    shell,
+    system,
+    store,
+    windows,
+    agentDir: getAgentDir(),
+    defaultUserData,
+    t: (key, values) => translate(language, key, values),
+    language: () => language,
+    applyLanguage,
+  };
+}
+
+function openStore(dataFolder: string): DesktopStore {
+  const store = DesktopStore.open(join(dataFolder, STATE_FILE));
+  const { opening } = store;
+  if (opening.kind === "newer")
+    console.warn(`${STATE_FILE} is from a newer Tolvan (version ${opening.version}); not saving to it.`);
+  if (opening.kind === "invalid") console.warn(`${STATE_FILE} could not be read; moved it to ${opening.movedTo}.`);
+  return store;
+}
+
+/** A page never leaves the app's own addresses; links to the web open in the user's browser. */
+function guardNavigation(page: Page, appPrefix: string, system: System): void {
+  page.on("new-window", ({ address }) => {
+    if (!address.startsWith(appPrefix)) system.openIfWeb(address);
+  });
+  page.on("navigation", (navigation) => {
+    if (navigation.address.startsWith(appPrefix)) return;
+    navigation.refuse();
+    system.openIfWeb(navigation.address);
+  });
+}

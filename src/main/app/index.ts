@@ -1,0 +1,68 @@
+// The start of the process. This module stays light, so that the page engine starts while the rest still loads.
+import { readFileSync } from "node:fs";
+import { userInfo } from "node:os";
+import { join } from "node:path";
+import { createShell, type Shell, type ShellOptions } from "desktop-shell";
+import manifest from "../../../package.json" with { type: "json" };
+import { applyDataLocation } from "../data-location";
+import { loginShellPath } from "../shell-path";
+import type { StartOptions } from "./system";
+
+export type { StartOptions } from "./system";
+
+const APP_ID = "ai.tolvan.desktop";
+const LOGIN_SHELL_TIMEOUT_MS = 3000;
+
+export interface AppShellOptions extends Pick<ShellOptions, "appFolder" | "arguments" | "display" | "end"> {
+  readonly pagesFolder: string;
+}
+
+/** Where the windows' pages come from. A development server counts only while the app runs from its sources. */
+export function pageSource(folder: string, installed: boolean, server: string | undefined): ShellOptions["pages"] {
+  // With its slash the origin is a safe prefix: "http://localhost:5173" alone would also admit port 51730.
+  return server && !installed ? { address: `${new URL(server).origin}/` } : { folder };
+}
+
+export function createAppShell({ pagesFolder, ...options }: AppShellOptions): Shell {
+  // There is no installer yet: the app always runs from a checkout.
+  const installed = false;
+  const resourcesFolder = join(options.appFolder, "resources");
+  return createShell({
+    ...options,
+    name: "tolvan-desktop",
+    title: "Tolvan",
+    appId: APP_ID,
+    version: manifest.version,
+    installed,
+    resourcesFolder,
+    icon: readFileSync(join(resourcesFolder, "icons", "app.png")),
+    pages: pageSource(pagesFolder, installed, process.env["TOLVAN_PAGE_SERVER"]),
+    schemes: ["tolvan-visual"],
+  });
+}
+
+/** Settles when the first window was asked for, or when the shell was told to end. */
+export async function startApp(shell: Shell, options: StartOptions): Promise<void> {
+  try {
+    const defaultUserData = shell.dataFolder;
+    shell.dataFolder = await applyDataLocation(defaultUserData, (folder) => shell.isTaken(folder), process.env);
+    if (!(await shell.takeLock())) {
+      console.log("Tolvan is already running; its window was brought forward.");
+      shell.exit(0);
+      return;
+    }
+    if (!shell.facts.display) console.log("There is no display: Tolvan runs with its windows drawn off screen.");
+    const ready = shell.ready();
+    const loaded = Promise.all([import("./start"), importLoginPath(shell)]);
+    await Promise.all([ready, loaded.then(([{ start }]) => start(shell, defaultUserData, options))]);
+  } catch (error) {
+    console.error("Tolvan failed to start", error);
+    shell.exit(1);
+  }
+}
+
+async function importLoginPath(shell: Shell): Promise<void> {
+  if (shell.facts.platform !== "darwin") return;
+  const loginShell = process.env["SHELL"] || userInfo().shell || "/bin/zsh";
+  process.env["PATH"] = await loginShellPath(loginShell, process.env["PATH"] ?? "", LOGIN_SHELL_TIMEOUT_MS);
+}

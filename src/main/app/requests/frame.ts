@@ -1,0 +1,84 @@
+// The frame's own requests: the app, its windows and the desktop settings.
+import { join } from "node:path";
+import { trayEntries } from "../../../shared/app-shell";
+import { locationFor, writeDataLocation } from "../../data-location";
+import { popupMenu } from "../../menu";
+import type { RequestHandlers } from "../../requests";
+import type { DesktopState } from "../../store";
+import type { Services } from "../wiring";
+
+export function frameHandlers(services: Services): RequestHandlers {
+  const { shell, system, windows, host } = services;
+  return {
+    "app.info": () => ({
+      version: shell.facts.version,
+      platform: shell.facts.platform,
+      language: services.language(),
+      // There is no first-run setup yet, so it is never due.
+      onboarding: false,
+    }),
+    "app.menu": ({ menu, x, y }, window) => {
+      if (shell.menu) popupMenu(shell.menu, menu, window, x, y);
+    },
+    "app.copy": ({ text }) => system.copy(text),
+    "app.trayMenu": () => trayEntries(host.activity()),
+    "window.new": () => windows.openMainWindow(),
+    "workspace.pickFolder": (_, window) => system.dialogs.pickFolder(window),
+    "servers.pickKey": (_, window) => system.dialogs.pickKeyFile(window, join(shell.folder("home"), ".ssh")),
+    "panel.popOut": ({ sessionId }) => services.popOut(sessionId),
+    "session.mention": ({ sessionId, text }) => {
+      for (const window of shell.windows()) {
+        if (windows.isPanelWindow(window) || !host.find(sessionId)?.stream.follows(window.page.id)) continue;
+        windows.sendCommand({ kind: "mention", sessionId, text }, window);
+      }
+    },
+  };
+}
+
+export function desktopSettingsHandlers(services: Services): RequestHandlers {
+  const { shell, store, publishSettings } = services;
+
+  /** The windows hear of the change even when it could not be saved: it holds for this run. */
+  function change(next: (state: DesktopState) => Partial<DesktopState>, apply?: () => void): void {
+    try {
+      store.update((state) => ({ ...state, ...next(state) }));
+    } finally {
+      apply?.();
+      publishSettings();
+    }
+  }
+
+  function applySetting(kind: string): void {
+    if (kind === "appearance") shell.theme.source = store.state.settings.appearance ?? "system";
+    if (kind !== "language") return;
+    services.applyLanguage();
+    services.publish();
+  }
+
+  return {
+    "settings.setDesktop": ({ change: { kind, value } }) =>
+      change(
+        ({ settings }) => ({ settings: { ...settings, [kind]: value } }),
+        () => applySetting(kind),
+      ),
+    "settings.setTranscriptDetail": ({ detail }) =>
+      change(({ settings }) => ({ settings: { ...settings, transcriptDetail: detail } })),
+    "panel.setWidth": ({ width }) =>
+      change(({ panel }) => ({ panel: { ...panel, widths: { ...panel?.widths, panel: width } } })),
+    "browser.setDock": ({ side, size }) =>
+      change(({ panel }) => {
+        const sized = size !== null && { [side === "right" ? "width" : "height"]: size };
+        return { panel: { widths: {}, ...panel, devtools: { ...panel?.devtools, side, ...sized } } };
+      }),
+    "settings.setDataFolder": ({ folder, copy }) => {
+      const inUse = { agent: services.agentDir, desktop: shell.dataFolder };
+      writeDataLocation(services.defaultUserData, folder === null ? null : locationFor(folder, copy, inUse));
+      publishSettings();
+    },
+    "app.setStartAtLogin": ({ open }) => {
+      if (!shell.loginItem) throw new Error("Start at login works in the installed app.");
+      shell.loginItem.set(open);
+      publishSettings();
+    },
+  };
+}

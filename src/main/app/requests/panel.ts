@@ -1,0 +1,50 @@
+// The requests about a session's side panel: its tabs, the files open in it, and the side task.
+import { insideFolder } from "../../../shared/files";
+import type { RequestParams } from "../../../shared/ipc";
+import type { ComparisonTarget } from "../../../shared/session";
+import type { RequestHandlers } from "../../requests";
+import type { Services } from "../wiring";
+
+export function panelHandlers(services: Services): RequestHandlers {
+  const { host, followPanel } = services;
+  const session = (id: string) => host.session(id);
+
+  return {
+    "panel.open": ({ sessionId, pane }) => session(sessionId).panel.openPane(pane),
+    "panel.select": ({ sessionId, tab }) => session(sessionId).panel.selectTab(tab),
+    "panel.seen": ({ sessionId, tab }) => session(sessionId).panel.seeTab(tab),
+    "panel.close": ({ sessionId, tab }) => followPanel(sessionId, session(sessionId).panel.closeTab(tab)),
+    "panel.toggle": ({ sessionId }) => followPanel(sessionId, session(sessionId).panel.toggle()),
+
+    "files.open": ({ sessionId, path, lines }) => {
+      const ordered = lines && { start: Math.min(lines.start, lines.end), end: Math.max(lines.start, lines.end) };
+      return session(sessionId).files.open(path, ordered);
+    },
+    "files.openComparison": async (params) => {
+      const { files } = session(params.sessionId);
+      const { tabPath, ...target } = await comparisonOf(services, params);
+      await files.openComparison(tabPath, target, params.edit ? "file" : "comparison");
+    },
+    "files.comparisonMode": ({ sessionId, path, mode }) => session(sessionId).files.comparisonMode(path, mode),
+
+    "side.send": ({ sessionId, text }) => session(sessionId).conversation.sideTask().send(text),
+    "side.clear": ({ sessionId }) => session(sessionId).conversation.clearSideTask(),
+  };
+}
+
+async function comparisonOf(
+  services: Services,
+  { sessionId, path, source, fromFolder }: RequestParams<"files.openComparison">,
+): Promise<ComparisonTarget & { tabPath: string }> {
+  if (source.kind === "git") {
+    const { git, cwd } = services.sessionGit(sessionId);
+    const compared = fromFolder ? await git.comparisonRepoPath(cwd, path) : path;
+    const current = await git.comparisonPath(cwd, compared);
+    return { tabPath: current ?? `../${compared}`, path: compared, source, canOpenCurrent: current !== null };
+  }
+  const turnId = source.kind === "turn" ? source.turnId : undefined;
+  const changes = services.host.session(sessionId).turns.changes({ kind: "uncommitted" }, turnId);
+  const change = changes.find((known) => known.path === path);
+  if (!change) throw new Error(services.t("changes.historyUnavailable"));
+  return { tabPath: path, path, source, canOpenCurrent: insideFolder(path) && change.status !== "deleted" };
+}

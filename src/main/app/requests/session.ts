@@ -1,0 +1,78 @@
+// The requests about one open session: its messages, decisions, turns, images, comments, goal and loops.
+import { writeFile } from "node:fs/promises";
+import type { RequestHandlers } from "../../requests";
+import { imageExtension } from "../system";
+import type { Services } from "../wiring";
+
+export function sessionHandlers(services: Services): RequestHandlers {
+  const { host, system, t } = services;
+  const session = (id: string) => host.session(id);
+
+  return {
+    "session.prompt": ({ sessionId, text, images }) => session(sessionId).queue.prompt(text, images),
+    "session.followUp": ({ sessionId, text, images }) => session(sessionId).queue.followUp(text, images),
+    "session.queue": ({ sessionId, action }) => session(sessionId).queue.take(action),
+    "session.abort": ({ sessionId }) => session(sessionId).agent.abort(),
+    "session.compact": ({ sessionId, instructions }) => session(sessionId).compact(instructions),
+    "session.cancelActivity": ({ sessionId }) => session(sessionId).cancelActivity(),
+    "session.commands": ({ sessionId }) => session(sessionId).extensions.commands(),
+    "session.stopCommand": async ({ sessionId, commandId }) => {
+      const stopped = await session(sessionId).agent.stopBackgroundCommand(commandId);
+      if (!stopped) throw new Error("The command is not running.");
+    },
+    "session.stopAgent": ({ sessionId, agentId }) => session(sessionId).conversation.stopAgent(agentId),
+
+    "session.setModel": ({ sessionId, model }) => session(sessionId).model.set(model),
+    "session.setApprovalMode": ({ sessionId, mode }) => session(sessionId).approval.setMode(mode),
+    "session.leavePlanMode": ({ sessionId }) => session(sessionId).approval.leavePlanMode(),
+
+    "session.answerDecision": ({ sessionId, decisionId, answer }) =>
+      session(sessionId).decisions.answer(decisionId, answer),
+    "session.explainDecision": ({ sessionId, decisionId }) =>
+      session(sessionId).decisions.explain(decisionId, t("decision.explainLanguage")),
+    "session.openPlanFile": ({ sessionId, planId }) => system.openPath(session(sessionId).conversation.planFile(planId)),
+
+    "session.undoTurn": ({ sessionId, turnId }) => session(sessionId).turns.undo(turnId),
+    "session.undoPreview": ({ sessionId, turnId }) => session(sessionId).turns.undoPreview(turnId),
+    "session.openTurnFile": async ({ sessionId, turnId, path }) =>
+      system.openPath(await session(sessionId).turns.outputFile(turnId, path)),
+    "session.openStepOutput": ({ sessionId, stepId }) =>
+      system.openPath(session(sessionId).conversation.stepOutput(stepId)),
+
+    "session.image": ({ sessionId, imageId }) => session(sessionId).conversation.image(imageId),
+    "session.copyImage": async ({ sessionId, imageId }) => {
+      const copied = await system.copyImage(session(sessionId).conversation.image(imageId));
+      if (!copied) throw new Error(t("image.copyUnsupported"));
+    },
+    "session.saveImage": async ({ sessionId, imageId }, window) => {
+      const { mimeType, data } = session(sessionId).conversation.image(imageId);
+      const file = await system.dialogs.saveFile(window, `image.${imageExtension(mimeType)}`);
+      if (file !== null) await writeFile(file, data, "base64");
+    },
+
+    "session.addComment": ({ sessionId, comment }) => session(sessionId).comments.add(comment),
+    "design.comment": ({ sessionId, comment }) => session(sessionId).comments.addDesignComment(comment),
+    "session.removeComment": ({ sessionId, commentId }) => session(sessionId).comments.remove(commentId),
+    "session.sendComments": ({ sessionId }) => session(sessionId).comments.send(),
+
+    "session.setLabel": ({ sessionId, entryId, label }) => {
+      session(sessionId).agent.sessionManager.appendLabelChange(entryId, label);
+    },
+    "session.navigateTree": ({ sessionId, entryId, summary }) =>
+      session(sessionId).navigateTree(entryId, summary.kind === "none" ? null : summary),
+    "session.doubleEscape": ({ sessionId }) => session(sessionId).agent.settingsManager.getDoubleEscapeAction(),
+
+    "session.goal": ({ sessionId, command }) => session(sessionId).queue.goal(command),
+    "session.dismissGoal": ({ sessionId }) => session(sessionId).goals.dismiss(),
+    "session.goalBudgets": ({ sessionId }) => session(sessionId).goals.budgets(),
+    "session.loop": ({ sessionId, prompt, schedule }) => session(sessionId).queue.loop(prompt, schedule),
+    "session.loopCommand": ({ sessionId, command }) => session(sessionId).queue.prompt(`/loop ${command}`),
+    "session.loops": ({ sessionId }) => host.find(sessionId)?.goals.loopsState() ?? null,
+
+    "mcp.command": ({ sessionId, action, name }) => session(sessionId).queue.prompt(`/mcp ${action} ${name}`),
+    "extensions.reloadSessions": ({ folder }) => {
+      if (folder !== null) services.requireLocation(folder);
+      return host.reloadResources(folder);
+    },
+  };
+}

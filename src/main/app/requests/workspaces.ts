@@ -1,0 +1,62 @@
+// The requests that add, change and show workspaces.
+import { existsSync } from "node:fs";
+import { resolveInside } from "../../file-service";
+import type { RequestHandlers } from "../../requests";
+import {
+  removeSite,
+  removeWorkspace,
+  requireWorkspace,
+  saveWorkspace,
+  setDefaultFolder,
+  setWorkspaceFlags,
+  toWorkspace,
+  updateWorkspace,
+  workspaceSites,
+} from "../../workspaces";
+import type { Services } from "../wiring";
+
+function existing(folder: string): string {
+  if (!existsSync(folder)) throw new Error(`${folder} does not exist.`);
+  return folder;
+}
+
+export function workspaceHandlers(services: Services): RequestHandlers {
+  const { store, system, directory, t, publish } = services;
+
+  function localFolder(workspaceId: string): string {
+    const workspace = requireWorkspace(store, workspaceId);
+    services.localOnly(workspace);
+    return workspace.folder;
+  }
+
+  return {
+    "workspace.create": async ({ folder, ...look }) => {
+      const workspace = saveWorkspace(store, existing(folder), look);
+      await directory.refresh();
+      return toWorkspace(workspace, t("workspace.default"));
+    },
+    "workspace.update": ({ workspaceId, ...look }) => {
+      updateWorkspace(store, workspaceId, look);
+      publish();
+    },
+    "workspace.remove": ({ workspaceId }) => {
+      removeWorkspace(store, workspaceId);
+      publish();
+    },
+    "workspace.flags": ({ workspaceId, flags }) => {
+      setWorkspaceFlags(store, workspaceId, flags);
+      publish();
+    },
+    "workspace.setDefaultFolder": async ({ folder }) => {
+      setDefaultFolder(store, existing(folder));
+      await directory.refresh();
+    },
+    "workspace.reveal": ({ workspaceId }) => system.reveal(localFolder(workspaceId)),
+    "file.reveal": async ({ workspaceId, path }) => {
+      const file = await resolveInside(localFolder(workspaceId), path);
+      system.reveal(file.full);
+    },
+    "settings.sites": () => workspaceSites(store, t("workspace.default")),
+    "settings.removeSite": ({ workspaceId, site }) => removeSite(store, workspaceId, site),
+  };
+}

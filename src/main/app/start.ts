@@ -1,0 +1,28 @@
+// Builds the app while the page engine starts, then opens the first window.
+import type { Shell } from "desktop-shell";
+import { installChannels } from "./channels";
+import { findStream } from "./find-stream";
+import { createFrame } from "./frame";
+import { requestTable } from "./requests";
+import type { StartOptions } from "./system";
+import { wire } from "./wiring";
+
+const REFRESH_ON_FOCUS_MS = 30_000;
+
+export async function start(shell: Shell, defaultUserData: string, options: StartOptions): Promise<void> {
+  const services = await wire(createFrame(shell, defaultUserData, options));
+  const { directory, windows } = services;
+  installChannels(shell, {
+    handlers: requestTable(services),
+    findStream: (name, key, pageId) => findStream(services, name, key, pageId),
+    onSessionSeen: (sessionId) => directory.markRead(sessionId),
+  });
+
+  // The screens, which decide whether the saved place still counts, are known only now.
+  await shell.ready();
+  windows.openMainWindow();
+  shell.on("second-start", () => windows.showMainWindow());
+  shell.on("window-focused", () => directory.refreshIfOlder(REFRESH_ON_FOCUS_MS));
+  services.refreshTray();
+  directory.refreshInBackground();
+}

@@ -1,0 +1,71 @@
+// What the handlers and services ask of the user's desktop.
+import { join } from "node:path";
+import type { AppWindow, Shell } from "desktop-shell";
+
+/** A cancelled dialog gives null. */
+export interface SystemDialogs {
+  pickFolder(window: AppWindow): Promise<string | null>;
+  saveFile(window: AppWindow, name: string): Promise<string | null>;
+  openSessionFile(window: AppWindow): Promise<string | null>;
+  pickKeyFile(window: AppWindow, folder: string): Promise<string | null>;
+}
+
+export interface System {
+  readonly dialogs: SystemDialogs;
+  /** The folder of sessions started without a project. */
+  readonly defaultFolder: string;
+  /** Opens a web address in the user's browser; any other address is dropped. */
+  openIfWeb(address: string): void;
+  /** Opens a file or folder in the system's app for it; fails with the system's reason. */
+  openPath(path: string): Promise<void>;
+  reveal(path: string): void;
+  trash(path: string): Promise<void>;
+  copy(text: string): Promise<void>;
+  /** False: the system cannot read this image. */
+  copyImage(image: { readonly mimeType: string; readonly data: string }): Promise<boolean>;
+}
+
+export interface StartOptions {
+  /** The file of the window bridge script. */
+  readonly bridge: string;
+}
+
+export function systemOf(shell: Shell): System {
+  return {
+    dialogs: {
+      pickFolder: (window) => shell.dialogs.pickFolder(window, { create: true }),
+      saveFile: (window, path) => shell.dialogs.saveFile(window, { path }),
+      openSessionFile: (window) =>
+        shell.dialogs.pickFile(window, { filter: { name: "Session", extensions: ["jsonl"] } }),
+      pickKeyFile: (window, folder) => shell.dialogs.pickFile(window, { folder, hidden: true }),
+    },
+    defaultFolder: join(shell.folder("documents"), "Tolvan"),
+    openIfWeb(address) {
+      if (/^https?:\/\//.test(address)) shell.openExternal(address);
+    },
+    async openPath(path) {
+      const failure = await shell.openPath(path);
+      if (failure) throw new Error(failure);
+    },
+    reveal: (path) => shell.reveal(path),
+    trash: (path) => shell.trash(path),
+    copy: (text) => shell.clipboard.writeText(text),
+    copyImage: ({ mimeType, data }) => shell.clipboard.writeImage(Buffer.from(data, "base64"), mimeType),
+  };
+}
+
+const IMAGE_EXTENSIONS = new Map([
+  ["image/jpeg", "jpg"],
+  ["image/gif", "gif"],
+  ["image/webp", "webp"],
+  ["image/svg+xml", "svg"],
+]);
+
+export function imageExtension(mimeType: string): string {
+  return IMAGE_EXTENSIONS.get(mimeType) ?? "png";
+}
+
+/** A session's title as a file name that every platform takes. */
+export function fileName(title: string): string {
+  return title.replace(/[\\/:*?"<>|\n\r\t]+/g, "-").slice(0, 80) || "session";
+}

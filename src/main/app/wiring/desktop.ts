@@ -1,0 +1,67 @@
+// How the open sessions show on the desktop: tray, notifications, and what quitting does to them.
+import { type QuitQuestion, quitQuestion, trayEntries } from "../../../shared/app-shell";
+import type { StringKey } from "../../../shared/strings";
+import { type NotifierOptions, notifyOfSession, showSession } from "../../notifications";
+import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "../../quitting";
+import type { SessionHost } from "../../session-host";
+import { createSystemTray, type TrayActions, trayTemplate } from "../../tray";
+import type { Frame } from "../frame";
+
+export function wireDesktop(frame: Frame, host: SessionHost) {
+  const { shell, store, windows, t } = frame;
+
+  const notifier: NotifierOptions = {
+    shell,
+    windows,
+    t,
+    follows: (id, pageId) => host.find(id)?.stream.follows(pageId) ?? false,
+    title: (id) => host.find(id)?.activity().title,
+  };
+
+  function notify(sessionId: string, titleKey: StringKey): void {
+    if (store.state.settings.notifications !== false) notifyOfSession(notifier, sessionId, titleKey);
+  }
+
+  const actions: TrayActions = {
+    openSession: (id) => showSession(notifier, id),
+    newSession: () => windows.showMainWindow({ kind: "new-session" }),
+    open: () => windows.showMainWindow(),
+    pauseGoals: () => host.pauseGoals(),
+    quit: () => shell.quit(),
+  };
+  const tray = createSystemTray(shell, actions.open);
+  let shown = "";
+
+  function refreshTray(): void {
+    const entries = trayEntries(host.activity());
+    const wanted = JSON.stringify([frame.language(), entries]);
+    if (wanted === shown) return;
+    shown = wanted;
+    tray.setMenu(trayTemplate(entries, t, actions));
+  }
+
+  guardQuit(shell, {
+    question: () => quitQuestion(host.activity()),
+    confirm: (question) => confirmQuit(frame, question),
+    onKept() {
+      if (shell.windows().length === 0) windows.openMainWindow();
+    },
+  });
+  stopSessionsBeforeQuit(shell, () => {
+    tray.destroy();
+    return host.dispose();
+  });
+
+  return { notify, refreshTray };
+}
+
+async function confirmQuit({ shell, windows, t }: Frame, question: QuitQuestion): Promise<boolean> {
+  const chosen = await shell.dialogs.message(shell.focusedWindow() ?? windows.main, {
+    title: "Tolvan",
+    message: t("quit.title"),
+    detail: quitDetail(question, t),
+    buttons: [t("quit.confirm"), t("common.cancel")],
+    cancel: 1,
+  });
+  return chosen === 0;
+}

@@ -1,0 +1,42 @@
+// From an id or a folder that a page names to the place it stands for, refusing what the page may not reach.
+import type { GitService } from "../../git-service";
+import { samePath } from "../../paths";
+import type { SessionHost } from "../../session-host";
+import type { SessionDirectory } from "../../sessions";
+import type { Workspace } from "../../store";
+import { isWorkspaceLocation, requireWorkspace } from "../../workspaces";
+import type { Frame } from "../frame";
+
+interface PlaceLinks {
+  readonly host: SessionHost;
+  readonly directory: SessionDirectory;
+  readonly git: GitService;
+}
+
+export function wirePlaces({ store, t }: Frame, { host, directory, git }: PlaceLinks) {
+  function localOnly(workspace: Workspace | undefined): void {
+    if (workspace?.remote) throw new Error(t("remote.localOnly"));
+  }
+
+  function remoteAt(folder: string): Workspace | undefined {
+    return store.state.workspaces.find((workspace) => workspace.remote && samePath(workspace.folder, folder));
+  }
+
+  function requireLocation(folder: string): void {
+    if (!isWorkspaceLocation(store, folder)) throw new Error(`${folder} is not a workspace folder.`);
+    localOnly(remoteAt(folder));
+  }
+
+  function sessionWorkspace(sessionId: string): Workspace {
+    return requireWorkspace(store, directory.workspaceOf(sessionId));
+  }
+
+  function sessionGit(sessionId: string): { git: GitService; cwd: string } {
+    const remote = host.find(sessionId)?.remote;
+    if (remote) return { git: remote.git, cwd: remote.folder };
+    localOnly(sessionWorkspace(sessionId));
+    return { git, cwd: directory.cwd(sessionId) };
+  }
+
+  return { localOnly, remoteAt, requireLocation, sessionWorkspace, sessionGit };
+}

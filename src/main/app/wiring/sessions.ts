@@ -1,0 +1,95 @@
+// The open sessions, the list of all sessions, and the panel windows that follow them.
+import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
+import type { PanelState } from "../../../shared/panes";
+import type { RunEnd } from "../../../shared/session";
+import type { StringKey } from "../../../shared/strings";
+import type { WorkspacesSnapshot } from "../../../shared/workspaces";
+import type { FileIndex } from "../../file-index";
+import type { GitService } from "../../git-service";
+import { SessionCatalog } from "../../session-catalog";
+import { SessionHost } from "../../session-host";
+import { SessionDirectory } from "../../sessions";
+import { Stream } from "../../streams";
+import { ensureDefaultWorkspace } from "../../workspaces";
+import type { Frame } from "../frame";
+
+const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
+  done: "notify.finished",
+  failed: "notify.failed",
+  "goal-complete": "notify.goalComplete",
+  "goal-stopped": "notify.goalStopped",
+};
+
+interface SessionLinks {
+  readonly git: GitService;
+  readonly fileIndex: FileIndex;
+  trusted(folder: string): boolean;
+  onChange(): void;
+  notify(sessionId: string, titleKey: StringKey): void;
+}
+
+export function wireSessions(
+  { store, system, windows, t }: Frame,
+  { git, fileIndex, trusted, onChange, notify }: SessionLinks,
+) {
+  ensureDefaultWorkspace(store, () => system.defaultFolder);
+
+  const host: SessionHost = new SessionHost({
+    t,
+    trusted,
+    extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
+    files: {
+      treeStatus: (folder) => git.treeStatus(folder),
+      search: (folder, query, limit) => fileIndex.search(folder, query, limit),
+    },
+    onChange: publish,
+    onMoved(from, to) {
+      windows.sessionMoved(from, to);
+      // The session that was left is a stored one now.
+      directory.refreshInBackground();
+    },
+    onUnseenRun: (id) => directory.markUnread(id),
+    onDecision: (id, decision) => notify(id, decision.kind === "questions" ? "notify.question" : "notify.approval"),
+    onRunEnd: (id, end) => notify(id, RUN_END_TITLES[end]),
+  });
+
+  const directory: SessionDirectory = new SessionDirectory({
+    store,
+    host,
+    catalog: new SessionCatalog(),
+    files: fileIndex,
+    trash: system.trash,
+    defaultName: () => t("workspace.default"),
+    onChange: publish,
+  });
+
+  const workspacesStream = new Stream<WorkspacesSnapshot>("workspaces", null, () => directory.snapshot());
+
+  function publish(): void {
+    workspacesStream.publish(directory.snapshot());
+    onChange();
+  }
+
+  function popOut(sessionId: string): void {
+    const open = windows.panelWindow(sessionId);
+    if (open) {
+      open.focus();
+      return;
+    }
+    if (!host.session(sessionId).panel.setPoppedOut(true).poppedOut)
+      throw new Error("The panel has no tab to pop out.");
+    windows.openPanelWindow(sessionId, (id) => host.find(id)?.panel.setPoppedOut(false));
+  }
+
+  function followPanel(sessionId: string, panel: PanelState): void {
+    if (!panel.poppedOut) windows.panelWindow(sessionId)?.close();
+  }
+
+  return { host, directory, workspacesStream, publish, popOut, followPanel };
+}
+
+/** Signing in to an MCP server opens a page in the user's browser. */
+function withLinkOpener(extension: ExtensionDescriptor, openUrl: (address: string) => void): ExtensionDescriptor {
+  if (typeof extension === "function" || extension.name !== "mcp") return extension;
+  return { ...extension, factory: createMcpExtension({ openUrl }) };
+}

@@ -1,0 +1,1 @@
+export { DevServers, type DevServersOptions, SERVER_TIMEOUT_SECONDS } from "./dev-servers";

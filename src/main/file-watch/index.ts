@@ -1,0 +1,2 @@
+export { FolderWatcher } from "./folder-watcher";
+export { type FolderWatch, watchFolder } from "./watch-folder";

@@ -1,0 +1,52 @@
+// What a watch needs to know of the repository around a folder, read without starting git.
+import { readFile, stat } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
+import type { Ignore } from "ignore";
+
+export interface Repository {
+  readonly root: string;
+  readonly gitFolder: string;
+}
+
+/** The patterns of one ignore file, which hold below `folder`. */
+export interface IgnoreRules {
+  readonly folder: string;
+  readonly patterns: Ignore;
+}
+
+function textOrEmpty(file: string): Promise<string> {
+  return readFile(file, "utf8").catch(() => "");
+}
+
+export async function findRepository(folder: string): Promise<Repository | null> {
+  const dotGit = join(folder, ".git");
+  const found = await stat(dotGit).catch(() => null);
+  if (found?.isDirectory()) return { root: folder, gitFolder: dotGit };
+  const pointer = found && /^gitdir: (.+)/.exec(await textOrEmpty(dotGit))?.[1];
+  if (pointer) return { root: folder, gitFolder: resolve(folder, pointer) };
+  return dirname(folder) === folder ? null : findRepository(dirname(folder));
+}
+
+export async function readRules(folder: string, file = join(folder, ".gitignore")): Promise<IgnoreRules[]> {
+  const text = await textOrEmpty(file);
+  if (text === "") return [];
+  const { default: ignore } = await import("ignore");
+  return [{ folder, patterns: ignore({ ignorecase: false, allowRelativePaths: true }).add(text) }];
+}
+
+/** The rules that reach a folder from above it, the weakest first. */
+export async function inheritedRules({ root, gitFolder }: Repository, folder: string): Promise<IgnoreRules[]> {
+  if (folder === root) return readRules(root, join(gitFolder, "info", "exclude"));
+  const parent = dirname(folder);
+  const rules = [...(await inheritedRules({ root, gitFolder }, parent)), ...(await readRules(parent))];
+  // Whoever works inside an ignored folder still wants to see it change.
+  return ignoresFolder(rules, folder) ? [] : rules;
+}
+
+export function ignoresFolder(rules: readonly IgnoreRules[], folder: string): boolean {
+  for (const rule of rules.toReversed()) {
+    const { ignored, unignored } = rule.patterns.test(`${relative(rule.folder, folder)}/`);
+    if (ignored || unignored) return ignored;
+  }
+  return false;
+}

@@ -1,0 +1,165 @@
+// One repository for the length of one operation: how git runs in it, and the questions that every operation asks.
+import type { GitOperation } from "../../shared/changes";
+import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
+import { isInside } from "../paths";
+import { printed, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
+import type { GitFiles } from "./git-files";
+
+/** The options keep the user's configuration from changing what a diff looks like. */
+export const DIFF = [
+  "diff",
+  "--no-color",
+  "--no-ext-diff",
+  "--no-textconv",
+  "--no-renames",
+  "--src-prefix=a/",
+  "--dst-prefix=b/",
+];
+const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
+
+const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
+  ["rebase-merge", "rebase"],
+  ["rebase-apply", "rebase"],
+  ["MERGE_HEAD", "merge"],
+  ["CHERRY_PICK_HEAD", "cherry-pick"],
+  ["REVERT_HEAD", "revert"],
+];
+
+export interface NoRepository {
+  readonly kind: "no-git" | "not-repo";
+}
+
+export interface DefaultBranch {
+  /** Such as "origin/main", or "main". */
+  readonly ref: string;
+  readonly name: string;
+}
+
+export function nonBlankLines(text: string): string[] {
+  return text.split("\n").filter((line) => line.trim() !== "");
+}
+
+/** The run, if it succeeded; otherwise git's own words as an error. */
+export function succeeded(run: ToolRunResult, command: string | undefined): Extract<ToolRunResult, { kind: "ok" }> {
+  if (run.kind === "ok") return run;
+  throw new Error(run.kind === "missing" ? "Git is not installed." : printed(run) || `git ${command} failed.`);
+}
+
+export class Repository {
+  readonly kind = "repo";
+
+  private constructor(
+    private readonly run: ToolRunner,
+    readonly files: GitFiles,
+    readonly root: string,
+    private readonly gitFolder: string,
+  ) {}
+
+  static async find(run: ToolRunner, files: GitFiles, folder: string): Promise<Repository | NoRepository> {
+    const found = await run("git", { cwd: folder, args: ["rev-parse", "--show-toplevel", "--absolute-git-dir"] });
+    if (found.kind !== "ok") return { kind: found.kind === "missing" ? "no-git" : "not-repo" };
+    const [root = "", gitFolder = ""] = found.stdout.split("\n");
+    return new Repository(run, files, files.path.resolve(root), files.path.resolve(gitFolder));
+  }
+
+  /** For a command whose failure is an answer. */
+  attempt(args: readonly string[], options: Omit<ToolRequest, "cwd" | "args"> = {}): Promise<ToolRunResult> {
+    return this.run("git", { cwd: this.root, args, ...options });
+  }
+
+  /** For a command that has to succeed. */
+  async git(args: readonly string[], input?: string): Promise<string> {
+    return succeeded(await this.attempt(args, input === undefined ? {} : { input }), args[0]).stdout;
+  }
+
+  /** What the command printed, trimmed; null when it failed. */
+  private async answer(args: readonly string[]): Promise<string | null> {
+    const run = await this.attempt(args);
+    return run.kind === "ok" ? run.stdout.trim() : null;
+  }
+
+  async status(): Promise<Status> {
+    return parseStatus(await this.git(STATUS));
+  }
+
+  /** A path has two entries when its removal is staged and the file is still there. */
+  async entriesOf(path: string): Promise<StatusEntry[]> {
+    this.inside(path);
+    const { entries } = parseStatus(await this.git([...STATUS, "--", path]));
+    return entries.filter((entry) => entry.path === path);
+  }
+
+  /** The remote that a branch without an upstream is pushed to. */
+  async pushRemote(): Promise<string | null> {
+    const remotes = nonBlankLines(await this.git(["remote"]));
+    return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
+  }
+
+  async defaultBranch(): Promise<DefaultBranch | null> {
+    const refs = ["refs/remotes/origin/HEAD", "refs/heads/main", "refs/heads/master"];
+    const listed = await this.git(["for-each-ref", "--format=%(refname)%00%(symref)", ...refs]);
+    const targets = new Map(nonBlankLines(listed).map((line) => [line.split("\0")[0], line.split("\0")[1]]));
+    const ref =
+      targets.get("refs/remotes/origin/HEAD")?.replace(/^refs\/remotes\//, "") ||
+      ["main", "master"].find((name) => targets.has(`refs/heads/${name}`));
+    return ref ? { ref, name: ref.replace(/^origin\//, "") } : null;
+  }
+
+  /** From where the branch left the default branch to HEAD; null where there is nothing to compare. */
+  async branchRange(branch: StatusBranch, defaultBranch: DefaultBranch | null): Promise<string[] | null> {
+    if (!defaultBranch || branch.oid === null || branch.head === defaultBranch.name) return null;
+    const mergeBase = await this.answer(["merge-base", defaultBranch.ref, "HEAD"]);
+    return mergeBase ? [mergeBase, "HEAD"] : null;
+  }
+
+  async commitRange(sha: string): Promise<string[]> {
+    return [(await this.answer(["rev-parse", "--verify", "-q", `${sha}^1`])) ?? (await this.emptyTree()), sha];
+  }
+
+  /** Only exit code 1 says "no commit yet"; a revert that took any other failure for it would delete every file. */
+  async hasCommit(): Promise<boolean> {
+    const run = await this.attempt(["rev-parse", "--verify", "-q", "HEAD"]);
+    if (run.kind === "failed" && run.code === 1) return false;
+    succeeded(run, "rev-parse");
+    return true;
+  }
+
+  /** What uncommitted changes are compared with. */
+  async base(): Promise<string> {
+    return (await this.hasCommit()) ? "HEAD" : this.emptyTree();
+  }
+
+  async emptyTree(): Promise<string> {
+    return (await this.git(["hash-object", "-t", "tree", "--stdin"], "")).trim();
+  }
+
+  async operation(): Promise<GitOperation | null> {
+    for (const [marker, operation] of OPERATION_MARKERS) {
+      if (await this.files.exists(this.files.path.join(this.gitFolder, marker))) return operation;
+    }
+    return null;
+  }
+
+  /** The full path of one that is relative to `folder` and has to lie below it. */
+  inside(path: string, folder = this.root): string {
+    const full = this.files.path.resolve(folder, path);
+    if (this.pathBelow(folder, full) === null) throw new Error(`${path} is outside the repository.`);
+    return full;
+  }
+
+  /** The way from a folder down to `full`, with "/" between parts; null for the folder itself and outside it. */
+  pathBelow(folder: string, full: string): string | null {
+    const style = this.files.path;
+    return isInside(folder, full, style) ? style.relative(folder, full).replaceAll(style.sep, "/") || null : null;
+  }
+
+  /** Absolute paths as repository paths. Each is resolved through its folder, since the file may be deleted. */
+  async repositoryPaths(fullPaths: readonly string[]): Promise<Set<string>> {
+    const root = await this.files.realPath(this.root);
+    const { path: style } = this.files;
+    const real = await Promise.all(
+      fullPaths.map(async (full) => style.join(await this.files.realPath(style.dirname(full)), style.basename(full))),
+    );
+    return new Set(real.flatMap((full) => this.pathBelow(root, full) ?? []));
+  }
+}

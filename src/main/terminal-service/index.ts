@@ -1,0 +1,3 @@
+export { type SpawnOptions, spawnPty, type TerminalProcess, type TerminalSpawner } from "./pty";
+export type { TerminalRunEnd, TerminalRunResult } from "./run";
+export { TerminalService, type TerminalServiceOptions } from "./service";

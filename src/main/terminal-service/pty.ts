@@ -1,0 +1,114 @@
+// Programs on pseudo-terminals of this computer.
+import { readSync } from "node:fs";
+import { createRequire } from "node:module";
+import type * as NodePty from "@lydell/node-pty";
+import type { ShellEntry } from "../terminal-shells";
+
+/** A pseudo-terminal gives a flood in pieces of 4 KB; what follows a piece within this time travels as one. */
+const GATHER_MS = 8;
+/** How long a program has to end on the hang-up signal before it is killed outright. */
+const HANG_UP_GRACE_MS = 2_000;
+
+export interface TerminalProcess {
+  onData(listener: (data: string) => void): void;
+  onExit(listener: (exit: { readonly exitCode: number }) => void): void;
+  write(data: string): void;
+  resize(cols: number, rows: number): void;
+  kill(): void;
+  /** Holds the output back, where the spawner can, while the screen catches up. */
+  pause?(): void;
+  resume?(): void;
+}
+
+export interface SpawnOptions {
+  readonly cwd: string;
+  readonly cols: number;
+  readonly rows: number;
+  readonly env: NodeJS.ProcessEnv;
+}
+
+export type TerminalSpawner = (shell: ShellEntry, options: SpawnOptions) => TerminalProcess;
+
+export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProcess {
+  // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
+  const { spawn }: typeof NodePty = createRequire(import.meta.url)("@lydell/node-pty");
+  const pty = spawn(shell.file, [...shell.args], { ...options, name: "xterm-256color" });
+  const listeners: ((data: string) => void)[] = [];
+  const output = gatherer((data) => {
+    for (const listener of listeners) listener(data);
+  });
+  let outright: NodeJS.Timeout | undefined;
+  pty.onData(output.add);
+  onUnreadOutput(pty, output.add);
+  pty.onExit(() => {
+    clearTimeout(outright);
+    output.flush();
+  });
+  return {
+    onData: (listener) => void listeners.push(listener),
+    // A program that a signal ended has exit code 0 here; shells call that 128 plus the signal.
+    onExit: (listener) =>
+      void pty.onExit(({ exitCode, signal }) => listener({ exitCode: signal ? 128 + signal : exitCode })),
+    write: (data) => pty.write(data),
+    resize: (cols, rows) => pty.resize(cols, rows),
+    pause: () => pty.pause(),
+    resume: () => pty.resume(),
+    kill() {
+      pty.kill();
+      if (process.platform !== "win32") outright ??= setTimeout(() => killGroup(pty.pid), HANG_UP_GRACE_MS).unref();
+    },
+  };
+}
+
+function killGroup(leader: number): void {
+  try {
+    process.kill(-leader, "SIGKILL");
+  } catch {
+    // It ended in this very moment.
+  }
+}
+
+/** Passes the first text on at once, so that typing feels direct, and what follows closely in batches. */
+function gatherer(deliver: (text: string) => void): { add(text: string): void; flush(): void } {
+  let held = "";
+  let timer: NodeJS.Timeout | undefined;
+  function flush(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    if (held === "") return;
+    const text = held;
+    held = "";
+    timer = setTimeout(flush, GATHER_MS).unref();
+    deliver(text);
+  }
+  function add(text: string): void {
+    held += text;
+    if (!timer) flush();
+  }
+  return { add, flush };
+}
+
+/**
+ * When a program prints much and exits, Node takes the hang-up for the end of the output although the system still
+ * holds its last kilobytes, often the very lines that say why it stopped. They are read before the terminal closes.
+ */
+function onUnreadOutput(pty: NodePty.IPty, listener: (text: string) => void): void {
+  if (process.platform === "win32" || !("fd" in pty && "on" in pty)) return;
+  const { fd, on } = pty;
+  if (typeof fd === "number" && typeof on === "function") on.call(pty, "end", () => listener(readRest(fd)));
+}
+
+function readRest(fd: number): string {
+  const chunks: Buffer[] = [];
+  try {
+    let chunk: Buffer;
+    do {
+      const space = Buffer.allocUnsafe(4_096);
+      chunk = space.subarray(0, readSync(fd, space));
+      chunks.push(chunk);
+    } while (chunk.length > 0);
+  } catch {
+    // A pseudo-terminal reports its true end as an error.
+  }
+  return Buffer.concat(chunks).toString();
+}

@@ -1,0 +1,67 @@
+// The root of every window: the app's facts, the appearance, the language, and the frame of the window's kind.
+import { useEffect, useLayoutEffect, useState } from "react";
+import type { DesktopSettings } from "../shared/settings";
+import type { AppInfo, WindowState } from "../shared/window";
+import { LanguageProvider } from "./i18n";
+import { lazyView } from "./lazy-view";
+import { request } from "./request";
+import { Shell } from "./Shell";
+import { useDesktopSettings, useStreamUpdates } from "./streams";
+import { Boundary, Tooltips } from "./ui";
+import { windowKind } from "./window-kind";
+
+const PanelWindow = lazyView(async () => (await import("./PanelWindow")).PanelWindow);
+
+export function App() {
+  const [route] = useState(() => windowKind(location.hash));
+  const started = useAppInfo();
+  const settings = useDesktopSettings();
+  const windowState = useWindowState();
+  const info = started && { ...started, language: settings?.language ?? started.language };
+  useAppearance(settings, info?.language);
+  if (!info) return null;
+  return (
+    <LanguageProvider language={info.language}>
+      <Boundary>
+        {route.kind === "panel" ? (
+          <PanelWindow info={info} windowState={windowState} sessionId={route.sessionId} />
+        ) : (
+          <Shell
+            info={info}
+            windowState={windowState}
+            sessionOnly={route.kind === "main" ? null : route.sessionId}
+            start={route.kind === "main" ? route.start : null}
+          />
+        )}
+      </Boundary>
+      <Tooltips />
+    </LanguageProvider>
+  );
+}
+
+function useAppInfo(): AppInfo | null {
+  const [info, setInfo] = useState<AppInfo | null>(null);
+  useEffect(() => {
+    request("app.info", {}).then(setInfo, console.error);
+  }, []);
+  return info;
+}
+
+function useWindowState(): WindowState {
+  const [state, setState] = useState<WindowState>({ focused: true, fullscreen: false });
+  useStreamUpdates<WindowState, WindowState>("window", null, (update) =>
+    setState(update.kind === "snapshot" ? update.snapshot : update.event),
+  );
+  return state;
+}
+
+/** On the document's own element, because what floats is drawn outside the frame. */
+function useAppearance(settings: DesktopSettings | null, language: string | undefined): void {
+  useLayoutEffect(() => {
+    const root = document.documentElement;
+    if (language) root.lang = language;
+    if (!settings) return;
+    const { accent, uiFont, codeFont, density } = settings;
+    Object.assign(root.dataset, { accent, uiFont, codeFont, density });
+  }, [settings, language]);
+}

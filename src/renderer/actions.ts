@@ -1,0 +1,73 @@
+// What every view may ask of the window it stands in.
+import { createContext, use } from "react";
+import type { RequestParams } from "../shared/ipc";
+import type { ModelView } from "../shared/models";
+import type { SessionSummary, WorkspaceView } from "../shared/workspaces";
+import type { ShellView } from "./shell/history";
+import type { PopoverAnchor } from "./ui";
+
+export type { ShellView };
+
+/** What the model menu picks for. */
+export type ModelMenuTarget =
+  | { readonly kind: "session"; readonly sessionId: string }
+  | { readonly kind: "new"; readonly current: ModelView | null; readonly pick: (model: ModelView) => void }
+  | { readonly kind: "default" };
+
+export interface SignInStart {
+  readonly providerId: string;
+  /** Null while no method is chosen. */
+  readonly method: "oauth" | "api_key" | null;
+}
+
+type NewSession = RequestParams<"session.create">;
+
+export type Report = (failure: unknown) => void;
+
+/** The record keeps its identity for the window's life. Failures go to `report`, except those of `startSession`. */
+export interface WindowActions {
+  readonly navigate: (view: ShellView) => void;
+  /** Shows a failure in the window's error notice. */
+  readonly report: Report;
+  readonly openSession: (sessionId: string) => void;
+  readonly openTree: (sessionId: string) => void;
+  readonly openFile: (workspaceId: string, path: string) => void;
+  readonly openFiles: (workspaceId: string) => void;
+  /** Asks for trust where that is due, creates the session and sends its first message; gives the session's id. */
+  readonly startSession: (
+    workspace: WorkspaceView,
+    location: NewSession["location"],
+    model: NewSession["model"],
+    approval: NewSession["approval"],
+    message: Omit<RequestParams<"session.prompt">, "sessionId">,
+  ) => Promise<string>;
+  readonly sessionMenu: (session: SessionSummary, anchor: PopoverAnchor, lastReply: string | null) => void;
+  readonly rename: (session: SessionSummary) => void;
+  readonly forkFrom: (session: SessionSummary) => void;
+  readonly exportSession: (session: SessionSummary) => void;
+  readonly deleteSession: (session: SessionSummary) => void;
+  readonly sessionInfo: (sessionId: string) => void;
+  readonly importSession: () => void;
+  readonly workspaceMenu: (workspace: WorkspaceView, anchor: PopoverAnchor) => void;
+  readonly newWorkspace: () => void;
+  readonly search: () => void;
+  readonly modelMenu: (anchor: PopoverAnchor, target: ModelMenuTarget) => void;
+  readonly signIn: (start?: SignInStart) => void;
+  readonly modelThinking: () => void;
+}
+
+export const ActionsContext = createContext<WindowActions | null>(null);
+
+/** Panes never call this: a panel window has no actions. */
+export function useActions(): WindowActions {
+  const actions = use(ActionsContext);
+  if (!actions) throw new Error("useActions needs the window frame around it.");
+  return actions;
+}
+
+export const ReportContext = createContext<Report>(console.error);
+
+/** The error notice of whatever window the caller shows in, a panel window included. */
+export function useReport(): Report {
+  return use(ReportContext);
+}

@@ -1,0 +1,7 @@
+import type { WindowBridge } from "../shared/channels";
+
+declare global {
+  interface Window {
+    readonly tolvan: WindowBridge;
+  }
+}

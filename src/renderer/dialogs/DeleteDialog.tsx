@@ -1,0 +1,57 @@
+import { useEffect, useState } from "react";
+import type { SessionSummary } from "../../shared/workspaces";
+import { useReport } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Button, Dialog, useAction } from "../ui";
+
+export function DeleteDialog({ session, onClose }: { session: SessionSummary; onClose: () => void }) {
+  const t = useT();
+  const report = useReport();
+  const { run, busy } = useAction();
+  const [step, setStep] = useState<"loops" | "delete" | null>(null);
+  const sessionId = session.id;
+
+  useEffect(() => {
+    void request("session.loops", { sessionId })
+      .catch(report)
+      .then((loops) => setStep(loops?.kind === "on" && loops.scheduled ? "loops" : "delete"));
+  }, [sessionId, report]);
+
+  if (step === null) return null;
+  if (step === "loops") {
+    const footer = (
+      <>
+        <Button data-autofocus onClick={onClose}>
+          {t("close.keep")}
+        </Button>
+        <Button variant="primary" onClick={() => setStep("delete")}>
+          {t("close.confirm")}
+        </Button>
+      </>
+    );
+    // A dialog of its own, so that the focus is on "Keep" again and a second Enter deletes nothing.
+    return <Dialog key={step} title={t("close.title")} subtitle={t("close.body")} footer={footer} onClose={onClose} />;
+  }
+  const remove = () => run(() => request("session.delete", { sessionId }).catch(report).then(onClose));
+  const footer = (
+    <>
+      <Button data-autofocus onClick={onClose}>
+        {t("delete.keep")}
+      </Button>
+      <Button variant="danger" disabled={busy} onClick={remove}>
+        {t("delete.confirm")}
+      </Button>
+    </>
+  );
+  return (
+    <Dialog
+      key={step}
+      title={t("delete.title", { title: session.title ?? t("session.untitled") })}
+      footer={footer}
+      onClose={onClose}
+    >
+      <p className="dim">{t("delete.body")}</p>
+    </Dialog>
+  );
+}

@@ -1,0 +1,54 @@
+import { useState } from "react";
+import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
+import { useActions } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Dialog, DialogButtons, RadioGroup, useAction } from "../ui";
+import { useWorkspaceChoice, WorkspaceChoice } from "./WorkspaceChoice";
+
+const WAYS = ["continue", "fork"] as const;
+
+interface MissingFolderDialogProps {
+  readonly session: SessionSummary;
+  readonly folder: string;
+  readonly workspaces: readonly WorkspaceView[];
+  readonly onClose: () => void;
+}
+
+export function MissingFolderDialog({ session, folder, workspaces, onClose }: MissingFolderDialogProps) {
+  const t = useT();
+  const { navigate, report } = useActions();
+  const { run, busy } = useAction();
+  const [how, setHow] = useState<(typeof WAYS)[number]>("continue");
+  const choice = useWorkspaceChoice(workspaces, ({ id }) => id === session.workspaceId);
+
+  async function relocate(): Promise<void> {
+    if (!choice.chosen) return;
+    const { sessionId } = await request("session.relocate", {
+      sessionId: session.id,
+      workspaceId: choice.chosen.id,
+      how,
+    });
+    onClose();
+    navigate({ kind: "session", sessionId });
+  }
+
+  return (
+    <Dialog
+      asks
+      title={t("missing.title")}
+      subtitle={<code>{folder}</code>}
+      footer={<DialogButtons submit={t("common.open")} disabled={busy || !choice.chosen} onCancel={onClose} />}
+      onSubmit={() => run(() => relocate().catch(report))}
+      onClose={onClose}
+    >
+      <RadioGroup
+        label={t("missing.title")}
+        value={how}
+        options={WAYS.map((value) => ({ value, label: t(`missing.${value}`) }))}
+        onValue={setHow}
+      />
+      <WorkspaceChoice {...choice} label={t("missing.workspace")} />
+    </Dialog>
+  );
+}

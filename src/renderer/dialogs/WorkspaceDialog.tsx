@@ -1,0 +1,105 @@
+import { useState } from "react";
+import { lastSegment } from "../../shared/last-segment";
+import { initialOf, WORKSPACE_COLORS, WORKSPACE_SYMBOLS } from "../../shared/workspace-look";
+import type { WorkspaceView } from "../../shared/workspaces";
+import { useActions } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Beside, Button, Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction } from "../ui";
+import "./WorkspaceDialog.css";
+
+const NAME_LIMIT = 80;
+
+interface WorkspaceDialogProps {
+  readonly folder: string;
+  /** The one to edit; null creates one. */
+  readonly workspace: WorkspaceView | null;
+  readonly onClose: () => void;
+}
+
+export function WorkspaceDialog({ folder: given, workspace, onClose }: WorkspaceDialogProps) {
+  const t = useT();
+  const { navigate } = useActions();
+  const { run, busy, error } = useAction();
+  const [folder, setFolder] = useState(given);
+  const [name, setName] = useState(workspace?.name ?? nameFor(given));
+  // Null while the icon follows the name's first letter.
+  const [icon, setIcon] = useState(workspace?.icon ?? null);
+  const [color, setColor] = useState(workspace?.color ?? WORKSPACE_COLORS[0]);
+  const letter = initialOf(name.trim()) || "?";
+  const look = { name: name.trim(), icon: icon ?? letter, color };
+  const place = workspace?.remote?.path ?? folder;
+
+  async function pickFolder(): Promise<void> {
+    const picked = await request("workspace.pickFolder", {});
+    if (picked === null) return;
+    setFolder(picked);
+    setName(nameFor(picked));
+  }
+
+  async function save(): Promise<void> {
+    if (workspace) await request("workspace.update", { workspaceId: workspace.id, ...look });
+    else navigate({ kind: "home", workspaceId: (await request("workspace.create", { folder, ...look })).id });
+    onClose();
+  }
+
+  return (
+    <Dialog
+      title={t(workspace ? "workspace.editTitle" : "workspace.newTitle")}
+      footer={
+        <DialogButtons
+          submit={t(workspace ? "common.save" : "workspace.create")}
+          disabled={busy || look.name === ""}
+          onCancel={onClose}
+        />
+      }
+      onSubmit={() => run(save)}
+      onClose={onClose}
+    >
+      <Field label={t("workspace.folder")} help={t("workspace.folderHelp")}>
+        <Beside>
+          <Input mono readOnly className="cut" value={place} data-tip={place} />
+          {!workspace && <Button onClick={() => run(pickFolder)}>{t("workspace.choose")}</Button>}
+        </Beside>
+      </Field>
+      <Field label={t("workspace.name")}>
+        <Input data-autofocus="select" maxLength={NAME_LIMIT} value={name} onValue={setName} />
+      </Field>
+      <FieldGroup label={t("workspace.icon")}>
+        <Beside>
+          {[null, ...WORKSPACE_SYMBOLS].map((symbol) => (
+            <button
+              key={symbol}
+              type="button"
+              className="workspace-dialog-swatch"
+              aria-pressed={(symbol ?? letter) === look.icon}
+              onClick={() => setIcon(symbol)}
+            >
+              {symbol ?? letter}
+            </button>
+          ))}
+        </Beside>
+      </FieldGroup>
+      <FieldGroup label={t("workspace.color")}>
+        <Beside>
+          {WORKSPACE_COLORS.map((swatch) => (
+            <button
+              key={swatch}
+              type="button"
+              className="workspace-dialog-swatch"
+              style={{ background: swatch }}
+              aria-label={swatch}
+              aria-pressed={swatch === color}
+              onClick={() => setColor(swatch)}
+            />
+          ))}
+        </Beside>
+      </FieldGroup>
+      <ErrorLine text={error} />
+    </Dialog>
+  );
+}
+
+function nameFor(folder: string): string {
+  return lastSegment(folder).slice(0, NAME_LIMIT);
+}

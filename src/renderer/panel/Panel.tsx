@@ -1,0 +1,154 @@
+// The frame of a session's side panel. It changes nothing itself: every action is a request, and the snapshot answers.
+import { AppWindow, Maximize2, Minimize2, Plus } from "lucide-react";
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { activeTab, type PanelTab } from "../../shared/panes";
+import type { Report } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { useDesktopSettings } from "../streams";
+import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../ui";
+import { CENTER_MIN_WIDTH, MIN_PANEL_WIDTH } from "./panel-width";
+import { offeredPanes, openUserTerminal, PANE_INFO, PANES, type PaneProps, paneChord } from "./panes";
+import { ResizeEdge } from "./ResizeEdge";
+import { TabStrip } from "./TabStrip";
+import { tabLook } from "./tab-look";
+import "./Panel.css";
+
+/** Whether the docked panel covers the conversation, which the session view then hides. */
+export interface PanelCover {
+  readonly on: boolean;
+  readonly set: (on: boolean) => void;
+}
+
+interface PanelProps extends PaneProps {
+  /** Null in a panel window. Docked, the panel is the last child of a flex row. */
+  readonly cover: PanelCover | null;
+}
+
+export function Panel({ cover, ...pane }: PanelProps) {
+  const t = useT();
+  const { sessionId, snapshot, host } = pane;
+  const { width, setDragged, store } = usePanelWidth(host.report);
+  const menu = useAnchor();
+  const tab = activeTab(snapshot.panel);
+  const fills = !cover || cover.on;
+  useSeenMark(pane);
+  return (
+    <aside
+      className="panel"
+      aria-label={t("panel.label")}
+      data-fills={fills || undefined}
+      style={
+        fills
+          ? undefined
+          : { width: width ?? "50%", minWidth: MIN_PANEL_WIDTH, maxWidth: `calc(100% - ${CENTER_MIN_WIDTH}px)` }
+      }
+    >
+      {!fills && <ResizeEdge width={width} onDrag={setDragged} onDone={store} />}
+      <div className="panel-strip">
+        <TabStrip sessionId={sessionId} panel={snapshot.panel} terminals={snapshot.terminals} report={host.report} />
+        <IconButton label={t("panel.add")} icon={<Plus />} aria-haspopup="menu" onClick={menu.open} />
+        <span className="gap" />
+        {cover && (
+          <>
+            <IconButton
+              label={t(cover.on ? "panel.restore" : "panel.maximize")}
+              icon={cover.on ? <Minimize2 /> : <Maximize2 />}
+              pressed={cover.on}
+              onClick={() => cover.set(!cover.on)}
+            />
+            <IconButton
+              label={t("panel.popOut")}
+              icon={<AppWindow />}
+              disabled={!tab}
+              onClick={() => request("panel.popOut", { sessionId }).catch(host.report)}
+            />
+          </>
+        )}
+      </div>
+      {tab ? (
+        <div className="panel-body" role="tabpanel" aria-label={t(tabLook(tab, snapshot, t)?.body ?? "panel.label")}>
+          <Boundary key={tab.kind === "file" ? `file:${tab.path}` : tab.kind}>
+            <TabBody tab={tab} {...pane} />
+          </Boundary>
+        </div>
+      ) : (
+        <Empty className="panel-empty">{t("panel.empty")}</Empty>
+      )}
+      {menu.anchor && <TabMenu sessionId={sessionId} anchor={menu.anchor} report={host.report} onClose={menu.close} />}
+    </aside>
+  );
+}
+
+function TabBody({ tab, ...pane }: PaneProps & { readonly tab: PanelTab }) {
+  if (tab.kind === "browser" || tab.kind === "design") return null;
+  if (tab.kind === "terminal") {
+    const terminal = pane.snapshot.terminals.tabs.find(({ id }) => id === tab.id);
+    return terminal && PANES.terminal && <PANES.terminal {...pane} tab={terminal} />;
+  }
+  if (tab.kind === "file") {
+    const target = pane.snapshot.files.open.find(({ path }) => path === tab.path);
+    return target && PANES.file && <PANES.file {...pane} target={target} />;
+  }
+  const Pane = PANES[tab.kind];
+  return Pane && <Pane {...pane} />;
+}
+
+interface TabMenuProps {
+  readonly sessionId: string;
+  readonly anchor: PopoverAnchor;
+  readonly report: Report;
+  readonly onClose: () => void;
+}
+
+function TabMenu({ sessionId, anchor, report, onClose }: TabMenuProps) {
+  const t = useT();
+  const entries = offeredPanes().map((pane): MenuEntry => {
+    const { label, icon: Icon } = PANE_INFO[pane];
+    const open = () => (pane === "terminal" ? openUserTerminal(sessionId) : request("panel.open", { sessionId, pane }));
+    return {
+      kind: "item",
+      label: t(label),
+      icon: <Icon />,
+      hint: paneChord(pane),
+      onSelect: () => open().catch(report),
+    };
+  });
+  return <Menu anchor={anchor} label={t("panel.add")} entries={entries} onClose={onClose} />;
+}
+
+/** A width that is being dragged shows at once, and gives way to the stored one when that has arrived. */
+function usePanelWidth(report: Report) {
+  const stored = useDesktopSettings()?.panelWidth ?? null;
+  const [dragged, setDragged] = useState<number | null>(null);
+  async function store(width: number): Promise<void> {
+    setDragged(width);
+    await request("panel.setWidth", { width }).catch(report);
+    // A held arrow key may have moved on since.
+    setDragged((shown) => (shown === width ? null : shown));
+  }
+  return { width: dragged ?? stored, setDragged, store };
+}
+
+/** The active tab loses its dot once the user can have looked at it. */
+function useSeenMark({ sessionId, snapshot: { panel }, host }: PaneProps): void {
+  const focused = useWindowFocused();
+  const due = focused && panel.active !== null && panel.unseen.includes(panel.active) ? panel.active : null;
+  const markSeen = useEffectEvent((id: string) => {
+    const tab = activeTab(panel);
+    if (tab) request("panel.seen", { sessionId: id, tab }).catch(host.report);
+  });
+  useEffect(() => {
+    if (due !== null) markSeen(sessionId);
+  }, [due, sessionId]);
+}
+
+function subscribeToFocus(listener: () => void): () => void {
+  const listening = new AbortController();
+  for (const type of ["focus", "blur"]) window.addEventListener(type, listener, { signal: listening.signal });
+  return () => listening.abort();
+}
+
+export function useWindowFocused(): boolean {
+  return useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
+}

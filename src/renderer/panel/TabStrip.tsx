@@ -1,0 +1,80 @@
+import { X } from "lucide-react";
+import { memo, useEffect, useRef, type WheelEvent } from "react";
+import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
+import type { TerminalsState } from "../../shared/terminals";
+import type { Report } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { classes, Dot, TabList } from "../ui";
+import { focusNextTerminal, TAB_MARKS } from "./panes";
+import { tabLook } from "./tab-look";
+
+interface TabStripProps {
+  readonly sessionId: string;
+  readonly panel: PanelState;
+  readonly terminals: TerminalsState;
+  readonly report: Report;
+}
+
+/** Takes only its own parts of the snapshot, so that a streaming reply does not draw it again. */
+export const TabStrip = memo(function TabStrip(props: TabStripProps) {
+  const t = useT();
+  const strip = useRef<HTMLDivElement>(null);
+  const { active, tabs } = props.panel;
+  useEffect(() => {
+    if (active === null || tabs.length === 0) return;
+    strip.current?.querySelector("[data-selected]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active, tabs.length]);
+  return (
+    <TabList ref={strip} label={t("panel.tabs")} onWheel={scrollSideways}>
+      {tabs.map((tab) => (
+        <Tab key={tabKey(tab)} tab={tab} {...props} />
+      ))}
+    </TabList>
+  );
+});
+
+function scrollSideways(event: WheelEvent): void {
+  if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
+}
+
+function Tab({ tab, sessionId, panel, terminals, report }: TabStripProps & { readonly tab: PanelTab }) {
+  const t = useT();
+  const look = tabLook(tab, { terminals }, t);
+  if (!look) return null;
+  const selected = tabKey(tab) === panel.active;
+  const dot = look.dot ?? (panel.unseen.includes(tabKey(tab)) ? "panel.openedByTolvan" : null);
+
+  function select(): void {
+    if (tab.kind === "terminal") focusNextTerminal();
+    request("panel.select", { sessionId, tab }).catch(report);
+  }
+
+  return (
+    <div className="panel-tab" data-selected={selected || undefined}>
+      <button
+        type="button"
+        role="tab"
+        className={classes(look.faint && "faint")}
+        aria-selected={selected}
+        aria-label={look.name}
+        data-tip={look.hint}
+        onClick={select}
+      >
+        <look.icon />
+        <span className="cut">{look.title}</span>
+        {tab.kind === "changes" && TAB_MARKS.changes && <TAB_MARKS.changes sessionId={sessionId} />}
+        {tab.kind === "file" && TAB_MARKS.file && <TAB_MARKS.file sessionId={sessionId} path={tab.path} />}
+        {dot && <Dot tone="info" label={t(dot)} />}
+      </button>
+      <button
+        type="button"
+        className="panel-tab-close"
+        aria-label={look.close}
+        onClick={() => request("panel.close", { sessionId, tab }).catch(report)}
+      >
+        <X size={12} />
+      </button>
+    </div>
+  );
+}

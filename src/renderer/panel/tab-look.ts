@@ -1,0 +1,49 @@
+// How a tab of the side panel is named and marked.
+import { FileText, type LucideIcon } from "lucide-react";
+import type { PanelTab } from "../../shared/panes";
+import type { SessionSnapshot } from "../../shared/session";
+import type { StringKey, Translate } from "../../shared/strings";
+import type { TerminalsState } from "../../shared/terminals";
+import { PANE_INFO } from "./panes";
+
+export interface TabLook {
+  readonly icon: LucideIcon;
+  readonly title: string;
+  /** The tooltip. */
+  readonly hint?: string | undefined;
+  /** The accessible name, where the title does not say all. */
+  readonly name?: string | undefined;
+  readonly dot?: StringKey | undefined;
+  readonly faint?: boolean;
+  /** The name of its close button. */
+  readonly close: string;
+  /** The name of its pane's region. */
+  readonly body: StringKey;
+}
+
+/** Null for a tab that has nothing to show, such as one whose terminal has gone. */
+export function tabLook(tab: PanelTab, snapshot: Pick<SessionSnapshot, "terminals">, t: Translate): TabLook | null {
+  if (tab.kind === "browser" || tab.kind === "design") return null;
+  if (tab.kind === "terminal") return terminalLook(tab.id, snapshot.terminals, t);
+  if (tab.kind === "file") {
+    const title = tab.path.slice(tab.path.lastIndexOf("/") + 1);
+    return { icon: FileText, title, hint: tab.path, close: t("panel.close", { pane: title }), body: "pane.file" };
+  }
+  const { icon, label } = PANE_INFO[tab.kind];
+  return { icon, title: t(label), close: t("panel.close", { pane: t(label) }), body: label };
+}
+
+function terminalLook(id: string, { tabs, unseen }: TerminalsState, t: Translate): TabLook | null {
+  const terminal = tabs.find((tab) => tab.id === id);
+  if (!terminal) return null;
+  const code = terminal.kind === "shell" && terminal.status.kind === "exited" ? terminal.status.code : null;
+  return {
+    icon: PANE_INFO.terminal.icon,
+    title: terminal.name,
+    name: code === null ? undefined : t("terminal.exitedTab", { tab: terminal.name, code: String(code) }),
+    dot: unseen.includes(id) ? "terminal.startedByTolvan" : undefined,
+    faint: code !== null,
+    close: t("terminal.close", { tab: terminal.name }),
+    body: "pane.terminal",
+  };
+}

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { type Attachment, foldPaste, MAX_IMAGE_BYTES, MAX_TEXT_BYTES, outgoing, readFiles } from "./attachments";
+
+test("a refused file never stops the others", async () => {
+  const { attached, failed } = await readFiles([
+    new File([new Uint8Array(MAX_IMAGE_BYTES + 1)], "huge.png", { type: "image/png" }),
+    new File(["x".repeat(MAX_TEXT_BYTES)], "full.txt"),
+    new File(["x".repeat(MAX_TEXT_BYTES + 1)], "over.txt"),
+    new File(["BM\0"], "old.bmp", { type: "image/bmp" }),
+    new File([], "empty.png", { type: "image/png" }),
+    new File(["<svg/>"], "logo.svg", { type: "image/svg+xml" }),
+  ]);
+
+  expect(attached).toMatchObject([{ name: "full.txt" }, { kind: "file", name: "logo.svg", text: "<svg/>" }]);
+  expect(attached[0]?.id).not.toBe(attached[1]?.id);
+  expect(failed.map(({ name, reason }) => `${name} ${reason}`)).toEqual([
+    "huge.png too-large",
+    "over.txt too-large",
+    "old.bmp not-text",
+    "empty.png not-text",
+  ]);
+});
+
+test("a paste of more than ten lines or 1,000 characters becomes a chip", () => {
+  expect(foldPaste("\n".repeat(9).padEnd(1000, "x"))).toBeNull();
+  expect(foldPaste("\n".repeat(10))).toMatchObject({ kind: "paste", lines: 11 });
+  expect(foldPaste("x".repeat(1001))).toMatchObject({ lines: 1 });
+});
+
+test("the message is the typed text followed by each attachment", () => {
+  const image = { mimeType: "image/png", data: "AAAA" } as const;
+  const attachments: Attachment[] = [
+    { kind: "file", id: 1, name: 'say "hi".txt', text: "line" },
+    { kind: "image", id: 2, name: "a.png", image },
+    { kind: "paste", id: 3, text: " pasted ", lines: 1 },
+  ];
+
+  expect(outgoing(" Look\n", attachments)).toEqual({
+    text: `Look\n\n<file name="say 'hi'.txt">\nline\n</file>\n\n<file name="a.png"></file>\n\n pasted `,
+    images: [image],
+  });
+  expect(outgoing(" ", attachments.slice(1, 2))?.text).toBe('<file name="a.png"></file>');
+  expect(outgoing(" ", [])).toBeNull();
+});

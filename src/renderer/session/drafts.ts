@@ -1,0 +1,74 @@
+// What was typed and attached but not sent yet, for each session and (under the key null) for the new-session page.
+import { useCallback, useSyncExternalStore } from "react";
+import type { Attachment } from "./attachments";
+
+export interface Draft {
+  readonly text: string;
+  readonly attachments: readonly Attachment[];
+}
+
+export type DraftKey = string | null;
+type Listeners = Map<DraftKey, Set<() => void>>;
+
+const EMPTY: Draft = { text: "", attachments: [] };
+const drafts = new Map<DraftKey, Draft>();
+const draftListeners: Listeners = new Map();
+const mentionListeners: Listeners = new Map();
+
+export function draftOf(key: DraftKey): Draft {
+  return drafts.get(key) ?? EMPTY;
+}
+
+export function updateDraft(key: DraftKey, change: (draft: Draft) => Draft): void {
+  const present = draftOf(key);
+  const next = change(present);
+  if (next === present) return;
+  if (next.text === "" && next.attachments.length === 0) drafts.delete(key);
+  else drafts.set(key, next);
+  tell(draftListeners, key);
+}
+
+export function clearDraft(key: DraftKey): void {
+  updateDraft(key, () => EMPTY);
+}
+
+/** Sets the text and keeps the attachments. */
+export function leaveDraft(sessionId: string, text: string): void {
+  updateDraft(sessionId, (draft) => ({ ...draft, text }));
+}
+
+export function moveHomeDraft(sessionId: string): void {
+  updateDraft(sessionId, () => draftOf(null));
+  clearDraft(null);
+}
+
+export function useDraft(key: DraftKey): Draft {
+  const subscribe = useCallback((listener: () => void) => listen(draftListeners, key, listener), [key]);
+  return useSyncExternalStore(subscribe, () => draftOf(key));
+}
+
+/** Appends a file mention. A lone "@" gets no blank after it, so that the completion opens at the caret. */
+export function mention(sessionId: string, text: string): void {
+  updateDraft(sessionId, (draft) => {
+    const before = /\S$/.test(draft.text) ? " " : "";
+    return { ...draft, text: `${draft.text}${before}${text}${text === "@" ? "" : " "}` };
+  });
+  tell(mentionListeners, sessionId);
+}
+
+/** Gives the function that stops listening. */
+export function onMention(sessionId: string, listener: () => void): () => void {
+  return listen(mentionListeners, sessionId, listener);
+}
+
+function listen(listeners: Listeners, key: DraftKey, listener: () => void): () => void {
+  const own = listeners.get(key) ?? new Set();
+  listeners.set(key, own.add(listener));
+  return () => {
+    if (own.delete(listener) && own.size === 0) listeners.delete(key);
+  };
+}
+
+function tell(listeners: Listeners, key: DraftKey): void {
+  for (const listener of listeners.get(key) ?? []) listener();
+}

@@ -1,0 +1,76 @@
+// What the main card shows.
+import { useMemo } from "react";
+import type { SettingsPage } from "../../shared/settings";
+import { type SettingsProject, settingsProject } from "../../shared/settings-project";
+import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
+import { Boundary } from "../ui";
+import { currentView, originOf, shownSession, type ViewHistory, workView } from "./history";
+import { SETTINGS_VIEWS, type SettingsPageProps, VIEWS } from "./views";
+
+/** They wait for the snapshot: without it they would first show that there is no project. */
+const PROJECT_PAGES: readonly SettingsPage[] = [
+  "general",
+  "permissions",
+  "trust",
+  "subagents",
+  "worktrees",
+  "instructions",
+  "hooks",
+];
+
+interface MainViewProps {
+  readonly history: ViewHistory;
+  readonly snapshot: WorkspacesSnapshot | null;
+  readonly listed: readonly WorkspaceView[];
+}
+
+export function MainView({ history, snapshot, listed }: MainViewProps) {
+  const view = currentView(history);
+  if (view.kind === "settings") {
+    const project = snapshot && settingsProject(originOf(workView(history)), snapshot);
+    return (
+      <Boundary key={`settings:${view.page}`}>
+        <SettingsPageView page={view.page} field={view.field} project={project} workspaces={snapshot} />
+      </Boundary>
+    );
+  }
+  const summary = snapshot?.sessions.find(({ id }) => id === shownSession(view));
+  if (summary) {
+    const workspace = snapshot?.workspaces.find(({ id }) => id === summary.workspaceId);
+    return (
+      <Boundary key={`session:${summary.id}`}>
+        {VIEWS.session && (
+          <VIEWS.session
+            summary={summary}
+            workspace={workspace}
+            agentId={view.kind === "subagent" ? view.agentId : null}
+            tree={view.kind === "tree"}
+          />
+        )}
+      </Boundary>
+    );
+  }
+  if (view.kind !== "home" && !snapshot) return null;
+  const workspaceId = view.kind === "home" ? view.workspaceId : null;
+  return (
+    <Boundary key={`home:${workspaceId}`}>
+      {VIEWS.home && <VIEWS.home workspaces={listed} workspaceId={workspaceId} />}
+    </Boundary>
+  );
+}
+
+function SettingsPageView({ page, field, project, workspaces }: SettingsPageProps & { readonly page: SettingsPage }) {
+  const Page = SETTINGS_VIEWS[page];
+  const steady = useSteadyProject(project);
+  if (!Page || (!workspaces && PROJECT_PAGES.includes(page))) return null;
+  return <Page project={steady} field={field} workspaces={workspaces} />;
+}
+
+/** Every snapshot makes a new record; a page loads again only when the project itself changed. */
+function useSteadyProject(project: SettingsProject | null): SettingsProject | null {
+  const { folder, name = "", source = "workspace", sessionId = null } = project ?? {};
+  return useMemo(
+    () => (folder === undefined ? null : { folder, name, source, sessionId }),
+    [folder, name, source, sessionId],
+  );
+}

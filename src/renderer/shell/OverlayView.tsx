@@ -1,0 +1,82 @@
+import { unreachable } from "../../shared/unreachable";
+import type { WorkspaceView } from "../../shared/workspaces";
+import { DeleteDialog } from "../dialogs/DeleteDialog";
+import { ExportDialog } from "../dialogs/ExportDialog";
+import { ForkDialog } from "../dialogs/ForkDialog";
+import { ImportDialog } from "../dialogs/ImportDialog";
+import { MissingFolderDialog } from "../dialogs/MissingFolderDialog";
+import { RenameDialog } from "../dialogs/RenameDialog";
+import { SessionInfoDialog } from "../dialogs/SessionInfoDialog";
+import { WorkspaceDialog } from "../dialogs/WorkspaceDialog";
+import { SearchPalette } from "../sidebar/SearchPalette";
+import { SessionMenu } from "../sidebar/SessionMenu";
+import { WorkspaceMenu } from "../sidebar/WorkspaceMenu";
+import type { ShellOverlay } from "./overlay";
+import { VIEWS } from "./views";
+
+interface OverlayViewProps {
+  readonly overlay: ShellOverlay;
+  /** Those that are not archived. */
+  readonly workspaces: readonly WorkspaceView[];
+  readonly close: () => void;
+  readonly setOverlay: (overlay: ShellOverlay) => void;
+}
+
+export function OverlayView({ overlay, workspaces, close, setOverlay }: OverlayViewProps) {
+  switch (overlay.kind) {
+    case "none":
+      return null;
+    case "session-menu":
+      return <SessionMenu {...overlay} onClose={close} />;
+    case "workspace-menu": {
+      const { workspace } = overlay;
+      return (
+        <WorkspaceMenu
+          {...overlay}
+          onEdit={() => setOverlay({ kind: "workspace", folder: workspace.folder, workspace })}
+          onClose={close}
+        />
+      );
+    }
+    case "workspace":
+      return <WorkspaceDialog key={overlay.folder} {...overlay} onClose={close} />;
+    case "trust":
+      return (
+        VIEWS.trust && (
+          <VIEWS.trust
+            prompt={overlay.prompt}
+            onAnswer={(choice) => {
+              overlay.onAnswer(choice);
+              close();
+            }}
+          />
+        )
+      );
+    case "missing":
+      return <MissingFolderDialog key={overlay.session.id} {...overlay} workspaces={workspaces} onClose={close} />;
+    case "rename":
+      return <RenameDialog session={overlay.session} onClose={close} />;
+    case "fork":
+      return <ForkDialog session={overlay.session} onClose={close} />;
+    case "export":
+      return <ExportDialog session={overlay.session} onClose={close} />;
+    case "delete":
+      return <DeleteDialog key={overlay.session.id} session={overlay.session} onClose={close} />;
+    case "info":
+      return <SessionInfoDialog sessionId={overlay.sessionId} onClose={close} />;
+    case "import":
+      return (
+        <ImportDialog key={overlay.preview.file} preview={overlay.preview} workspaces={workspaces} onClose={close} />
+      );
+    case "search":
+      return <SearchPalette workspaces={workspaces} onClose={close} />;
+    case "model-menu":
+      return VIEWS.modelMenu && <VIEWS.modelMenu anchor={overlay.anchor} target={overlay.target} onClose={close} />;
+    case "sign-in":
+      return VIEWS.signIn && <VIEWS.signIn start={overlay.start} onClose={close} />;
+    case "model-thinking":
+      return VIEWS.modelThinking && <VIEWS.modelThinking onClose={close} />;
+    default:
+      return unreachable(overlay);
+  }
+}

@@ -1,0 +1,98 @@
+// How the window's actions are carried out: requests, then a view or an overlay.
+import { paletteSession } from "../../shared/files";
+import type { RequestParams } from "../../shared/ipc";
+import type { WorkspacesSnapshot } from "../../shared/workspaces";
+import type { Report, WindowActions } from "../actions";
+import { offersPane } from "../panel/panes";
+import { request } from "../request";
+import type { ShellView } from "./history";
+import type { ShellOverlay } from "./overlay";
+import { VIEWS } from "./views";
+
+export interface ShellControls {
+  readonly navigate: (view: ShellView) => void;
+  readonly setOverlay: (overlay: ShellOverlay) => void;
+  readonly report: Report;
+  /** What the window shows at the moment of asking. */
+  readonly now: () => { readonly snapshot: WorkspacesSnapshot | null; readonly shown: string | null };
+}
+
+export function createWindowActions(shell: ShellControls): WindowActions {
+  const { navigate, setOverlay, report } = shell;
+  const attempt = (work: Promise<unknown>) => void work.catch(report);
+  return {
+    navigate,
+    report,
+    openSession: (sessionId) => attempt(openSession(shell, sessionId)),
+    openTree: (sessionId) =>
+      attempt(openSession(shell, sessionId).then((opened) => opened && navigate({ kind: "tree", sessionId }))),
+    openFile: (workspaceId, path) => attempt(openFile(shell, workspaceId, path)),
+    openFiles: (workspaceId) => attempt(openFiles(shell, workspaceId)),
+    async startSession(workspace, location, model, approval, message) {
+      if (!workspace.remote) await askForTrust(shell, workspace.folder);
+      const { sessionId } = await request("session.create", { workspaceId: workspace.id, location, model, approval });
+      await request("session.prompt", { ...message, sessionId });
+      return sessionId;
+    },
+    sessionMenu: (session, anchor, lastReply) => setOverlay({ kind: "session-menu", session, anchor, lastReply }),
+    rename: (session) => setOverlay({ kind: "rename", session }),
+    forkFrom: (session) => setOverlay({ kind: "fork", session }),
+    exportSession: (session) => setOverlay({ kind: "export", session }),
+    deleteSession: (session) => setOverlay({ kind: "delete", session }),
+    sessionInfo: (sessionId) => setOverlay({ kind: "info", sessionId }),
+    importSession: () =>
+      attempt(request("session.importPick", {}).then((preview) => preview && setOverlay({ kind: "import", preview }))),
+    workspaceMenu: (workspace, anchor) => setOverlay({ kind: "workspace-menu", workspace, anchor }),
+    newWorkspace: () =>
+      attempt(
+        request("workspace.pickFolder", {}).then(
+          (folder) => folder && setOverlay({ kind: "workspace", folder, workspace: null }),
+        ),
+      ),
+    search: () => setOverlay({ kind: "search" }),
+    modelMenu: (anchor, target) => setOverlay({ kind: "model-menu", anchor, target }),
+    signIn: (start) => setOverlay({ kind: "sign-in", start: start ?? null }),
+    modelThinking: () => setOverlay({ kind: "model-thinking" }),
+  };
+}
+
+/** Whether it opened. A session whose folder is gone asks where to run instead. */
+async function openSession(shell: ShellControls, sessionId: string): Promise<boolean> {
+  const outcome = await request("session.open", { sessionId });
+  if (outcome.kind === "opened") {
+    shell.navigate({ kind: "session", sessionId });
+    return true;
+  }
+  const session = shell.now().snapshot?.sessions.find(({ id }) => id === sessionId);
+  if (session) shell.setOverlay({ kind: "missing", session, folder: outcome.folder });
+  return false;
+}
+
+/** The session whose panel can show a workspace's files; without one they open in the system's file manager. */
+function sessionForFiles(shell: ShellControls, workspaceId: string, shown: string | null): string | null {
+  const { snapshot } = shell.now();
+  const workspace = snapshot?.workspaces.find(({ id }) => id === workspaceId);
+  return snapshot && workspace && offersPane("files") ? paletteSession(snapshot.sessions, workspace, shown) : null;
+}
+
+async function openFile(shell: ShellControls, workspaceId: string, path: string): Promise<void> {
+  const sessionId = sessionForFiles(shell, workspaceId, shell.now().shown);
+  if (sessionId === null) await request("file.reveal", { workspaceId, path });
+  else if (await openSession(shell, sessionId)) await request("files.open", { sessionId, path, lines: null });
+}
+
+async function openFiles(shell: ShellControls, workspaceId: string): Promise<void> {
+  const sessionId = sessionForFiles(shell, workspaceId, null);
+  if (sessionId === null) await request("workspace.reveal", { workspaceId });
+  else if (await openSession(shell, sessionId)) await request("panel.open", { sessionId, pane: "files" });
+}
+
+/** The session starts whatever the user chooses; the choice decides what it loads from the folder. */
+async function askForTrust(shell: ShellControls, folder: string): Promise<void> {
+  const prompt = VIEWS.trust && (await request("trust.check", { folder }));
+  if (!prompt) return;
+  const choice = await new Promise<RequestParams<"trust.decide">["choice"]>((onAnswer) =>
+    shell.setOverlay({ kind: "trust", prompt, onAnswer }),
+  );
+  await request("trust.decide", { folder, choice }).catch(shell.report);
+}

@@ -1,0 +1,71 @@
+import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus } from "lucide-react";
+import type { MouseEvent } from "react";
+import { useActions } from "../actions";
+import { useT } from "../i18n";
+import { anchorAtPointer, anchorBelow, Badge, Fold, IconButton, Mark } from "../ui";
+import type { Group } from "./listing";
+import { GroupSessions } from "./SessionRow";
+import { WorkspaceIcon } from "./WorkspaceIcon";
+
+interface ProjectGroupProps extends Group {
+  readonly current: string | null;
+  readonly open: boolean;
+  readonly onToggle: () => void;
+}
+
+export function ProjectGroup({ workspace, sessions, current, open, onToggle }: ProjectGroupProps) {
+  const t = useT();
+  const actions = useActions();
+  const { name } = workspace;
+
+  function onContextMenu(event: MouseEvent): void {
+    event.preventDefault();
+    actions.workspaceMenu(workspace, anchorAtPointer(event));
+  }
+
+  return (
+    <>
+      <div className="sidebar-project">
+        <button
+          type="button"
+          className="sidebar-project-main"
+          aria-expanded={open}
+          data-tip={workspace.remote?.path ?? workspace.folder}
+          onClick={onToggle}
+          onContextMenu={onContextMenu}
+        >
+          <Mark>
+            <WorkspaceIcon workspace={workspace} />
+          </Mark>
+          <span className="cut">{name}</span>
+          {workspace.pinned && <Pin className="sidebar-pin" size={12} role="img" aria-label={t("sidebar.pinned")} />}
+          {workspace.missing && <Badge tone="warn">{t("sidebar.folderMissing")}</Badge>}
+        </button>
+        <div className="sidebar-project-buttons">
+          <IconButton
+            small
+            label={t("sidebar.workspaceMenu", { name })}
+            icon={<Ellipsis />}
+            aria-haspopup="menu"
+            onClick={(event) => actions.workspaceMenu(workspace, anchorBelow(event.currentTarget))}
+          />
+          <IconButton
+            small
+            label={t("sidebar.newSessionIn", { name })}
+            icon={<Plus />}
+            onClick={() => actions.navigate({ kind: "home", workspaceId: workspace.id })}
+          />
+          <IconButton
+            small
+            label={t(open ? "sidebar.collapse" : "sidebar.expand", { name })}
+            icon={open ? <ChevronDown /> : <ChevronRight />}
+            onClick={onToggle}
+          />
+        </div>
+      </div>
+      <Fold open={open}>
+        <GroupSessions sessions={sessions} current={current} />
+      </Fold>
+    </>
+  );
+}

@@ -1,0 +1,64 @@
+// The main process's streams as the page's views read them. Each hook gives null until its snapshot has come.
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
+import { itemKey, type StreamUpdate, type WindowBridge } from "../shared/channels";
+import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
+import type { DesktopSettings } from "../shared/settings";
+import type { WindowCommand } from "../shared/window";
+import type { WorkspacesSnapshot } from "../shared/workspaces";
+import { createStreamStore, follow, type Reduce, type StreamStore } from "./stream-store";
+
+const subscribe: WindowBridge["subscribe"] = (...address) => window.tolvan.subscribe(...address);
+
+const NO_STORE: StreamStore<never> = { subscribe: () => () => {}, read: () => null };
+
+/** For streams whose every event is the whole new state. */
+function replace<State>(_state: State, event: State): State {
+  return event;
+}
+
+function singleStream<State>(stream: string): () => State | null {
+  const store = createStreamStore(subscribe, stream, null, replace<State>);
+  return function useStream() {
+    return useSyncExternalStore(store.subscribe, store.read);
+  };
+}
+
+/** A null key gives null and subscribes to nothing. */
+function keyedStream<State, Event>(stream: string, reduce: Reduce<State, Event>): (key: string | null) => State | null {
+  const stores = new Map<string, StreamStore<State>>();
+  function storeOf(key: string): StreamStore<State> {
+    const store = stores.get(key) ?? createStreamStore(subscribe, stream, key, reduce);
+    stores.set(key, store);
+    return store;
+  }
+  return function useStream(key) {
+    const store = key === null ? NO_STORE : storeOf(key);
+    return useSyncExternalStore<State | null>(store.subscribe, store.read);
+  };
+}
+
+export const useWorkspaces = singleStream<WorkspacesSnapshot>("workspaces");
+export const useDesktopSettings = singleStream<DesktopSettings>("settings");
+export const useSession = keyedStream("session", applySessionEvent);
+export const useSideTask = keyedStream("side", applySideTaskEvent);
+const useSubagentLog = keyedStream("subagent", applySubagentEvent);
+
+export function useSubagent(sessionId: string, agentId: string) {
+  return useSubagentLog(itemKey(sessionId, agentId));
+}
+
+/** Hands every update to the latest `onUpdate` while the caller is shown: for streams that no store adds up. */
+export function useStreamUpdates<Snapshot, Event>(
+  stream: string,
+  key: string | null,
+  onUpdate: (update: StreamUpdate<Snapshot, Event>) => void,
+): void {
+  const hear = useEffectEvent(onUpdate);
+  useEffect(() => follow<Snapshot, Event>(subscribe, stream, key, (update) => hear(update)), [stream, key]);
+}
+
+export function useCommands(onCommand: (command: WindowCommand) => void): void {
+  useStreamUpdates<null, WindowCommand>("commands", null, (update) => {
+    if (update.kind === "event") onCommand(update.event);
+  });
+}

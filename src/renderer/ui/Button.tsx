@@ -1,0 +1,76 @@
+import { ChevronDown } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { classes } from "./classes";
+import { Spinner } from "./Marks";
+import "./Button.css";
+
+export interface ButtonProps extends ComponentProps<"button"> {
+  /** "primary" is the one answer somebody waits for; "strong" a place's main action. */
+  readonly variant?: "plain" | "primary" | "strong" | "quiet" | "danger" | undefined;
+  readonly small?: boolean | undefined;
+  readonly icon?: ReactNode;
+  /** Shows the arrow, and announces that it opens a menu. */
+  readonly menu?: boolean | undefined;
+  /** Disabled, with a spinner in the icon's place. */
+  readonly busy?: boolean | undefined;
+}
+
+export function Button({
+  variant = "plain",
+  small,
+  icon,
+  menu,
+  busy,
+  disabled,
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classes("ui-button", className)}
+      data-variant={variant}
+      data-small={small || undefined}
+      aria-haspopup={menu ? "menu" : undefined}
+      disabled={disabled || busy}
+      {...rest}
+    >
+      {busy ? <Spinner /> : icon}
+      {children}
+      {menu && <ChevronDown className="ui-button-arrow" size={12} />}
+    </button>
+  );
+}
+
+export interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
+  /** The accessible name and the tooltip; `data-tip` gives it another tooltip. */
+  readonly label: string;
+  readonly icon: ReactNode;
+  /** A chord that the tooltip shows. */
+  readonly keys?: string | undefined;
+  readonly pressed?: boolean | undefined;
+  readonly small?: boolean | undefined;
+}
+
+export function IconButton({ label, icon, keys, pressed, small, className, ...rest }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classes("ui-icon-button", className)}
+      aria-label={label}
+      aria-pressed={pressed}
+      data-tip={label}
+      data-tip-keys={keys}
+      data-small={small || undefined}
+      {...rest}
+    >
+      {icon}
+    </button>
+  );
+}
+
+/** Two buttons that share an edge: the action, and a `menu` button without words. */
+export function SplitButton({ children }: { children: ReactNode }) {
+  return <span className="ui-split">{children}</span>;
+}

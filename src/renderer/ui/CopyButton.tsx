@@ -1,0 +1,43 @@
+import { Check, Copy } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useReport } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { IconButton } from "./Button";
+
+const COPIED_MS = 1500;
+
+/** Copies through the main process; `copied` is true for a moment afterwards. */
+export function useCopy(): { readonly copied: boolean; readonly copy: (text: string) => void } {
+  const report = useReport();
+  const [copied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+  return { copied, copy: (text) => void request("app.copy", { text }).then(() => setCopied(true), report) };
+}
+
+export function CopyButton({
+  text,
+  label,
+  className,
+}: {
+  text: string;
+  label: string;
+  className?: string | undefined;
+}) {
+  const t = useT();
+  const { copied, copy } = useCopy();
+  return (
+    <IconButton
+      small
+      className={className}
+      label={label}
+      data-tip={t(copied ? "actions.copied" : "actions.copy")}
+      icon={copied ? <Check /> : <Copy />}
+      onClick={() => copy(text)}
+    />
+  );
+}

@@ -1,0 +1,162 @@
+import { type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject, useEffect, useRef } from "react";
+import { createPortal } from "react-dom";
+import { useT } from "../i18n";
+import { Button } from "./Button";
+import { classes } from "./classes";
+import { markedForFocus, tabStops, useBorrowedFocus } from "./focus";
+import { useOverlay } from "./overlays";
+import "./Dialog.css";
+
+interface ModalProps {
+  readonly label: string;
+  readonly className?: string | undefined;
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}
+
+/** A box without a look of its own over a scrim, holding the keyboard: what dialogs, the palette and viewers stand in. */
+export function Modal({ label, className, onClose, children }: ModalProps) {
+  const ref = useRef<HTMLDivElement>(null);
+  useOverlay();
+  useBorrowedFocus(ref, firstStop);
+  useKeptFocus(ref);
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    if (event.key === "Tab") wrapTab(event);
+    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    event.stopPropagation();
+    onClose();
+  }
+
+  function onScrimPress(event: MouseEvent): void {
+    if (event.target !== event.currentTarget) return;
+    // The press would otherwise take away the focus that closing gives back.
+    event.preventDefault();
+    onClose();
+  }
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape is the keyboard's way to do the same
+    <div className="ui-scrim" onMouseDown={onScrimPress}>
+      <div
+        ref={ref}
+        className={classes("ui-modal", className)}
+        role="dialog"
+        aria-modal
+        aria-label={label}
+        tabIndex={-1}
+        onKeyDown={onKeyDown}
+      >
+        {children}
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+function firstStop(box: HTMLElement): HTMLElement {
+  return markedForFocus(box) ?? tabStops(box)[0] ?? box;
+}
+
+function wrapTab(event: KeyboardEvent<HTMLElement>): void {
+  const box = event.currentTarget;
+  const stops = tabStops(box);
+  if (event.shiftKey) stops.reverse();
+  if (event.defaultPrevented || (event.target !== stops.at(-1) && event.target !== box)) return;
+  event.preventDefault();
+  stops[0]?.focus();
+}
+
+/** A control that is disabled or removed drops the focus to the page, where Escape and Tab would miss the box. */
+function useKeptFocus(ref: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const box = ref.current;
+    if (!box) return;
+    const observer = new MutationObserver(() => {
+      if (document.activeElement?.matches("body, :disabled")) (markedForFocus(box) ?? box).focus();
+    });
+    observer.observe(box, { subtree: true, childList: true, attributeFilter: ["disabled"] });
+    return () => observer.disconnect();
+  }, [ref]);
+}
+
+export interface DialogProps {
+  readonly title: string;
+  readonly eyebrow?: ReactNode;
+  readonly subtitle?: ReactNode;
+  /** The buttons, the main one last. */
+  readonly footer?: ReactNode;
+  readonly wide?: boolean | undefined;
+  /** As wide as its content. */
+  readonly large?: boolean | undefined;
+  /** The user did not open it: it gets the amber edge. */
+  readonly asks?: boolean | undefined;
+  readonly className?: string | undefined;
+  /** Runs on the button of `type="submit"` and, unless that is disabled, on Enter in a field. */
+  readonly onSubmit?: (() => void) | undefined;
+  readonly onClose: () => void;
+  readonly children?: ReactNode;
+}
+
+export function Dialog({
+  title,
+  eyebrow,
+  subtitle,
+  footer,
+  wide,
+  large,
+  asks,
+  className,
+  onSubmit,
+  onClose,
+  children,
+}: DialogProps) {
+  return (
+    <Modal
+      label={title}
+      className={classes("ui-dialog", wide && "ui-dialog-wide", large && "ui-dialog-large", className)}
+      onClose={onClose}
+    >
+      <form
+        className="ui-dialog-form"
+        data-asks={asks || undefined}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          // A dialog opened from inside another is its child in the component tree.
+          event.stopPropagation();
+          onSubmit?.();
+        }}
+      >
+        <header>
+          {eyebrow && <p className="ui-dialog-eyebrow">{eyebrow}</p>}
+          <h2>{title}</h2>
+          {subtitle && <p className="ui-dialog-subtitle">{subtitle}</p>}
+        </header>
+        {children && <div className="ui-dialog-body">{children}</div>}
+        {footer && <footer>{footer}</footer>}
+      </form>
+    </Modal>
+  );
+}
+
+/** The usual footer: Cancel, and the primary button that submits the dialog. */
+export function DialogButtons({
+  submit,
+  disabled,
+  onCancel,
+}: {
+  submit: string;
+  disabled?: boolean;
+  onCancel: () => void;
+}) {
+  const t = useT();
+  return (
+    <>
+      <Button onClick={onCancel}>{t("common.cancel")}</Button>
+      <Button type="submit" variant="primary" disabled={disabled}>
+        {submit}
+      </Button>
+    </>
+  );
+}

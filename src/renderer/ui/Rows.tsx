@@ -1,0 +1,79 @@
+// Lists, and the column that pages stand in.
+import type { ComponentProps, ReactNode } from "react";
+import { classes } from "./classes";
+import { Mark } from "./Marks";
+import "./Rows.css";
+
+interface RowProps extends ComponentProps<"button"> {
+  readonly mark?: ReactNode;
+  /** What stands at the right edge. */
+  readonly end?: ReactNode;
+  readonly current?: boolean | undefined;
+}
+
+/** A row of a side column: a mark on the axis, a name, a figure. */
+export function Row({ mark, end, current, className, children, ...rest }: RowProps) {
+  return (
+    <button
+      type="button"
+      className={classes("ui-row", className)}
+      aria-current={current ? "page" : undefined}
+      {...rest}
+    >
+      {mark && <Mark>{mark}</Mark>}
+      <span className="gap cut">{children}</span>
+      {end}
+    </button>
+  );
+}
+
+/** The small head over some rows, with its buttons at the far end. */
+export function SectionTitle({
+  actions,
+  className,
+  children,
+}: {
+  actions?: ReactNode;
+  className?: string | undefined;
+  children: ReactNode;
+}) {
+  return (
+    <div className={classes("ui-section-title", className)}>
+      <h3 className="gap cut">{children}</h3>
+      {actions}
+    </div>
+  );
+}
+
+/** Its children are rows between hairlines, as dialogs have them; one that is `aria-selected`, `aria-pressed` or holds a checked radio is marked. */
+export function Lines({ className, ...rest }: ComponentProps<"div">) {
+  return <div className={classes("ui-lines", className)} {...rest} />;
+}
+
+/** The centred column in which every page's words begin at the same place. */
+export function Column({ className, ...rest }: ComponentProps<"div">) {
+  return <div className={classes("ui-column", className)} {...rest} />;
+}
+
+interface PageProps {
+  readonly title: string;
+  readonly lead?: ReactNode;
+  readonly actions?: ReactNode;
+  readonly children: ReactNode;
+}
+
+/** A scrolling page of the main card. */
+export function Page({ title, lead, actions, children }: PageProps) {
+  return (
+    <div className="ui-page scrolls">
+      <Column>
+        <header className="ui-page-head">
+          <h1 className="gap">{title}</h1>
+          {actions}
+        </header>
+        {lead && <p className="ui-page-lead">{lead}</p>}
+        {children}
+      </Column>
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+// How what floats takes, keeps and returns the keyboard.
+import { type RefObject, useLayoutEffect } from "react";
+
+const FOCUSABLE = ':is(button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
+
+/** Where Tab stops inside `box`. A group of radios is one stop: its checked one. */
+export function tabStops(box: HTMLElement): HTMLElement[] {
+  const chosen = new Set(
+    [...box.querySelectorAll<HTMLInputElement>('[type="radio"]:checked')].map((radio) => radio.name),
+  );
+  return [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (stop) => !(stop instanceof HTMLInputElement && stop.type === "radio" && !stop.checked && chosen.has(stop.name)),
+  );
+}
+
+export function markedForFocus(box: HTMLElement): HTMLElement | null {
+  return box.querySelector("[data-autofocus]:not(:disabled)");
+}
+
+/** The place after a step through `count` places, wrapping around; from nowhere (-1) the first or the last. */
+export function stepIndex(index: number, step: 1 | -1, count: number): number {
+  return index < 0 && step < 0 ? count - 1 : (index + step + count) % count;
+}
+
+export function stepFocus(box: HTMLElement, selector: string, step: 1 | -1): void {
+  const items = [...box.querySelectorAll<HTMLElement>(selector)];
+  const index = items.findIndex((item) => item.matches(":focus"));
+  items[stepIndex(index, step, items.length)]?.focus();
+}
+
+/** Gives the focus to what `first` finds when the box appears, and back when it goes, unless the user took it elsewhere. */
+export function useBorrowedFocus(
+  ref: RefObject<HTMLElement | null>,
+  first: (box: HTMLElement) => HTMLElement | null | undefined,
+): void {
+  useLayoutEffect(() => {
+    const box = ref.current;
+    if (!box) return;
+    const lender = document.activeElement;
+    const taker = first(box);
+    taker?.focus({ preventScroll: true });
+    if (taker instanceof HTMLInputElement && taker.dataset["autofocus"] === "select") taker.select();
+    return () => {
+      const held = box.contains(document.activeElement) || document.activeElement === document.body;
+      if (held && lender instanceof HTMLElement) lender.focus({ preventScroll: true });
+    };
+  }, [ref, first]);
+}

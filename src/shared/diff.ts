@@ -1,0 +1,56 @@
+// Reads the unified patch of one file into numbered lines.
+
+/** Added and unchanged lines are numbered in the new file, removed ones in the old. A gap stands between two hunks. */
+export type DiffLine =
+  { readonly kind: "add" | "del" | "ctx"; readonly number: number; readonly text: string } | { readonly kind: "gap" };
+
+export interface ParsedDiff {
+  readonly lines: readonly DiffLine[];
+  /** How many further lines were left out. */
+  readonly hidden: number;
+}
+
+export interface CountedDiff {
+  readonly added: number;
+  readonly removed: number;
+  readonly diff: ParsedDiff;
+}
+
+const MAX_LINES = 400;
+const HUNK_HEADER = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/;
+
+export function parseUnifiedDiff(patch: string): ParsedDiff {
+  return countUnifiedDiff(patch).diff;
+}
+
+/** The parsed patch with the counts of all its changed lines, the hidden ones too. */
+export function countUnifiedDiff(patch: string): CountedDiff {
+  const lines: DiffLine[] = [];
+  let hidden = 0;
+  let added = 0;
+  let removed = 0;
+  let next: { old: number; new: number } | undefined;
+
+  const keep = (kind: "add" | "del" | "ctx", number: number, line: string) => {
+    if (lines.length < MAX_LINES) lines.push({ kind, number, text: line.slice(1) });
+    else hidden += 1;
+  };
+
+  for (const line of patch.split("\n")) {
+    const header = line[0] === "@" ? HUNK_HEADER.exec(line) : null;
+    if (header) {
+      if (next && lines.length < MAX_LINES) lines.push({ kind: "gap" });
+      next = { old: Number(header[1]), new: Number(header[2]) };
+    } else if (next && line[0] === "+") {
+      keep("add", next.new++, line);
+      added += 1;
+    } else if (next && line[0] === "-") {
+      keep("del", next.old++, line);
+      removed += 1;
+    } else if (next && line[0] === " ") {
+      keep("ctx", next.new++, line);
+      next.old += 1;
+    }
+  }
+  return { added, removed, diff: { lines, hidden } };
+}

@@ -1,0 +1,43 @@
+// Every request a page may send: its parameters as a schema, its answer as a type. The page imports only the types.
+import type { Static } from "@sinclair/typebox";
+import { appRequests } from "./app";
+import { browserRequests } from "./browser";
+import { designRequests } from "./design";
+import { extensionRequests } from "./extensions";
+import { filesRequests } from "./files";
+import { gitRequests } from "./git";
+import { modelRequests } from "./models";
+import { panelRequests } from "./panel";
+import { serverRequests } from "./servers";
+import { sessionRequests } from "./session";
+import { sessionListRequests } from "./session-list";
+import { settingsRequests } from "./settings";
+import { terminalRequests } from "./terminal";
+import { workspaceRequests } from "./workspace";
+
+export { Id, oneOf, YesNo } from "./schema";
+export { ServerSpecSchema } from "./servers";
+export { type DesktopChange, DesktopValues } from "./settings";
+
+export const requestSchemas = {
+  ...appRequests,
+  ...workspaceRequests,
+  ...sessionListRequests,
+  ...sessionRequests,
+  ...panelRequests,
+  ...designRequests,
+  ...terminalRequests,
+  ...browserRequests,
+  ...gitRequests,
+  ...filesRequests,
+  ...modelRequests,
+  ...settingsRequests,
+  ...extensionRequests,
+  ...serverRequests,
+};
+
+type Requests = typeof requestSchemas;
+
+export type RequestName = keyof Requests;
+export type RequestParams<Name extends RequestName> = Static<Requests[Name]["params"]>;
+export type RequestAnswer<Name extends RequestName> = NonNullable<Requests[Name]["answer"]>[0];

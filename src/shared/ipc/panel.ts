@@ -1,0 +1,29 @@
+// A session's side panel, and the side task in it.
+import { Type } from "@sinclair/typebox";
+import { BUILT_PANES, MAX_PANE_WIDTH } from "../panes";
+import { FilePath, Id, oneOf, request, SessionId, text, variant, whole } from "./schema";
+
+const PaneSchema = oneOf(BUILT_PANES);
+const PanelTabSchema = Type.Union([
+  variant("terminal", { id: Id }),
+  variant("browser", { id: Id }),
+  variant("files", {}),
+  variant("file", { path: FilePath }),
+  variant("changes", {}),
+  variant("design", {}),
+  variant("side-task", {}),
+]);
+const TabRef = { ...SessionId, tab: PanelTabSchema };
+
+export const panelRequests = {
+  "panel.open": request({ ...SessionId, pane: PaneSchema }),
+  "panel.select": request(TabRef),
+  "panel.close": request(TabRef),
+  "panel.toggle": request(SessionId),
+  "panel.seen": request(TabRef),
+  "panel.popOut": request(SessionId),
+  "panel.setWidth": request({ width: whole(280, MAX_PANE_WIDTH) }),
+
+  "side.send": request({ ...SessionId, text: text(1, 100_000) }),
+  "side.clear": request(SessionId),
+};

@@ -1,0 +1,116 @@
+// The desktop's settings and those it shares with the agent.
+
+import { type TSchema, Type } from "@sinclair/typebox";
+import type { WorktreeListing } from "../changes";
+import type { EditorsView } from "../files";
+import {
+  ACCENTS,
+  APPEARANCES,
+  CLOSE_ACTIONS,
+  CODE_FONTS,
+  ENTER_KEYS,
+  LANGUAGE_SETTINGS,
+  QUESTION_TIMEOUTS,
+  SEND_WHILE_RUNNING,
+  TRANSCRIPT_DETAILS,
+  UI_FONTS,
+} from "../settings";
+import type { WorkspaceSites } from "../workspaces";
+import {
+  ApprovalTierSchema,
+  FilePath,
+  Id,
+  oneOf,
+  orNull,
+  ProjectFolder,
+  request,
+  ThinkingLevelSchema,
+  text,
+  variant,
+  WorkspaceId,
+  whole,
+  YesNo,
+} from "./schema";
+
+function shared<const Key extends string, Value extends TSchema>(key: Key, value: Value) {
+  return Type.Object({ key: Type.Literal(key), value });
+}
+
+const SharedChangeSchema = Type.Union([
+  shared("steeringMode", oneOf(["one-at-a-time", "all"])),
+  shared("doubleEscapeAction", oneOf(["tree", "fork", "none"])),
+  shared("compaction", YesNo),
+  shared("imageResize", YesNo),
+  shared("blockImages", YesNo),
+  shared("mermaid", oneOf(["off", "final", "streaming"])),
+  shared("cacheNotices", YesNo),
+  shared("transport", oneOf(["auto", "sse", "websocket", "websocket-cached"])),
+  shared("retry", YesNo),
+  shared("idleTimeoutMs", whole(0, 86_400_000)),
+  shared("shellPath", orNull(text(1, 4096))),
+  shared("shellPrefix", orNull(text(1, 4096))),
+  shared("analytics", YesNo),
+  shared("installTelemetry", YesNo),
+  shared("outputPad", oneOf([0, 1])),
+]);
+
+/** The values of the desktop settings that `settings.setDesktop` changes; the state file holds the same. */
+export const DesktopValues = {
+  language: oneOf(LANGUAGE_SETTINGS),
+  notifications: YesNo,
+  closeLastWindow: oneOf(CLOSE_ACTIONS),
+  appearance: oneOf(APPEARANCES),
+  accent: oneOf(ACCENTS),
+  uiFont: oneOf(UI_FONTS),
+  codeFont: oneOf(CODE_FONTS),
+  sendWhileRunning: oneOf(SEND_WHILE_RUNNING),
+  enterKey: oneOf(ENTER_KEYS),
+  autoUpdate: YesNo,
+  questionTimeout: oneOf(QUESTION_TIMEOUTS),
+  editor: text(0, 1000),
+};
+
+type DesktopKind = keyof typeof DesktopValues;
+export type DesktopChange = {
+  [Kind in DesktopKind]: { kind: Kind; value: (typeof DesktopValues)[Kind]["static"] };
+}[DesktopKind];
+
+const DesktopChangeSchema = Type.Unsafe<DesktopChange>(
+  Type.Union(Object.entries(DesktopValues).map(([kind, value]) => variant(kind, { value }))),
+);
+
+const SettingsFileSchema = Type.Union([
+  variant("user-settings", {}),
+  variant("project-settings", {}),
+  variant("instruction", { path: FilePath }),
+  variant("subagent", { path: FilePath }),
+  variant("lsp", {}),
+  variant("skill", { path: FilePath }),
+  variant("prompt", { path: FilePath }),
+  variant("mcp", { scope: oneOf(["global", "project"]) }),
+  variant("mcp-log", {}),
+]);
+
+export const settingsRequests = {
+  "settings.setDesktop": request({ change: DesktopChangeSchema }),
+  "settings.setTranscriptDetail": request({ detail: oneOf(TRANSCRIPT_DETAILS) }),
+  "settings.setDataFolder": request({ folder: orNull(Id), copy: YesNo }),
+
+  "settings.setDefaultThinking": request({ level: ThinkingLevelSchema }),
+  "settings.setCacheWarming": request({ mode: oneOf(["off", "streaming", "idle"]) }),
+  "settings.hideExtraUsageWarning": request({}),
+
+  "settings.permissions": request(ProjectFolder).answers<unknown>(),
+  "settings.setApprovalMode": request({ mode: ApprovalTierSchema, ...ProjectFolder }),
+  "settings.shared": request(ProjectFolder).answers<unknown>(),
+  "settings.setShared": request({ change: SharedChangeSchema }),
+  "settings.openFile": request({ ...ProjectFolder, file: SettingsFileSchema }),
+
+  "settings.editors": request({ chosen: text(0, 1000) }).answers<EditorsView>(),
+  "settings.sites": request({}).answers<readonly WorkspaceSites[]>(),
+  "settings.removeSite": request({ ...WorkspaceId, site: text(1, 300) }),
+  "settings.instructions": request({ folder: Id }).answers<unknown>(),
+  "settings.subagents": request(ProjectFolder).answers<unknown>(),
+  "settings.worktrees": request({ folder: Id }).answers<WorktreeListing>(),
+  "settings.removeWorktree": request({ folder: Id, path: Id }),
+};

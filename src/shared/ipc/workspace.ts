@@ -1,0 +1,41 @@
+// Projects, their trust, and the search across them.
+
+import { Type } from "@sinclair/typebox";
+import type { WorkspaceGit } from "../changes";
+import type { SearchResults, WorkspaceView } from "../workspaces";
+import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "./schema";
+
+const WorkspaceLook = { name: text(1, 80), icon: text(1, 2), color: matching("^#[0-9A-Fa-f]{6}$") };
+const WorkspaceFlagsSchema = Type.Partial(Type.Object({ pinned: YesNo, archived: YesNo }));
+const RemotePathSchema = text(1, 4096, "^/");
+const BranchName = matching("^[A-Za-z0-9][A-Za-z0-9._/-]{0,199}$");
+const TrustChoiceSchema = oneOf(["trust", "trust-parent", "session", "deny", "deny-session"]);
+
+export const workspaceRequests = {
+  "workspace.pickFolder": request({}).answers<string | null>(),
+  "workspace.create": request({ folder: Id, ...WorkspaceLook }).answers<WorkspaceView>(),
+  "workspace.createRemote": request({
+    machineId: Id,
+    path: RemotePathSchema,
+    ...WorkspaceLook,
+  }).answers<WorkspaceView>(),
+  "workspace.update": request({ ...WorkspaceId, ...WorkspaceLook }),
+  "workspace.remove": request(WorkspaceId),
+  "workspace.flags": request({ ...WorkspaceId, flags: WorkspaceFlagsSchema }),
+  "workspace.reveal": request(WorkspaceId),
+  "workspace.setDefaultFolder": request({ folder: Id }),
+  "workspace.git": request(WorkspaceId).answers<WorkspaceGit>(),
+  "workspace.commands": request(WorkspaceId).answers<unknown>(),
+  "workspace.switchBranch": request({ ...WorkspaceId, branch: BranchName }).answers<WorkspaceGit>(),
+  "workspace.createBranch": request({ ...WorkspaceId, name: BranchName }).answers<WorkspaceGit>(),
+  "workspace.untrusted": request({}).answers<readonly string[]>(),
+
+  "trust.check": request({ folder: Id }).answers<unknown>(),
+  "trust.decide": request({ folder: Id, choice: TrustChoiceSchema }),
+  "trust.overview": request(ProjectFolder).answers<unknown>(),
+  "trust.save": request({ folder: Id, trusted: orNull(YesNo) }),
+  "trust.setDefault": request({ value: oneOf(["ask", "always", "never"]) }),
+
+  "search.query": request({ text: text(0, 200), workspaceId: orNull(Id) }).answers<SearchResults>(),
+  "file.reveal": request({ ...WorkspaceId, path: Id }),
+};

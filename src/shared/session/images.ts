@@ -1,0 +1,19 @@
+// Pictures of a conversation: items name them, and a window fetches each when it shows it.
+
+export interface Base64Image {
+  readonly mimeType: string;
+  /** Base64. */
+  readonly data: string;
+}
+
+export interface ImageRef {
+  readonly id: string;
+  readonly mimeType: string;
+  readonly bytes: number;
+}
+
+/** The size that base64 data decodes to. */
+export function imageBytes(data: string): number {
+  const padding = data.endsWith("==") ? 2 : Number(data.endsWith("="));
+  return Math.max(0, Math.floor((data.length * 3) / 4) - padding);
+}

@@ -1,0 +1,84 @@
+// The items of a conversation, kept in blocks so that a change copies one block and never the whole history.
+import type { TranscriptItem } from "../transcript";
+import { unreachable } from "../unreachable";
+
+const BLOCK_SIZE = 64;
+
+type Block = readonly TranscriptItem[];
+
+/**
+ * Plain data, oldest item first. Equal items always lie in equal blocks, and a block that an event did not touch
+ * keeps its identity, as does `older` as a whole: a view can keep what it worked out from them.
+ */
+export interface ItemList {
+  readonly older: readonly Block[];
+  /** The last one to two blocks' worth of items, where nearly every event lands. */
+  readonly recent: Block;
+}
+
+export type ItemEvent =
+  | { readonly kind: "item_added"; readonly item: TranscriptItem }
+  | { readonly kind: "item_changed"; readonly item: TranscriptItem }
+  | { readonly kind: "text_delta"; readonly id: string; readonly delta: string };
+
+export function itemList(items: readonly TranscriptItem[]): ItemList {
+  const blocks = Math.max(0, Math.floor(items.length / BLOCK_SIZE) - 1);
+  return {
+    older: Array.from({ length: blocks }, (_, index) => items.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE)),
+    recent: items.slice(blocks * BLOCK_SIZE),
+  };
+}
+
+export function itemCount(list: ItemList): number {
+  return list.older.length * BLOCK_SIZE + list.recent.length;
+}
+
+/** Every item in one new array. It copies the whole history: not for code that runs on each event. */
+export function allItems(list: ItemList): TranscriptItem[] {
+  const items: TranscriptItem[] = [];
+  return items.concat(...list.older, list.recent);
+}
+
+export function findLastItem(list: ItemList, test: (item: TranscriptItem) => boolean): TranscriptItem | undefined {
+  return list.recent.findLast(test) ?? list.older.findLast((block) => block.some(test))?.findLast(test);
+}
+
+export function itemById(list: ItemList, id: string): TranscriptItem | undefined {
+  return findLastItem(list, (item) => item.id === id);
+}
+
+export function applyItemEvent(list: ItemList, event: ItemEvent): ItemList {
+  switch (event.kind) {
+    case "item_added":
+      return append(list, event.item);
+    case "item_changed":
+      return change(list, event.item.id, () => event.item);
+    case "text_delta":
+      return change(list, event.id, (item) =>
+        item.kind === "text" || item.kind === "thinking" ? { ...item, text: item.text + event.delta } : item,
+      );
+    default:
+      return unreachable(event);
+  }
+}
+
+function append(list: ItemList, item: TranscriptItem): ItemList {
+  const recent = [...list.recent, item];
+  if (recent.length < 2 * BLOCK_SIZE) return { older: list.older, recent };
+  return { older: [...list.older, recent.slice(0, BLOCK_SIZE)], recent: recent.slice(BLOCK_SIZE) };
+}
+
+function change(list: ItemList, id: string, next: (item: TranscriptItem) => TranscriptItem): ItemList {
+  const changed = (block: Block): Block | undefined => {
+    const index = block.findLastIndex((item) => item.id === id);
+    const item = block[index];
+    return item && block.with(index, next(item));
+  };
+  const recent = changed(list.recent);
+  if (recent) return { older: list.older, recent };
+  for (let index = list.older.length - 1; index >= 0; index--) {
+    const block = changed(list.older[index] ?? []);
+    if (block) return { older: list.older.with(index, block), recent: list.recent };
+  }
+  return { ...list };
+}

@@ -1,0 +1,23 @@
+// What the main process tells one window.
+import type { Language } from "./strings";
+
+export interface WindowState {
+  readonly focused: boolean;
+  readonly fullscreen: boolean;
+}
+
+export type WindowCommand =
+  | { readonly kind: "settings"; readonly page: "general" | "about" | "report" }
+  | { readonly kind: "new-session" }
+  | { readonly kind: "search" }
+  | { readonly kind: "import" }
+  | { readonly kind: "open-session"; readonly sessionId: string }
+  | { readonly kind: "mention"; readonly sessionId: string; readonly text: string };
+
+export interface AppInfo {
+  readonly version: string;
+  readonly platform: string;
+  readonly language: Language;
+  /** Whether the first-run setup is due. */
+  readonly onboarding: boolean;
+}

@@ -1,0 +1,9 @@
+/** What would let the machine's own keys, folders, language or desktop reach the application under test. */
+const OUTSIDE =
+  /_(API_KEY|TOKEN)$|^(TOLVAN_(?!BROWSER$)|XDG_(?!RUNTIME_DIR$)|GIT_|LC_|DBUS_)|^(LANGUAGE|VISUAL|EDITOR|DISPLAY|WAYLAND_DISPLAY|NODE_ENV)$/;
+
+/** This process's environment, as that of an English-speaking user with this home folder and no display. */
+export function homeEnvironment(home: string): NodeJS.ProcessEnv {
+  const kept = Object.entries(process.env).filter(([name]) => !OUTSIDE.test(name));
+  return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash" };
+}

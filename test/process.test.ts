@@ -1,0 +1,84 @@
+// The built program as a process of its own: starting, starting twice, being killed.
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { readdirSync, readFileSync, watch } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { ROOT } from "../src/testing/app";
+import { tempFolder } from "../src/testing/folders";
+import { homeEnvironment } from "../src/testing/home";
+import { openApp } from "../src/testing/open-app";
+
+const DATA = ".config/tolvan-desktop";
+
+beforeAll(() => {
+  execFileSync(process.execPath, [join(ROOT, "scripts", "build.js")]);
+});
+
+function startProgram(home: string, environment: NodeJS.ProcessEnv = {}) {
+  const child = spawn(process.execPath, [join(ROOT, "dist", "main", "index.js")], {
+    env: { ...homeEnvironment(home), ...environment },
+  });
+  const program = { child, output: "", ended: once(child, "close").then(([code]) => code) };
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on("data", (piece) => {
+      program.output += piece;
+    });
+  }
+  onTestFinished(async () => {
+    child.kill("SIGKILL");
+    await program.ended;
+  });
+  return program;
+}
+
+test("a second start ends, and the first instance opens a window again", async () => {
+  const app = await openApp();
+  app.window.close();
+  await expect.poll(() => app.shell.windows()).toEqual([]);
+
+  expect(await startProgram(app.home).ended).toBe(0);
+  await expect.poll(() => app.shell.focusedWindow()).not.toBeNull();
+  await app.page.see({ label: "New session" });
+});
+
+test("killed while it writes its state file, it starts again with everything that was saved", async () => {
+  // So large that the writing takes long enough to be hit.
+  const saved = {
+    version: 3,
+    settings: { language: "zh-CN" },
+    workspaces: [],
+    sessions: {},
+    ballast: "x".repeat(60_000_000),
+  };
+  const home = tempFolder({ [`${DATA}/desktop-state.json`]: JSON.stringify(saved) });
+  const readState = () => JSON.parse(readFileSync(join(home, DATA, "desktop-state.json"), "utf8"));
+
+  const killed = startProgram(home);
+  const watcher = watch(
+    join(home, DATA),
+    (_, name) => name?.startsWith("desktop-state") && killed.child.kill("SIGKILL"),
+  );
+  await killed.ended;
+  watcher.close();
+  expect(readState().settings).toEqual(saved.settings);
+
+  const next = startProgram(home);
+  await expect.poll(() => next.output).toBe("There is no display: Tolvan runs with its windows drawn off screen.\n");
+  await expect
+    .poll(() => readState().workspaces, { interval: 300, timeout: 40_000 })
+    .toMatchObject([{ default: true }]);
+  next.child.kill("SIGTERM");
+  expect(await next.ended).toBe(0);
+  expect(readState().settings).toEqual(saved.settings);
+  expect(readdirSync(join(home, DATA)).filter((name) => name.startsWith("desktop-state"))).toEqual([
+    "desktop-state.json",
+  ]);
+});
+
+test("without a browser it ends with a sentence and code 1", async () => {
+  const home = tempFolder();
+  const program = startProgram(home, { TOLVAN_BROWSER: join(home, "no-browser") });
+  expect(await program.ended).toBe(1);
+  expect(program.output).toMatch(/Tolvan failed to start.*no-browser/s);
+});
