@@ -5,7 +5,7 @@ export default defineConfig({
   root: "src/renderer",
   base: "./",
   plugins: [react()],
-  resolve: { conditions: ["source", ...defaultClientConditions] },
+  resolve: { conditions: ["tolvan-source", ...defaultClientConditions] },
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,

@@ -1,8 +1,9 @@
 import { defineConfig } from "vitest/config";
 import { scriptText } from "./scripts/lib/script-text.js";
 
-// "source" makes the workspace's packages resolve to their TypeScript, so that tests need no build of them.
-const conditions = ["source", "node", "import", "default"];
+// "tolvan-source" makes the workspace's packages resolve to their TypeScript, so that tests need no build of them.
+// The plain name "source" will not do: some npm packages export under it too.
+const conditions = ["tolvan-source", "node", "import", "default"];
 
 export default defineConfig({
   plugins: [scriptText()],
@@ -14,5 +15,6 @@ export default defineConfig({
     hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
     maxWorkers: "50%",
+    silent: "passed-only",
   },
 });

@@ -37,3 +37,20 @@ export function ratioRow(what: string, oursMs: number, baselineMs: number, atMos
   const detail = `${oursMs.toPrecision(3)} ms against ${baselineMs.toPrecision(3)} ms`;
   return { what, value: oursMs / baselineMs, unit: "×", aim: { atMost }, detail };
 }
+
+const COMPARED_ROUNDS = 9;
+
+/** The two take turns, so that a busy moment of the machine hits both. */
+export async function compare(
+  what: string,
+  ours: () => unknown,
+  baseline: () => unknown,
+  atMost: number,
+): Promise<Row> {
+  const [oursMs, baselineMs]: [number[], number[]] = [[], []];
+  for (let round = 0; round < COMPARED_ROUNDS; round++) {
+    oursMs.push(await timeMs(ours));
+    baselineMs.push(await timeMs(baseline));
+  }
+  return ratioRow(what, median(oursMs), median(baselineMs), atMost);
+}

@@ -5,9 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { emptyUsage } from "@tolvan-ai/ai";
 import { SessionManager, type SessionMessage } from "@tolvan-ai/cli";
-import { type Benchmark, median, type Row, ratioRow, timeMs } from "./measure";
-
-const ROUNDS = 9;
+import { type Benchmark, compare, type Row, timeMs } from "./measure";
 
 function message(index: number): SessionMessage {
   const text = (repeats: number) => ({
@@ -40,16 +38,6 @@ function message(index: number): SessionMessage {
 function grow(session: SessionManager, entries: number): SessionManager {
   for (let index = 0; index < entries; index++) session.append({ type: "message", message: message(index) });
   return session;
-}
-
-/** The two take turns, so that a busy moment of the machine hits both. */
-async function compare(what: string, ours: () => unknown, baseline: () => unknown, atMost: number): Promise<Row> {
-  const [oursMs, baselineMs]: [number[], number[]] = [[], []];
-  for (let round = 0; round < ROUNDS; round++) {
-    oursMs.push(await timeMs(ours));
-    baselineMs.push(await timeMs(baseline));
-  }
-  return ratioRow(what, median(oursMs), median(baselineMs), atMost);
 }
 
 async function longSession(folder: string): Promise<Row[]> {

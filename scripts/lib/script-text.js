@@ -23,7 +23,7 @@ export function scriptText() {
         const bundle = await rolldown({
           input,
           moduleTypes: { ".css": "text" },
-          resolve: { conditionNames: ["source", "import"] },
+          resolve: { conditionNames: ["tolvan-source", "import"] },
         });
         const { output } = await bundle.generate({ format: "iife", minify: true });
         await bundle.close();

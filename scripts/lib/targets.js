@@ -27,11 +27,11 @@ const bundleForNode = async (...args) => (await import("./bundle.js")).bundleFor
  */
 function workspacePackage(folder) {
   const home = join("packages", folder);
-  /** @type {{ name: string, exports: Record<string, { source: string, default: string }> }} */
+  /** @type {{ name: string, exports: Record<string, { "tolvan-source": string, default: string }> }} */
   const { name, exports } = JSON.parse(readFileSync(join(ROOT, home, "package.json"), "utf8"));
   const entries = Object.values(exports).map((entry) => [
     basename(entry.default, ".js"),
-    join(ROOT, home, entry.source),
+    join(ROOT, home, entry["tolvan-source"]),
   ]);
   return {
     name,

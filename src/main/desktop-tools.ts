@@ -1,6 +1,6 @@
 // The tools by which the agent uses the desktop itself: its side panel and its terminal tabs.
 import { Type } from "@sinclair/typebox";
-import { defineTool, type NamedExtension, textResult, type ToolContext } from "@tolvan-ai/cli";
+import { defineTool, type NamedExtension, type ToolContext, textResult } from "@tolvan-ai/cli";
 import type { LineRange } from "../shared/files";
 import { oneOf } from "../shared/ipc/schema";
 import type { AgentPane } from "../shared/panes";
@@ -66,7 +66,9 @@ function showPaneTool(host: DesktopToolsHost) {
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       pane: Type.Unsafe<AgentPane>({ ...oneOf(host.panes), description: "The pane to show" }),
-      path: Type.Optional(Type.String({ description: "With files: the file to show, relative to the session's folder" })),
+      path: Type.Optional(
+        Type.String({ description: "With files: the file to show, relative to the session's folder" }),
+      ),
       line: lineNumber("With files and path: the line to scroll to and mark"),
       end_line: lineNumber("With files, path and line: the last line to mark"),
     }),
@@ -96,7 +98,11 @@ function terminalReadTool(host: DesktopToolsHost) {
         Type.String({ description: `The tab's name, such as "pwsh 1" or "bash 2"; leave it out to list the tabs` }),
       ),
       lines: Type.Optional(
-        Type.Integer({ minimum: 1, maximum: 1000, description: `How many of the last lines to read (default ${READ_LINES})` }),
+        Type.Integer({
+          minimum: 1,
+          maximum: 1000,
+          description: `How many of the last lines to read (default ${READ_LINES})`,
+        }),
       ),
     }),
     async execute(_callId, { tab, lines = READ_LINES }, _signal, _onUpdate, ctx) {
@@ -114,8 +120,12 @@ function terminalRunTool(host: DesktopToolsHost) {
     promptSnippet:
       "Run a command in the desktop's Terminal pane when the user needs to interact with it or asks to see it there",
     parameters: Type.Object({
-      command: Type.String({ description: "One command line to type into the tab; join several commands with && or ;" }),
-      tab: Type.Optional(Type.String({ description: `The tab's name, such as "pwsh 1"; leave it out to open a new tab` })),
+      command: Type.String({
+        description: "One command line to type into the tab; join several commands with && or ;",
+      }),
+      tab: Type.Optional(
+        Type.String({ description: `The tab's name, such as "pwsh 1"; leave it out to open a new tab` }),
+      ),
       timeout: Type.Optional(
         Type.Integer({
           minimum: 1,
@@ -127,8 +137,16 @@ function terminalRunTool(host: DesktopToolsHost) {
     approvalSubject: ({ command }) => ({ kind: "command", command }),
     async execute(_callId, { command, tab, timeout = RUN_TIMEOUT_SECONDS }, signal, onUpdate, ctx) {
       const progress = (name: string, output: string) => onUpdate(textResult(output, { tab: name, end: "running" }));
-      const run = await host.runInTerminal(sessionOf(ctx), { command, tab, timeoutMs: timeout * 1000 }, signal, progress);
-      return textResult(`${endText(run.tab, run.end)}\n${run.output || "(no output)"}`, { tab: run.tab, end: run.end.kind });
+      const run = await host.runInTerminal(
+        sessionOf(ctx),
+        { command, tab, timeoutMs: timeout * 1000 },
+        signal,
+        progress,
+      );
+      return textResult(`${endText(run.tab, run.end)}\n${run.output || "(no output)"}`, {
+        tab: run.tab,
+        end: run.end.kind,
+      });
     },
   });
 }

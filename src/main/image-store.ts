@@ -85,6 +85,7 @@ function findImage(entries: readonly SessionEntry[], place: ImagePlace): Base64I
 }
 
 function contentAt(message: SessionMessage, place: ImagePlace): unknown {
-  if (place.kind === "user") return message.role === "user" && message.timestamp === place.at ? message.content : undefined;
+  if (place.kind === "user")
+    return message.role === "user" && message.timestamp === place.at ? message.content : undefined;
   return message.role === "toolResult" && message.toolCallId === place.callId ? message.content : undefined;
 }

@@ -4,6 +4,7 @@ import { createAppShell, startApp } from "./app";
 
 const built = join(import.meta.dirname, "..");
 
-await startApp(createAppShell({ appFolder: join(built, ".."), pagesFolder: join(built, "renderer") }), {
-  bridge: join(built, "preload", "index.js"),
-});
+/** Exported so that a test or benchmark in this process can drive the very program that ships. */
+export const shell = createAppShell({ appFolder: join(built, ".."), pagesFolder: join(built, "renderer") });
+
+await startApp(shell, { bridge: join(built, "preload", "index.js") });

@@ -3,7 +3,9 @@ import type { DesignComment, DiffComment } from "../shared/session";
 import type { Translate } from "../shared/strings";
 
 export function reviewMessage(comments: readonly (DiffComment | DesignComment)[], t: Translate): string {
-  const places = comments.map((comment) => (comment.kind === "design" ? comment.design : comment.path.split("/").at(-1)));
+  const places = comments.map((comment) =>
+    comment.kind === "design" ? comment.design : comment.path.split("/").at(-1),
+  );
   const files = [...new Set(places)].join(", ");
   const count = String(comments.length);
   const blocks = [comments.length === 1 ? t("review.messageOne", { files }) : t("review.message", { count, files })];

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { answered, asked, branchOf, call, returned, used } from "../testing/entries";
-import { cacheWarmingState, latestCacheHits, measureEntries } from "./session-details";
+import { tempFolder } from "../testing/folders";
+import { startHost } from "../testing/host";
+import { cacheWarmingState, latestCacheHits, measureEntries, sessionUsage } from "./session-details";
 
 test("costs are billed to the model that answered; tools and summaries count apart", () => {
   const costing = (total: number) => used({ input: 1, cacheRead: 2, cacheWrite: 3, output: 4 }, { total });
@@ -52,5 +54,21 @@ test("a warm-up is scheduled only with a time, and has savings only where they a
   expect(cacheWarmingState({ cacheWarmingStatus: { state: "refreshing", decision: unknown } })).toEqual({
     kind: "refreshing",
     savings: null,
+  });
+});
+
+test.each([true, false])("an open session's usage, with compaction enabled: %s", async (enabled) => {
+  const { host, server } = await startHost({}, { compaction: { enabled, reserveTokens: 1000 } });
+  const { agent } = host.session(await host.create("w", tempFolder()));
+  server.reply({ text: "Hi", usage: { input: 100, cacheRead: 300, output: 10, cost: 0.5 } });
+  await agent.prompt("Hello");
+  const contextWindow = agent.model?.contextWindow ?? 0;
+
+  expect(sessionUsage(agent)).toMatchObject({
+    contextTokens: 410,
+    contextWindow,
+    compactAt: enabled ? contextWindow - 1000 : null,
+    cost: 0.5,
+    cacheHits: 75,
   });
 });

@@ -10,7 +10,13 @@ import {
   type ToolDefinition,
 } from "@tolvan-ai/cli";
 import { errorMessage } from "../shared/error-message";
-import { applySideTaskEvent, itemList, type SessionEvent, type SideTaskEvent, type SideTaskSnapshot } from "../shared/session";
+import {
+  applySideTaskEvent,
+  itemList,
+  type SessionEvent,
+  type SideTaskEvent,
+  type SideTaskSnapshot,
+} from "../shared/session";
 import type { Translate } from "../shared/strings";
 import { Stream } from "./streams";
 import type { TranscriptMapper } from "./transcript";
@@ -67,7 +73,9 @@ export class SideTask {
     this.current = undefined;
     // A start that failed was reported to whoever asked.
     const started = await side?.catch(() => undefined);
-    await started?.session.dispose().catch((error: unknown) => console.error("A side task could not be stopped", error));
+    await started?.session
+      .dispose()
+      .catch((error: unknown) => console.error("A side task could not be stopped", error));
   }
 
   private start(): Promise<SideSession> {
@@ -90,7 +98,8 @@ export class SideTask {
     if (this.current !== from) return;
     for (const event of events) {
       const { kind } = event;
-      if (kind === "item_added" || kind === "item_changed" || kind === "text_delta" || kind === "run") this.publish(event);
+      if (kind === "item_added" || kind === "item_changed" || kind === "text_delta" || kind === "run")
+        this.publish(event);
     }
   }
 

@@ -63,7 +63,8 @@ export class SubagentLogs {
   }
 
   private started({ toolCallId: id, toolName, args, parentToolCallId }: EventOf<"tool_execution_start">): void {
-    if (toolName === AGENT_TOOL_NAME && !this.logs.has(id)) this.put(id, { task: taskOf(args), calls: [], answer: null });
+    if (toolName === AGENT_TOOL_NAME && !this.logs.has(id))
+      this.put(id, { task: taskOf(args), calls: [], answer: null });
     const parent = this.logs.get(parentToolCallId ?? "");
     if (parent) publish(parent, { kind: "call", item: this.newCall(id, toolName, args, Date.now()) });
   }
@@ -97,7 +98,11 @@ export class SubagentLogs {
       publish(known, { kind: "reset", log });
       return;
     }
-    const stream = new Stream<SubagentLog, SubagentEvent>("subagent", itemKey(this.sessionId, agentId), () => entry.log);
+    const stream = new Stream<SubagentLog, SubagentEvent>(
+      "subagent",
+      itemKey(this.sessionId, agentId),
+      () => entry.log,
+    );
     const entry: LogEntry = { log, taskId, stream };
     this.logs.set(agentId, entry);
   }
@@ -112,7 +117,13 @@ export class SubagentLogs {
     const call = this.newCall(record.id, record.name, record.arguments, endedAt - (record.durationMs ?? 0));
     const output = record.error ?? "";
     const status = record.status === "ok" ? "done" : "failed";
-    return { ...call, step: endStep(call.step, undefined, output), status, output, durationMs: record.durationMs ?? null };
+    return {
+      ...call,
+      step: endStep(call.step, undefined, output),
+      status,
+      output,
+      durationMs: record.durationMs ?? null,
+    };
   }
 }
 

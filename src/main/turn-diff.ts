@@ -1,7 +1,14 @@
 // What a session's turns changed on disk, read back from the runtime's records and the copies it kept.
 import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
-import { type FileVersion, readSnapshot, type SessionEntry, TURN_FILES_ENTRY, type TurnFileRecord } from "@tolvan-ai/cli";
+import {
+  type FileChange,
+  type FileVersion,
+  readSnapshot,
+  type SessionEntry,
+  TURN_FILES_ENTRY,
+  type TurnFileRecord,
+} from "@tolvan-ai/cli";
 import type { ChangedFile, ChangeScope, FileDiff } from "../shared/changes";
 import { field, listField, numberField, stringField } from "./fields";
 import { showHunks } from "./git-output";
@@ -13,22 +20,14 @@ const DIFF_TIMEOUT_MS = 150;
 const BINARY_PROBE_BYTES = 8000;
 const SHA = /^[0-9a-f]{64}$/;
 
-interface RecordedFile {
-  readonly path: string;
-  readonly before: FileVersion;
-  readonly after: FileVersion;
-  readonly additions: number;
-  readonly deletions: number;
-}
-
 export interface TurnRecord {
   readonly turnId: string;
   readonly snapshotDir: string | undefined;
-  readonly files: readonly RecordedFile[];
+  readonly files: readonly FileChange[];
 }
 
 /** One file's change over several records; its `path` is the one shown. */
-export interface TurnChange extends RecordedFile {
+export interface TurnChange extends FileChange {
   readonly status: "added" | "modified" | "deleted";
   readonly beforeDir: string | undefined;
   readonly afterDir: string | undefined;
@@ -85,7 +84,7 @@ export async function turnDiff(change: TurnChange, sessionFile: string | undefin
   return { kind: "text", ...showHunks(hunks, MAX_DIFF_LINES) };
 }
 
-function merged(first: TurnChange | undefined, file: RecordedFile, snapshotDir: string | undefined): TurnChange {
+function merged(first: TurnChange | undefined, file: FileChange, snapshotDir: string | undefined): TurnChange {
   const before = first?.before ?? file.before;
   return {
     path: file.path,

@@ -53,7 +53,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   }, [sessionOnly, listArrived, actions]);
 
   function openSettings(page: SettingsPage): void {
-    if (sessionOnly === null && offersSettings(page)) actions.navigate({ kind: "settings", page });
+    if (sessionOnly === null) actions.navigate({ kind: "settings", page });
   }
 
   useCommands((command) => {
@@ -103,7 +103,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 
 function firstView(sessionOnly: string | null, start: ShellView | null): ShellView {
   if (sessionOnly !== null) return { kind: "session", sessionId: sessionOnly };
-  return start?.kind === "settings" && !offersSettings(start.page) ? HOME : (start ?? HOME);
+  return start ?? HOME;
 }
 
 /** Made once, from the first `controls`, so that no view is drawn again on their account. */

@@ -3,9 +3,7 @@ import type { DevServerState, LaunchFileState } from "./dev-servers";
 
 /** Who drives a tab. */
 export type BrowserControl =
-  | { readonly kind: "user" }
-  | { readonly kind: "tolvan"; readonly activity: string }
-  | { readonly kind: "taken-over" };
+  { readonly kind: "user" } | { readonly kind: "tolvan"; readonly activity: string } | { readonly kind: "taken-over" };
 
 export interface BrowserTabState {
   readonly id: string;

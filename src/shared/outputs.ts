@@ -1,7 +1,9 @@
 // Output documents: the files of a turn that are meant to be read, and so may be opened with the system.
 import type { TurnFile } from "./transcript";
 
-const OUTPUT_EXTENSIONS = new Set("md markdown txt pdf html htm csv png jpg jpeg gif svg webp docx xlsx pptx".split(" "));
+const OUTPUT_EXTENSIONS = new Set(
+  "md markdown txt pdf html htm csv png jpg jpeg gif svg webp docx xlsx pptx".split(" "),
+);
 
 /** In lower case; empty for a name without a dot after its first character. */
 export function fileExtension(path: string): string {

@@ -1,7 +1,7 @@
 export { untilAborted } from "./abort";
-export { type Failure, failureOf } from "./failure";
+export { type Failure, failureOf, presentable } from "./failure";
 export { resolveFastModel } from "./fast-model";
-export { readJsonObject, updateJsonFile, updateJsonFileSync, writeFileAtomicSync } from "./json-file";
+export { parseJson, readJsonObject, updateJsonFile, updateJsonFileSync, writeFileAtomicSync } from "./json-file";
 export { DEFAULT_KORRIN_GATEWAY, normalizeKorrinGatewayUrl } from "./korrin";
 export type * from "./messages";
 export { THINKING_LEVELS } from "./messages";

@@ -27,8 +27,8 @@ const lastChange = new Map<string, Promise<unknown>>();
 
 /** A missing or empty file counts as an empty object. */
 export function readJsonObject(path: string): JsonObject {
-  const text = readText(path).trim();
-  if (text === "") return {};
+  const text = readText(path);
+  if (text.trim() === "") return {};
   const value = parse(path, text);
   if (!isRecord(value)) throw new Error(`${path} is not a JSON object.`);
   return value;
@@ -45,12 +45,20 @@ function readText(path: string): string {
 
 function parse(path: string, text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parseJson(text);
   } catch (error) {
-    // The parser quotes the text around the fault, which may be a key.
+    throw new Error(`${path} is ${errorMessage(error)}.`);
+  }
+}
+
+/** Ignores a byte-order mark. Its failure names only the line: the parser's own quotes text, which may be a key. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text.replace(/^\ufeff/, ""));
+  } catch (error) {
     const position = /at position (\d+)/.exec(errorMessage(error))?.[1];
     const line = position === undefined ? "" : ` (line ${text.slice(0, Number(position)).split("\n").length})`;
-    throw new Error(`${path} is not valid JSON${line}.`);
+    throw new Error(`not valid JSON${line}`);
   }
 }
 

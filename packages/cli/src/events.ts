@@ -1,5 +1,6 @@
 // What a session tells its subscribers.
 import type { AssistantMessage, AssistantMessageEvent, ThinkingLevel } from "@tolvan-ai/ai";
+import type { RunOutcome } from "./extension-api";
 import type { SessionMessage } from "./messages";
 import type { BackgroundCommandRecord, TurnFileRecord } from "./records";
 import type { SessionEntry } from "./session-manager";
@@ -57,4 +58,4 @@ export type AgentSessionEvent =
   | { type: "background_command_start"; command: BackgroundCommandRecord }
   | { type: "background_command_end"; command: BackgroundCommandRecord }
   | { type: "background_command_output"; id: string; chunk: string }
-  | { type: "agent_settled" };
+  | { type: "agent_settled"; outcome: RunOutcome };

@@ -1,3 +1,4 @@
+export { type FileChange, readSnapshot, TURN_FILES_ENTRY } from "./turn-files";
 export * from "./decisions";
 export type * from "./events";
 export type * from "./extension-api";
@@ -14,3 +15,6 @@ export { type ConfiguredPackage, DefaultPackageManager, type ResolvedResource, t
 export { type ContextFile, DefaultResourceLoader, loadProjectContextFiles, loadSkills, type PromptTemplate, parseFrontmatter, parseSkillBlock, type ResourceLoader, type ResourceLoaderOptions, type Skill } from "./resources";
 export { CURRENT_SESSION_VERSION, type EntryContent, type EntryOf, type SessionEntry, type SessionHeader, type SessionListItem, SessionManager, type TreeNode } from "./session-manager";
 export { type BashOperations, createBashToolDefinition, createEditToolDefinition, createFindToolDefinition, createGrepToolDefinition, createLsToolDefinition, createReadToolDefinition, createWriteToolDefinition, DEFAULT_MAX_BYTES, type EditOperations, type FindOperations, formatReadLineRange, formatSize, type LsOperations, type ReadOperations, truncateHead, truncateLine, type WriteOperations } from "./tools";
+export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./extensions/hooks";
+export { createMcpExtension, type McpServer, type McpServerSpec, projectMcpFile, readMcpServers } from "./extensions/mcp";
+export { ASK_USER_QUESTION_TOOL_NAME, builtInExtensions, EXIT_PLAN_MODE_TOOL_NAME } from "./extensions";

@@ -1,7 +1,7 @@
 // Waits that other people's code cannot make endless.
 
 /** The work's value, or undefined once the signal has fired and the grace has passed. The work itself goes on. */
-export function untilAborted<Value>(work: Promise<Value>, signal: AbortSignal, graceMs = 0): Promise<Value | undefined> {
+export function unlessAborted<Value>(work: Promise<Value>, signal: AbortSignal, graceMs = 0): Promise<Value | undefined> {
   return new Promise((resolve, reject) => {
     let timer: NodeJS.Timeout | undefined;
     const giveUp = () => {
@@ -18,7 +18,7 @@ export function untilAborted<Value>(work: Promise<Value>, signal: AbortSignal, g
 
 /** The work's value, or undefined when it takes longer. */
 export function within<Value>(ms: number, work: Promise<Value>): Promise<Value | undefined> {
-  return untilAborted(work, AbortSignal.abort(), ms);
+  return unlessAborted(work, AbortSignal.abort(), ms);
 }
 
 /** Runs tasks one after another, in the order given, and never in the caller's own tick. */

@@ -47,7 +47,8 @@ export class Desktop implements Notifications {
   openExternal(address: string): void {
     if (!this.options.display) this.unseen.addresses.push(address);
     // Anything else could be taken for an option, or for a file to run.
-    else if (URL.canParse(address)) this.options.platform.open(address.trim()).catch(logAs("Failed to open an address"));
+    else if (URL.canParse(address))
+      this.options.platform.open(address.trim()).catch(logAs("Failed to open an address"));
     else console.error("Failed to open an address: it is malformed.");
   }
 

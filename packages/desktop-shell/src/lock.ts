@@ -9,7 +9,10 @@ const SECOND_START = "second start";
 
 /** Short, as a socket's path must be, and the same for every spelling of the folder. */
 export function lockName(app: string, folder: string): string {
-  return `${app}-${createHash("sha256").update(realPath(resolve(folder))).digest("hex").slice(0, 16)}`;
+  return `${app}-${createHash("sha256")
+    .update(realPath(resolve(folder)))
+    .digest("hex")
+    .slice(0, 16)}`;
 }
 
 /** The folder need not exist yet. */
@@ -45,6 +48,8 @@ function listen(server: Server, socket: string): Promise<boolean> {
 function knock(socket: string, words: string): Promise<boolean> {
   return new Promise((settle, fail) => {
     const visit = connect(socket, () => visit.end(words, () => settle(true)).unref());
-    visit.on("error", (error) => (["ECONNREFUSED", "ENOENT"].includes(String(codeOf(error))) ? settle(false) : fail(error)));
+    visit.on("error", (error) =>
+      ["ECONNREFUSED", "ENOENT"].includes(String(codeOf(error))) ? settle(false) : fail(error),
+    );
   });
 }

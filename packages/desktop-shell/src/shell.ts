@@ -119,7 +119,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   }
 
   set dataFolder(folder: string) {
-    if (this.lock || this.starting) throw new Error(`The data folder ${this.folderOfData} is in use and cannot change.`);
+    if (this.lock || this.starting)
+      throw new Error(`The data folder ${this.folderOfData} is in use and cannot change.`);
     this.folderOfData = resolve(folder);
   }
 
@@ -251,7 +252,11 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     this.windowList.on("created", (window) => {
       window.on("attached", (session) => this.makeRoomForBar(window, session));
       window.on("colors-changed", () => this.dress(window));
-      window.page.world.on("hello", () => this.dress(window));
+      window.page.world.on("hello", () => {
+        // The room that was made for the blank page does not outlast the move to the app's own site.
+        window.later(async ({ session }) => this.makeRoomForBar(window, session));
+        this.dress(window);
+      });
     });
   }
 

@@ -1,18 +1,67 @@
 import { test } from "vitest";
+import { shellTexts } from "../../../src/shared/strings/shell-texts";
 import { sampleApp } from "./testing/sample-app";
+
 test("smoke", async () => {
-  const app = sampleApp({"pages/index.html": `<button onclick="app.request('e',{a:1}).then(v=>o.textContent=JSON.stringify(v))">Go</button><input aria-label=F><p id=o></p><script>console.error("early")</script>`});
-  let t=performance.now(); const lap=(n:string,v?:unknown)=>{console.log(n,Math.round(performance.now()-t),v);t=performance.now()};
-  await app.shell.takeLock(); await app.shell.ready(); lap("ready",app.shell.facts.engine);
-  app.shell.bridge.handle("e",(m,s)=>[m,s.frame]);
-  const {page,window}=await app.open("index.html#x"); lap("open");
-  await page.click({text:"Go"}); lap("click", await page.text("#o"));
-  await page.fill({label:"F"},"hi"); await page.type(" Th+ere世"); lap("type", await page.text("input"));
-  lap("size",[await page.evaluate("[innerWidth,innerHeight,outerWidth,outerHeight,screenX]"),window.normalBounds()]);
-  await page.resize(700,500); lap("resize");
-  await page.screenshot("/tmp/shell/a.png"); lap("shot", await page.errors());
-  await app.shell.clipboard.writeText("x"); lap("clip",await app.driver.clipboardText());
-  await page.see({text:"No"},100).catch(e=>lap("e",e.message));
-  await page.reload(); await page.click({text:"Go"}); lap("reload", await page.text("#o"));
-  await app.stop(); lap("stop");
+  const app = sampleApp({
+    "pages/index.html": `<style>:root{color-scheme:light dark;--shell-font:Inter,system-ui}body{padding-top:env(safe-area-inset-top);background:light-dark(#f7f7f9,#14151b)}</style><input aria-label=F><p id=o></p>`,
+    "Documents/notes.md": "",
+    "Documents/weather/a": "",
+    "Documents/payments-service/a": "",
+    "Documents/.hid": "",
+    "Documents/session 2.jsonl": "",
+    "Documents/session 10.jsonl": "",
+    "Downloads/x": "",
+  });
+  const { shell, driver } = app;
+  shell.menu = [
+    {
+      label: "File",
+      submenu: [
+        { label: "New Session", accelerator: "CmdOrCtrl+N" },
+        { label: "New Window", accelerator: "CmdOrCtrl+Shift+N" },
+        { separator: true },
+        { label: "Recent", submenu: [{ label: "One" }, { label: "Two" }] },
+        { label: "Import Session…", enabled: false },
+        { label: "Settings…", accelerator: "CmdOrCtrl+," },
+        { separator: true },
+        { role: "close-window" },
+        { role: "quit" },
+      ],
+    },
+    { label: "Edit", submenu: [{ role: "copy" }] },
+    { label: "View", submenu: [{ role: "zoom-in" }] },
+    { label: "Help", submenu: [{ label: "About" }] },
+  ];
+  const { page, window } = await app.open("index.html#x", { menuBar: "shown", size: { width: 800, height: 560 } });
+  const o = await driver.overlay(window);
+  for (const t of ["light", "dark"] as const) {
+    shell.theme.source = t;
+    window.setColors(t == "dark" ? "#14151B" : "#F7F7F9");
+    if (t == "dark") shell.texts = shellTexts("zh-CN");
+    await o.click({ label: "File" });
+    await o.hover({ label: "Recent" });
+    await page.screenshot(`/tmp/shell/${t}-1.png`);
+    await page.press("Tab");
+    let p: Promise<unknown> =
+      t == "dark"
+        ? shell.dialogs.pickFile(window, { filter: { name: "Session", extensions: ["jsonl"] }, hidden: true })
+        : shell.dialogs.pickFolder(window, { create: true });
+    await o.see("dialog");
+    await page.press("Down");
+    await page.screenshot(`/tmp/shell/${t}-2.png`);
+    await driver.answer(window, null);
+    console.log(await p);
+    p = shell.dialogs.saveFile(window, { path: "notes.md" });
+    await o.see("dialog");
+    if (t == "light") {
+      await o.click("footer .accept");
+      await o.see(".replacing");
+    } else await o.click({ text: "新建文件夹" });
+    await page.screenshot(`/tmp/shell/${t}-3.png`);
+    await page.press("Escape");
+    await driver.answer(window, "~/Documents/notes.md");
+    console.log(await p);
+  }
+  await app.stop();
 });

@@ -1,4 +1,4 @@
-import type { ToolResultMessage } from "@tolvan-ai/ai";
+import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
 import type { SessionEntry } from "@tolvan-ai/cli";
 import type { ArtboardPlace, ArtboardPlaces, Design, DesignsState } from "../../shared/design";
 import { stringField } from "../fields";
@@ -41,6 +41,7 @@ export const EMPTY_REPLAY: DesignReplay = {
   undone: new Set(),
   calls: new Map(),
 };
+const DESIGN_ENTRIES = [DESIGN_SNAPSHOT_ENTRY, DESIGN_LAYOUT_ENTRY, DESIGN_UNDO_ENTRY];
 const NO_NAMES: ReadonlySet<string> = new Set();
 
 type DesignsByName = Map<string, Design>;
@@ -69,6 +70,8 @@ export function replayBranch(branch: readonly SessionEntry[]): DesignReplay {
 }
 
 export function replayFrom(start: DesignReplay, entries: readonly SessionEntry[]): DesignReplay {
+  // Most entries do not, and copying the turns costs more the longer the session is.
+  if (!entries.some((entry) => concerns(start, entry))) return start;
   const turns = new Map(start.turns);
   const undone = new Set(start.undone);
   const calls = new Map(start.calls);
@@ -89,6 +92,17 @@ export function withCalls(replay: DesignReplay, calls: readonly DesignCall[]): D
   return { ...replay, designs: [...designs.values()], places: Object.fromEntries(places) };
 }
 
+function concerns({ calls }: DesignReplay, entry: SessionEntry): boolean {
+  if (entry.type !== "message") return entry.type === "custom" && DESIGN_ENTRIES.includes(entry.customType);
+  const { message } = entry;
+  if (message.role === "toolResult") return calls.has(message.toolCallId);
+  return message.role === "user" || (message.role === "assistant" && message.content.some(isDesignCall));
+}
+
+function isDesignCall(block: AssistantMessage["content"][number]): block is ToolCallPart {
+  return block.type === "toolCall" && DESIGN_CHANGES.has(block.name);
+}
+
 function replayEntry(draft: Draft, entry: SessionEntry): void {
   if (entry.type === "custom") replayCustom(draft, entry.customType, entry.data);
   if (entry.type !== "message") return;
@@ -98,8 +112,7 @@ function replayEntry(draft: Draft, entry: SessionEntry): void {
     if (!draft.turns.has(entry.id)) draft.turns.set(entry.id, NO_NAMES);
   } else if (message.role === "assistant") {
     for (const block of message.content) {
-      if (block.type !== "toolCall" || !DESIGN_CHANGES.has(block.name)) continue;
-      draft.calls.set(block.id, { name: block.name, args: block.arguments });
+      if (isDesignCall(block)) draft.calls.set(block.id, { name: block.name, args: block.arguments });
     }
   } else if (message.role === "toolResult") {
     replayResult(draft, message);

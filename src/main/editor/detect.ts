@@ -110,7 +110,7 @@ export function detectEditors(
 }
 
 /** The command in force: the desktop's choice, else the one in the agent's settings, else the best one found. */
-export function editorCommand(chosen: string, shared: string | undefined): string {
+export function chooseEditor(chosen: string, shared: () => string | undefined): string {
   const detected = () => detectEditors(process.platform, process.env)[0]?.command;
-  return chosen.trim() || shared?.trim() || detected() || lastResort(process.platform);
+  return chosen.trim() || shared()?.trim() || detected() || lastResort(process.platform);
 }

@@ -1,2 +1,2 @@
-export { detectEditors, editorCommand } from "./detect";
+export { chooseEditor, detectEditors } from "./detect";
 export { EDITOR_TARGET_VARIABLE, type EditorLaunch, editorLaunch, editorShellLine, startEditor } from "./launch";

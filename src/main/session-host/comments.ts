@@ -34,7 +34,15 @@ export class SessionComments {
     const key = artboardKey({ ...board, design });
     const artboards = artboardsOf(summarize(this.designs.require(design)));
     if (!artboards.map(artboardKey).includes(key)) throw new Error(`${design} has no artboard ${key}.`);
-    this.append({ kind: "design", design, board, selector, html, text, images: images.map((image) => this.keep(image)) });
+    this.append({
+      kind: "design",
+      design,
+      board,
+      selector,
+      html,
+      text,
+      images: images.map((image) => this.keep(image)),
+    });
   }
 
   remove(commentId: string): void {

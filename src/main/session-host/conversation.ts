@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import type { AgentSession, SessionEntry } from "@tolvan-ai/cli";
 import { itemKey } from "../../shared/channels";
-import { type Base64Image, COMMAND_OUTPUT_LIMIT, itemById } from "../../shared/session";
+import { type Base64Image, COMMAND_OUTPUT_LIMIT } from "../../shared/session";
 import type { TranscriptItem } from "../../shared/transcript";
 import { IMAGE_LIMIT, ImageStore } from "../image-store";
 import { SideTask } from "../side-task";
@@ -69,12 +69,6 @@ export class Conversation {
     return file;
   }
 
-  visual(itemId: string): { title: string; html: string } | undefined {
-    const item = itemById(this.session.snapshot.items, itemId);
-    const html = this.mapper.visualHtml(itemId);
-    return item?.kind === "visual" && html !== undefined ? { title: item.title, html } : undefined;
-  }
-
   async stopAgent(agentId: string): Promise<void> {
     const taskId = this.subagents.taskId(agentId);
     if (!taskId) throw new Error("Only a subagent that runs in the background can be stopped on its own.");
@@ -128,15 +122,11 @@ export class Conversation {
       cwd: this.session.folder,
       images: this.images,
       lastReply() {
-        const reply = lastReply(agent());
+        const reply = agent().sessionManager.getBranch().findLast(isReply);
         return reply && { entryId: reply.id, at: reply.message.timestamp };
       },
     });
   }
-}
-
-export function lastReply(agent: AgentSession) {
-  return agent.sessionManager.getBranch().findLast(isReply);
 }
 
 function isReply(entry: SessionEntry): entry is SessionEntry & { type: "message"; message: { role: "assistant" } } {

@@ -62,7 +62,8 @@ export class SessionDesigns {
     if (before < 0 && entryId !== null) return undefined;
     return branch
       .slice(before + 1)
-      .find((entry) => entry.type === "custom_message" || (entry.type === "message" && entry.message.role === "user"))?.id;
+      .find((entry) => entry.type === "custom_message" || (entry.type === "message" && entry.message.role === "user"))
+      ?.id;
   }
 
   /** The user puts designs on the canvas; the agent reads `note` with its next turn. */
@@ -71,7 +72,10 @@ export class SessionDesigns {
     agent.sessionManager.appendCustomEntry(DESIGN_SNAPSHOT_ENTRY, { designs });
     if (Object.keys(places).length > 0) agent.sessionManager.appendCustomEntry(DESIGN_LAYOUT_ENTRY, { places });
     agent
-      .sendCustomMessage({ customType: DESIGN_SNAPSHOT_ENTRY, content: note, display: false }, { deliverAs: "nextTurn" })
+      .sendCustomMessage(
+        { customType: DESIGN_SNAPSHOT_ENTRY, content: note, display: false },
+        { deliverAs: "nextTurn" },
+      )
       .catch((error: unknown) => console.error(`Session ${id} could not tell the agent of designs`, error));
     this.publish();
     this.panel.open({ kind: "design" });

@@ -73,7 +73,9 @@ export class SessionExtensions {
     const skills = settingsManager.getEnableSkillCommands() ? resourceLoader.getSkills().skills : [];
     return [
       ...extensionRunner.getCommands().map((own) => command("extension", own.invocationName, own.description)),
-      ...resourceLoader.getPrompts().prompts.map((own) => command("prompt", own.name, own.description, own.argumentHint)),
+      ...resourceLoader
+        .getPrompts()
+        .prompts.map((own) => command("prompt", own.name, own.description, own.argumentHint)),
       ...skills.map((skill) => command("skill", `skill:${skill.name}`, skill.description)),
     ];
   }
@@ -84,7 +86,10 @@ export class SessionExtensions {
     const tools = agent
       .getAllTools()
       .flatMap(({ namespace, exposure }) => (namespace?.startsWith("mcp__") ? [{ namespace, exposure }] : []));
-    return { tools, indirect: agent.getActiveToolNames().some((name) => name === "codemode" || name === "tool_search") };
+    return {
+      tools,
+      indirect: agent.getActiveToolNames().some((name) => name === "codemode" || name === "tool_search"),
+    };
   }
 
   issues(): ExtensionIssue[] {
@@ -122,7 +127,8 @@ export class SessionExtensions {
   }
 
   private reportDiagnostics(): void {
-    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics()) this.session.notice(type, message);
+    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics())
+      this.session.notice(type, message);
   }
 
   private uiTarget(): DesktopUITarget {

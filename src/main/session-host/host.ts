@@ -182,7 +182,11 @@ export class SessionHost {
     return this.options.remote?.(workspaceId) ?? null;
   }
 
-  private async start(workspaceId: string, manager: SessionManager, remote: RemoteTarget | null): Promise<HostedSession> {
+  private async start(
+    workspaceId: string,
+    manager: SessionManager,
+    remote: RemoteTarget | null,
+  ): Promise<HostedSession> {
     const { options, extensions } = this;
     const runtime = await createRuntime({ options, extensions, remote }, manager);
     let session: HostedSession | undefined;

@@ -1,6 +1,6 @@
 // One open session: the bond between an agent runtime and every window that shows it. It keeps the session's snapshot
 // and is the only writer of its stream.
-import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions } from "@tolvan-ai/cli";
+import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../shared/goal";
 import {
   allItems,
@@ -28,7 +28,7 @@ import { fastModel } from "../side-task";
 import { sourcesOf } from "../sources";
 import { Stream } from "../streams";
 import { SessionApproval } from "./approval";
-import { Conversation, lastReply } from "./conversation";
+import { Conversation } from "./conversation";
 import { SessionExtensions } from "./extensions";
 import { SessionFiles } from "./files";
 import { SessionGoals } from "./goals";
@@ -248,16 +248,15 @@ export class HostedSession implements SessionCore {
     if (event.type === "entry_appended" && event.entry.type === "message") this.messageCount += 1;
     else if (event.type === "session_info_changed" && event.name) this.setTitle(event.name);
     else if (event.type === "agent_start") this.setRunState("running");
-    else if (event.type === "agent_settled") this.settled();
+    else if (event.type === "agent_settled") this.settled(event.outcome);
   }
 
-  private settled(): void {
-    const stopReason = lastReply(this.agent)?.message.stopReason;
-    this.setRunState(stopReason === "error" ? "failed" : "idle");
+  private settled(outcome: RunOutcome): void {
+    this.setRunState(outcome === "error" ? "failed" : "idle");
     if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.
-    if (stopReason === "aborted" || this.goals.works()) return;
-    this.options.onRunEnd?.(this.id, stopReason === "error" ? "failed" : "done");
+    if (outcome === "aborted" || this.goals.works()) return;
+    this.options.onRunEnd?.(this.id, outcome === "error" ? "failed" : "done");
   }
 
   private onDecision(event: DecisionEvent): void {

@@ -11,8 +11,8 @@ import { DevServers } from "../dev-servers";
 import { EDITOR_TARGET_VARIABLE, type EditorLaunch, editorShellLine } from "../editor";
 import { closeTab, hasTab, type OwnedTabs, openTab, popPanel, seeTab, showTab, syncTabs, togglePanel } from "../panel";
 import { Stream } from "../streams";
-import { type TerminalRunResult, spawnPty, TerminalService } from "../terminal-service";
-import { findShells } from "../terminal-shells";
+import { spawnPty, type TerminalRunResult, TerminalService } from "../terminal-service";
+import { findShells, type ShellEntry } from "../terminal-shells";
 import { siteSpec } from "../ui-bridge";
 import type { SessionBrowser, SessionCore } from "./options";
 
@@ -133,7 +133,11 @@ export class SessionPanel {
     this.openTerminalTab(this.terminals.openCommand(launch.name, editorShellLine(launch, shell), "user", env).id);
   }
 
-  runInTerminal(run: TerminalRun, signal: AbortSignal, onOutput: (tab: string, output: string) => void): Promise<TerminalRunResult> {
+  runInTerminal(
+    run: TerminalRun,
+    signal: AbortSignal,
+    onOutput: (tab: string, output: string) => void,
+  ): Promise<TerminalRunResult> {
     const { id, name } = this.terminals.target(run.tab);
     this.show({ kind: "terminal", id });
     return this.terminals.run(id, run.command, run.timeoutMs, signal, (output) => onOutput(name, output));
@@ -223,7 +227,7 @@ export class SessionPanel {
       shells: () =>
         program === undefined
           ? findShells(process.platform, session.agent.settingsManager.getShellPath())
-          : [{ kind: "login", name: posix.basename(program) || "sh", file: program, args: [], commandArgs: ["-c"] }],
+          : [remoteShell(program)],
       spawn: session.remote?.spawn ?? session.options.spawnPty ?? spawnPty,
       env: { ...process.env, TERM: "xterm-256color", COLORTERM: "truecolor", ...terminalEnv },
       readCommand: ({ kind, id }) =>
@@ -253,4 +257,9 @@ export class SessionPanel {
       },
     });
   }
+}
+
+function remoteShell(program: string): ShellEntry {
+  const name = posix.basename(program) || "sh";
+  return { kind: "login", name, label: name, file: program, args: [], commandArgs: ["-c"] };
 }

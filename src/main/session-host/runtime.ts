@@ -56,7 +56,9 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
     });
     const failures = services.resourceLoader
       .getExtensions()
-      .errors.map(({ path, error }): Diagnostic => ({ type: "error", message: `Failed to load extension "${path}": ${error}` }));
+      .errors.map(
+        ({ path, error }): Diagnostic => ({ type: "error", message: `Failed to load extension "${path}": ${error}` }),
+      );
     return { session, services, diagnostics: [...services.diagnostics, ...failures, ...resources.diagnostics] };
   };
 }

@@ -57,7 +57,8 @@ export class SessionTurns {
     if (!hasDesigns || history.turns.some((turn) => turn.turnId === turnId)) {
       if (this.session.remote) throw new Error("Undo works on this machine only.");
       const result = await this.session.agent.undoTurn(turnId);
-      if (result.kind === "refused") return { ...result, paths: result.paths.map((path) => shortPath(path, history.cwd)) };
+      if (result.kind === "refused")
+        return { ...result, paths: result.paths.map((path) => shortPath(path, history.cwd)) };
     }
     if (hasDesigns) this.designs.undo(turnId);
     return { kind: "undone" };

@@ -10,7 +10,7 @@ const STOP_GRACE_MS = 3_000;
 const READY_QUIET_MS = 300;
 const READY_MAX_MS = 15_000;
 /** The process waits while more characters than this are not on the screen yet. */
-const MAX_UNPARSED_CHARS = 262_144;
+const MAX_UNPARSED_CHARS = 4_194_304;
 
 interface ShellTabOptions {
   readonly exitNote: (code: number) => string;
@@ -105,7 +105,7 @@ export class ShellTab {
   async lastLines(count: number): Promise<string[]> {
     await this.screen.settled();
     if (this.closed) return [];
-    const lines = this.screen.tail(count + 1);
+    const lines = this.screen.tail(Number.POSITIVE_INFINITY);
     if (!this.running) lines.pop();
     return lines
       .map((line) => line.trim())

@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import { describe, expect, test } from "vitest";
 import { callTarget, endStep, firstLine, isOutputFile, outputCut, startStep, tail } from ".";
 
-const cwd = resolve("/work/app");
+const cwd = resolve("/projects/app");
 const start = (name: string, args: unknown) => startStep(name, args, cwd);
 
 describe("a call's step", () => {

@@ -88,7 +88,10 @@ describe("a streaming reply", () => {
     expect(items()[1]).toEqual({ kind: "text", id: "a1.1", text: "Hello" });
 
     const texts = ["Hello", " ", "Unannounced"].map((text) => ({ type: "text" as const, text }));
-    send(replyEnd(answered([{ type: "thinking", thinking: "hm" }, ...texts])), { type: "agent_settled" });
+    send(replyEnd(answered([{ type: "thinking", thinking: "hm" }, ...texts])), {
+      type: "agent_settled",
+      outcome: "completed",
+    });
     expect(items()).toMatchObject([
       { kind: "thinking", id: "a1.0", text: "hm", durationMs: 500 },
       { id: "a1.1", text: "Hello" },
@@ -111,7 +114,10 @@ describe("a streaming reply", () => {
   test("a run without a reply gets no actions row, and an event of the wrong shape is only logged", () => {
     const logged = vi.spyOn(console, "error").mockImplementationOnce(() => {});
     const { send, items } = watched();
-    send({ type: "agent_start" }, JSON.parse('{"type": "turn_files"}'), { type: "agent_settled" });
+    send({ type: "agent_start" }, JSON.parse('{"type": "turn_files"}'), {
+      type: "agent_settled",
+      outcome: "completed",
+    });
 
     expect(items()).toEqual([]);
     expect(logged).toHaveBeenCalledOnce();
@@ -145,7 +151,7 @@ describe("failures and compaction", () => {
   test("a rebuild in the middle of a run leaves its failure and its actions row to the live events", () => {
     const { load, send, items } = watched();
     load(branchOf(asked("a"), failed("Busy")), [], true);
-    send({ type: "auto_retry_start", ...retry }, { type: "agent_settled" });
+    send({ type: "auto_retry_start", ...retry }, { type: "agent_settled", outcome: "completed" });
 
     expect(lines(items())).toEqual(["user", "warning: Retrying (1/3) in 2s · Busy", "actions"]);
     expect(items()[2]).toMatchObject({ usage: { wallMs: 9000, models: [{ requests: 1 }] } });

@@ -1,6 +1,8 @@
 // Reads the entries of a branch into the transcript that watching it would have left.
+
 import type { AssistantMessage, ToolResultMessage } from "@tolvan-ai/ai";
 import type { BashExecutionMessage, SessionEntry, SessionMessage, TurnFileRecord } from "@tolvan-ai/cli";
+import { TURN_FILES_ENTRY } from "@tolvan-ai/cli";
 import type { ModelRef } from "../../shared/models";
 import type { ApprovalRecord } from "../../shared/session";
 import type { NoticeItem, TranscriptItem } from "../../shared/transcript";
@@ -11,8 +13,6 @@ import { outputCut, tail } from "../transcript-steps";
 import type { ToolCalls } from "./calls";
 import { agentEndOf, type ItemMaker, type LastReply } from "./items";
 import { blockItem, isBlank } from "./reply";
-
-const TURN_FILES_ENTRY = "tolvan.turn-files";
 
 export interface RunState {
   readonly meter: RunMeter;

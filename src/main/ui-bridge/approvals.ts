@@ -28,7 +28,11 @@ export function approvalSpec(
       if (end.kind === "dropped") return;
       const record =
         end.kind === "answered" ? approvalRecord(approval, end.answer, 0) : approvalRecord(approval, null, end.seconds);
-      decided(request.kind === "sandbox" ? { kind: "sandbox", record } : { kind: "approval", callId: request.toolCallId, record });
+      decided(
+        request.kind === "sandbox"
+          ? { kind: "sandbox", record }
+          : { kind: "approval", callId: request.toolCallId, record },
+      );
     },
   };
 }
@@ -49,7 +53,11 @@ function toApproval(request: agent.ApprovalRequest): Approval {
 function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   if (subject.kind === "command") return subject;
   if (subject.kind === "edit") {
-    return { kind: "edit", path: subject.path, diff: subject.diff === undefined ? null : parseUnifiedDiff(subject.diff) };
+    return {
+      kind: "edit",
+      path: subject.path,
+      diff: subject.diff === undefined ? null : parseUnifiedDiff(subject.diff),
+    };
   }
   const input = JSON.stringify(subject.input, null, 2) ?? "";
   return { kind: "tool", input: input.length > INPUT_LIMIT ? `${input.slice(0, INPUT_LIMIT)}…` : input };

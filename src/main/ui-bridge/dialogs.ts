@@ -29,8 +29,14 @@ export function confirmSpec(title: string, message: string): DecisionSpec<boolea
   };
 }
 
-export function textSpec(request: Extract<DecisionRequest, { kind: "input" | "editor" }>): DecisionSpec<string | undefined> {
-  return { request, dismissed: undefined, settle: (answer) => (answer.kind === "text" ? answer.value : misfit(answer)) };
+export function textSpec(
+  request: Extract<DecisionRequest, { kind: "input" | "editor" }>,
+): DecisionSpec<string | undefined> {
+  return {
+    request,
+    dismissed: undefined,
+    settle: (answer) => (answer.kind === "text" ? answer.value : misfit(answer)),
+  };
 }
 
 export function siteSpec(url: string, site: string): DecisionSpec<SiteChoice> {

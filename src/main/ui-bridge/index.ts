@@ -30,7 +30,8 @@ export function createDesktopUIContext(target: DesktopUITarget): UIContext {
     ...absentUser,
     select: (title, options, opts) => ask(selectSpec(title, options), opts),
     confirm: (title, message, opts) => ask(confirmSpec(title, message), opts),
-    input: (title, placeholder, opts) => ask(textSpec({ kind: "input", title, placeholder: placeholder ?? null }), opts),
+    input: (title, placeholder, opts) =>
+      ask(textSpec({ kind: "input", title, placeholder: placeholder ?? null }), opts),
     editor: (title, prefill) => ask(textSpec({ kind: "editor", title, text: prefill ?? "" })),
     approve: (request, opts) => ask(approvalSpec(request, decided), opts),
     askQuestions: (request, opts) => ask(questionsSpec(request, decided), opts),

@@ -3,7 +3,8 @@ import { useMemo } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { type SettingsProject, settingsProject } from "../../shared/settings-project";
 import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
-import { Boundary } from "../ui";
+import { useT } from "../i18n";
+import { Boundary, Column, Empty } from "../ui";
 import { currentView, originOf, shownSession, type ViewHistory, workView } from "./history";
 import { SETTINGS_VIEWS, type SettingsPageProps, VIEWS } from "./views";
 
@@ -60,9 +61,17 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
 }
 
 function SettingsPageView({ page, field, project, workspaces }: SettingsPageProps & { readonly page: SettingsPage }) {
+  const t = useT();
   const Page = SETTINGS_VIEWS[page];
   const steady = useSteadyProject(project);
-  if (!Page || (!workspaces && PROJECT_PAGES.includes(page))) return null;
+  // The application menu names pages whatever the table holds.
+  if (!Page)
+    return (
+      <Column className="frame-unknown-page">
+        <Empty>{t("settings.notBuilt")}</Empty>
+      </Column>
+    );
+  if (!workspaces && PROJECT_PAGES.includes(page)) return null;
   return <Page project={steady} field={field} workspaces={workspaces} />;
 }
 

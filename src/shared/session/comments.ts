@@ -4,8 +4,7 @@ import type { ImageRef } from "./images";
 
 /** One artboard of a design. */
 export type DesignBoard =
-  | { readonly kind: "viewport"; readonly viewport: Viewport }
-  | { readonly kind: "slide"; readonly slide: number };
+  { readonly kind: "viewport"; readonly viewport: Viewport } | { readonly kind: "slide"; readonly slide: number };
 
 export interface DiffComment {
   readonly kind: "diff";

@@ -60,9 +60,7 @@ export type Decision = DecisionRequest & {
 };
 
 export type ApprovalAnswer =
-  | { readonly kind: "once" }
-  | { readonly kind: "always" }
-  | { readonly kind: "deny"; readonly feedback: string | null };
+  { readonly kind: "once" } | { readonly kind: "always" } | { readonly kind: "deny"; readonly feedback: string | null };
 
 export type PlanAnswer =
   | { readonly kind: "approve"; readonly mode: ApprovalMode; readonly goal: boolean }

@@ -89,7 +89,11 @@ export function addSource(sources: readonly ReadSource[], source: ReadSource): R
   return [source, ...sources.filter((known) => JSON.stringify(known) !== text)].slice(0, SOURCE_LIMIT);
 }
 
-export function replaceOrAppend<Value>(list: readonly Value[], value: Value, isSame: (known: Value) => boolean): Value[] {
+export function replaceOrAppend<Value>(
+  list: readonly Value[],
+  value: Value,
+  isSame: (known: Value) => boolean,
+): Value[] {
   const index = list.findLastIndex(isSame);
   return index < 0 ? [...list, value] : list.with(index, value);
 }

@@ -13,13 +13,7 @@ export interface UndoPreview {
 }
 
 export type UndoRefusal =
-  | "running"
-  | "not-found"
-  | "already-undone"
-  | "later-turn"
-  | "changed-on-disk"
-  | "not-undoable"
-  | "design-later-turn";
+  "running" | "not-found" | "already-undone" | "later-turn" | "changed-on-disk" | "not-undoable" | "design-later-turn";
 
 export type UndoResult =
   | { readonly kind: "undone" }

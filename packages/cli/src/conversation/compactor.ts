@@ -4,7 +4,7 @@ import type { CompactionOutcome, CompactionReason } from "../events";
 import type { NavigateOptions } from "../extension-api";
 import { textOf } from "../messages";
 import type { SessionEntry } from "../session-manager";
-import { untilAborted } from "../waiting";
+import { unlessAborted } from "../waiting";
 import { branchContext, contextItems, contextTokens, estimateAll, modelMessages } from "./context";
 import type { ConversationParts } from "./parts";
 import { firstKeptIndex, type SummaryRequest, summarize } from "./summaries";
@@ -129,7 +129,7 @@ export class Compactor {
     const { sessionManager, hooks } = this.#parts;
     const { context, older, firstKeptEntryId } = this.#plan(reason);
     if (older.length === 0) return { errorMessage: "There is nothing to compact yet." };
-    if (hooks && !(await untilAborted(hooks.mayCompact(reason, instructions), signal))) return { aborted: true };
+    if (hooks && !(await unlessAborted(hooks.mayCompact(reason, instructions), signal))) return { aborted: true };
 
     const tokensBefore = contextTokens(sessionManager.getBranch()) ?? estimateAll(modelMessages(context));
     const request = { source: "compaction", messages: older, earlier: context.summary, instructions } as const;

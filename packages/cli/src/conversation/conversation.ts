@@ -155,7 +155,7 @@ export class Conversation {
 
   #settle(end: RunEnd): RunEnd {
     this.#current = undefined;
-    this.#parts.emit({ type: "agent_settled" });
+    this.#parts.emit({ type: "agent_settled", outcome: end.outcome });
     if (this.#closed) return end;
     this.#parts.hooks?.afterSettled(end.outcome, end.lastReply);
     if (end.outcome !== "aborted") this.#startQueued();

@@ -3,7 +3,7 @@ import { setMaxListeners } from "node:events";
 import { type AssistantMessage, errorMessage, failureOf, type Model, type ToolCallPart } from "@tolvan-ai/ai";
 import type { RunOutcome } from "../extension-api";
 import { type CustomMessageInput, textOf } from "../messages";
-import { type TaskLine, untilAborted } from "../waiting";
+import { type TaskLine, unlessAborted } from "../waiting";
 import type { Compactor } from "./compactor";
 import type { History } from "./history";
 import type { ConversationParts } from "./parts";
@@ -90,7 +90,7 @@ export class Run {
     const { parts, history, nextTurn } = this.#with;
     this.#model = parts.model();
     const prompt = textOf(first.kind === "user" ? first.content : first.message.content);
-    const added = parts.hooks && (await untilAborted(parts.hooks.afterFirstMessage(prompt), this.signal));
+    const added = parts.hooks && (await unlessAborted(parts.hooks.afterFirstMessage(prompt), this.signal));
     for (const message of [...nextTurn.splice(0), ...(added ?? [])]) history.deliver({ kind: "custom", message });
   }
 
@@ -101,7 +101,7 @@ export class Run {
       if (end === "aborted" || end === "terminated") return end;
       if (end !== "error") await this.#compactWhenDue();
       // What was sent in answer to the last events, "compaction_end" above all, still belongs to this run.
-      await untilAborted(intake.passed(), this.signal);
+      await unlessAborted(intake.passed(), this.signal);
       if (this.signal.aborted && end !== "more") return "aborted";
       if (this.signal.aborted) break;
 

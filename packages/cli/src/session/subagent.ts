@@ -6,7 +6,7 @@ import type { Extensions } from "../extension-runner";
 import { textOf } from "../messages";
 import { type SessionEntry, SessionManager } from "../session-manager";
 import { type CallScope, declarationOf, type Tool, type ToolCalls } from "../tool-calls";
-import { untilAborted } from "../waiting";
+import { unlessAborted } from "../waiting";
 import { controlsOf, extendContext, type SubagentEnd, type SubagentTask } from "./controls";
 
 export interface SubagentHost {
@@ -76,7 +76,7 @@ async function converse(
   };
   const stop = () => void conversation.abort();
   signal.addEventListener("abort", stop);
-  const end = await conversation.send(async () => (signal.aborted ? undefined : untilAborted(read(), signal)));
+  const end = await conversation.send(async () => (signal.aborted ? undefined : unlessAborted(read(), signal)));
   signal.removeEventListener("abort", stop);
 
   if (!end || end.outcome === "aborted") return { status: "cancelled", answer: "The subagent was stopped." };

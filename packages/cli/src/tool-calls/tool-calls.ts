@@ -5,7 +5,7 @@ import type { Extensions } from "../extension-runner";
 import { textOf } from "../messages";
 import { type ToolContext, type ToolResult, textResult } from "../tool-definition";
 import { throttle } from "../tools";
-import { untilAborted } from "../waiting";
+import { unlessAborted } from "../waiting";
 import { checkArguments } from "./arguments";
 import type { Tool } from "./toolbox";
 
@@ -75,7 +75,7 @@ export class ToolCalls {
   ): Promise<boolean> {
     let terminated = false;
     for (const batch of batches(calls, scope.tools())) {
-      const skipped = terminated;
+      const skipped: boolean = terminated;
       const running = batch.map((call) => this.#runOne(scope, call, signal, skipped));
       try {
         for (const call of running) {
@@ -134,12 +134,12 @@ export class ToolCalls {
     onUpdate: (partial: ToolResult) => void,
   ): Promise<Ending> {
     try {
-      const permit = signal.aborted ? undefined : await untilAborted(this.#admit(scope, call, signal), signal);
+      const permit = signal.aborted ? undefined : await unlessAborted(this.#admit(scope, call, signal), signal);
       if (!permit || signal.aborted) return { result: failure(STOPPED) };
       const startedAt = Date.now();
       const result = await execute(permit, onUpdate);
       const durationMs = Date.now() - startedAt;
-      return { result: (await untilAborted(this.#review(permit, result), signal)) ?? result, durationMs };
+      return { result: (await unlessAborted(this.#review(permit, result), signal)) ?? result, durationMs };
     } catch (error) {
       return { result: failure(signal.aborted ? STOPPED : errorMessage(error)) };
     }
@@ -198,7 +198,7 @@ async function execute(
   };
   try {
     const running = Promise.resolve(tool.definition.execute(callId, args, signal, update, context));
-    const result = await untilAborted(running, signal, STOP_GRACE_MS);
+    const result = await unlessAborted(running, signal, STOP_GRACE_MS);
     if (result && Array.isArray(result.content)) return result;
     return failure(signal.aborted ? STOPPED : `The tool ${tool.definition.name} gave no result.`);
   } catch (error) {

@@ -15,6 +15,7 @@ const MAX_TIMER_MS = 2 ** 31 - 1;
 // Node gives a child sockets, which Linux cannot open again as /dev/stdout or /dev/stderr, as many scripts do. This
 // puts one real pipe in between, which also keeps the order of output and errors.
 const THROUGH_PIPE = `exec > >(trap '' TERM; exec cat) 2>&1; "$0" "$@"; exit $?`;
+const THROUGH_PIPES = `exec < <(exec cat) > >(exec cat) 2> >(exec cat >&2); "$0" "$@"; exit $?`;
 
 export interface ExecOptions {
   onData(chunk: Buffer): void;
@@ -55,13 +56,17 @@ async function endGroup(leader: number, isSilent: () => boolean): Promise<void> 
 }
 
 /** Passes output on. The function it gives waits for the last of it: a server left running holds the pipes for ever. */
-function forwardOutput(child: ChildProcess, onData: (chunk: Buffer) => void): () => Promise<void> {
+function forwardOutput(
+  child: ChildProcess,
+  onData: (chunk: Buffer) => void,
+  onErrorData = onData,
+): () => Promise<void> {
   const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
   let heard = false;
-  const listen = (chunk: Buffer) => {
+  function listen(this: unknown, chunk: Buffer) {
     heard = true;
-    onData(chunk);
-  };
+    (this === child.stderr ? onErrorData : onData)(chunk);
+  }
   for (const stream of streams) stream.on("data", listen);
   const closed = new Promise<true>((resolve) => child.once("close", () => resolve(true)));
   return async () => {
@@ -80,24 +85,32 @@ function forwardOutput(child: ChildProcess, onData: (chunk: Buffer) => void): ()
   };
 }
 
+interface ShellOptions extends ExecOptions {
+  readonly input?: string;
+  /** Keeps the error output apart from the rest. */
+  onErrorData?(chunk: Buffer): void;
+}
+
 /** `args` end with the command. */
 export async function runShell(
   shell: string,
   args: readonly string[],
   folder: string,
-  { onData, signal, timeout, env }: ExecOptions,
+  { onData, onErrorData, input, signal, timeout, env }: ShellOptions,
 ): Promise<{ exitCode: number | null }> {
   if (!(await exists(folder))) throw new Error("The working folder no longer exists.");
   if (signal.aborted) throw new Error("aborted");
   const needsPipe = process.platform === "linux" && basename(shell) === "bash";
-  const child = spawn(shell, needsPipe ? ["-c", THROUGH_PIPE, shell, ...args] : args, {
+  const child = spawn(shell, needsPipe ? ["-c", onErrorData ? THROUGH_PIPES : THROUGH_PIPE, shell, ...args] : args, {
     cwd: folder,
     env: { ...process.env, ...env },
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
     detached: process.platform !== "win32",
     windowsHide: true,
   });
-  const lastOutput = forwardOutput(child, onData);
+  // A command need not read its input.
+  child.stdin?.on("error", () => {}).end(input);
+  const lastOutput = forwardOutput(child, onData, onErrorData);
   let timer: NodeJS.Timeout | undefined;
   let abort = () => {};
   const end = await new Promise<{ exitCode: number | null } | string>((resolve) => {
@@ -109,7 +122,7 @@ export async function runShell(
   });
   clearTimeout(timer);
   signal.removeEventListener("abort", abort);
-  if (typeof end === "string" && child.pid !== undefined) await endGroup(child.pid, () => child.stdout.closed);
+  if (typeof end === "string" && child.pid !== undefined) await endGroup(child.pid, () => child.stdout?.closed ?? true);
   await lastOutput();
   if (typeof end === "string") throw new Error(end);
   return end;

@@ -46,7 +46,10 @@ async function find(path: string): Promise<Found> {
 export function fileQuestions(home: string, texts: () => ShellTexts): FileQuestions {
   function about<Answer>(ask: (path: string) => Promise<Answer>) {
     return (folder: string, typed: string): Promise<Answer | FileFailure> => {
-      const path = resolve(folder, typed.replace(/^~(?=$|[\\/])/, () => home));
+      const path = resolve(
+        folder,
+        typed.replace(/^~(?=$|[\\/])/, () => home),
+      );
       return ask(path).catch((error: unknown) => {
         const key = FAILURE_TEXTS[String(codeOf(error))];
         return { kind: "failed", message: key ? fillName(texts()[key], path) : messageOf(error) };

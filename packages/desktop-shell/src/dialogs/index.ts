@@ -17,7 +17,8 @@ interface DialogsOptions {
   openWindow(title: string, size: Size): Promise<ShellWindow>;
 }
 
-type FileWish = Pick<FileDialogRequest, "mode"> & Partial<Omit<FileDialogRequest, "folder">> & { folder?: string | undefined };
+type FileWish = Pick<FileDialogRequest, "mode"> &
+  Partial<Omit<FileDialogRequest, "folder">> & { folder?: string | undefined };
 
 const MESSAGE_SIZE = { width: 480, height: 240 };
 const FILES_SIZE = { width: 760, height: 540 };
@@ -116,7 +117,9 @@ export class ShellDialogs implements Dialogs {
       name: texts[kind],
       path: platform.folder(kind),
     }));
-    const drives = platform.drives().map((path): Place => ({ kind: "drive", name: path === "/" ? texts.computer : path, path }));
+    const drives = platform
+      .drives()
+      .map((path): Place => ({ kind: "drive", name: path === "/" ? texts.computer : path, path }));
     const places: Place[] = [];
     for (const place of [...own, ...drives])
       if (!places.some(({ path }) => path === place.path) && (await isFolder(place.path))) places.push(place);

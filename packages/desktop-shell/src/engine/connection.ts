@@ -117,12 +117,16 @@ export function connect(commands: Writable, answers: Readable): Session {
 
   function open(sessionId: string | undefined, target: TargetInfo): Session {
     const children = new Set<Session>();
-    const session = new Session((method, params) => {
-      const message = Buffer.from(`${JSON.stringify({ id: ++lastId, sessionId, method, params })}\0`);
-      if (message.length > LONGEST_MESSAGE) throw new Error(`${method}: too much data for one command.`);
-      commands.write(message);
-      return lastId;
-    }, sessionId, target);
+    const session = new Session(
+      (method, params) => {
+        const message = Buffer.from(`${JSON.stringify({ id: ++lastId, sessionId, method, params })}\0`);
+        if (message.length > LONGEST_MESSAGE) throw new Error(`${method}: too much data for one command.`);
+        commands.write(message);
+        return lastId;
+      },
+      sessionId,
+      target,
+    );
     sessions.set(sessionId, session);
     session.on("Target.attachedToTarget", (attached) => {
       const child = open(attached.sessionId, attached.targetInfo);

@@ -85,7 +85,10 @@ export class Engine {
       const helper = await this.helper;
       const page = this.claim((target) => target.type === "page" && !target.openerId, prepare);
       try {
-        const [created, session] = await Promise.all([helper.call("windows.create", { type: "popup", ...wish }), page.session]);
+        const [created, session] = await Promise.all([
+          helper.call("windows.create", { type: "popup", ...wish }),
+          page.session,
+        ]);
         return { windowId: created.id, tabId: created.tabs[0].id, session };
       } finally {
         page.giveUp();

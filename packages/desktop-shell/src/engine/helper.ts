@@ -73,7 +73,9 @@ export class Helper extends Emitter<HelperEvents> {
       await new Promise((resolve) => setTimeout(resolve, 2));
     this.worker.tell("Runtime.addBinding", { name: "report" });
     await this.worker.evaluate(
-      EVENTS.map((event) => `chrome.${event}.addListener((value) => report(JSON.stringify(["${event}", value])));`).join(""),
+      EVENTS.map(
+        (event) => `chrome.${event}.addListener((value) => report(JSON.stringify(["${event}", value])));`,
+      ).join(""),
     );
   }
 
@@ -81,7 +83,8 @@ export class Helper extends Emitter<HelperEvents> {
     try {
       return await this.worker.evaluate(`chrome.${name}(...${JSON.stringify(values)})`);
     } catch (error) {
-      if (error instanceof Error && /No (window|tab) with id/.test(error.message)) throw new GoneError(error.message);
+      if (error instanceof Error && /No (window|tab) with id|is shutting down/.test(error.message))
+        throw new GoneError(error.message);
       throw error;
     }
   }

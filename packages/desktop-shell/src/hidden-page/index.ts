@@ -31,7 +31,10 @@ export class HiddenPage implements Clipboard {
     return { width: pixels.width, height: pixels.height, rgba: Buffer.from(pixels.base64, "base64") };
   }
 
-  private async call<Name extends keyof HiddenPageCalls>(name: Name, ...values: Parameters<HiddenPageCalls[Name]>) {
+  private async call<Name extends keyof HiddenPageCalls>(
+    name: Name,
+    ...values: Parameters<HiddenPageCalls[Name]>
+  ): Promise<Awaited<ReturnType<HiddenPageCalls[Name]>>> {
     const page = await (await this.engine()).hiddenPage();
     return page.evaluate<Awaited<ReturnType<HiddenPageCalls[Name]>>>(
       `${callsScript};shellCalls.${name}(...${JSON.stringify(values)})`,

@@ -29,7 +29,8 @@ const ROLES: Partial<Record<MenuRole, RoleFacts>> = {
 };
 
 const factsOf = ({ role }: MenuItem) => role && ROLES[role];
-const acceleratorsOf = (item: MenuItem) => (item.accelerator ? [item.accelerator] : (factsOf(item)?.accelerators ?? []));
+const acceleratorsOf = (item: MenuItem) =>
+  item.accelerator ? [item.accelerator] : (factsOf(item)?.accelerators ?? []);
 
 /** Without the roles that cannot be played, and without the separators that this leaves with nothing to separate. */
 export function usableItems(items: readonly MenuItem[]): MenuItem[] {

@@ -50,7 +50,9 @@ export function windows(setting: PlatformSetting): Platform {
     downloads: join(home, "Downloads"),
     temp: tmpdir(),
   };
-  const programFolders = ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"].flatMap((name) => environment[name] ?? []);
+  const programFolders = ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"].flatMap(
+    (name) => environment[name] ?? [],
+  );
   const powerShell = (script: string) => (target: string) =>
     run("powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", `$ErrorActionPreference = 'Stop'; ${script}`], {
       ...environment,

@@ -77,7 +77,14 @@ function whatShows(root: Root, query: Query): string {
     return `nothing visible has that name. The names there: ${excerpt([...new Set(names)].join(" | "))}`;
   }
   const hidden = query.text === undefined && query.nth === undefined && candidates(root, query).length > 0;
-  const shown = excerpt(scopes.filter(isVisible).map(shownText).join("\n").trim().replace(/\s*\n\s*/g, " | "));
+  const shown = excerpt(
+    scopes
+      .filter(isVisible)
+      .map(shownText)
+      .join("\n")
+      .trim()
+      .replace(/\s*\n\s*/g, " | "),
+  );
   return `${hidden ? "it is there but not visible" : "nothing visible matches"}. What shows: ${shown || "no text"}`;
 }
 
@@ -97,7 +104,8 @@ function reach(root: Root, element: Element): Point | Element | null {
   const [top, bottom] = [Math.max(box.top, 0), Math.min(box.bottom, innerHeight)];
   const letsThrough = getComputedStyle(element).pointerEvents === "none";
   const meets = (hit: Element | null) =>
-    hit && (element.contains(hit) || hit.closest("label")?.control === element || (letsThrough && hit.contains(element)));
+    hit &&
+    (element.contains(hit) || hit.closest("label")?.control === element || (letsThrough && hit.contains(element)));
   const points = [0.5, 0.15, 0.85].flatMap((across) =>
     [0.5, 0.15, 0.85].map((down) => ({ x: left + (right - left) * across, y: top + (bottom - top) * down })),
   );
@@ -114,7 +122,8 @@ function sighting(element: Element, point?: Point): Sighting {
 async function approach(root: Root, element: Element, need: Need): Promise<Sighting> {
   const missing = (why: string): Sighting => ({ kind: "missing", reason: `${sketch(element)} ${why}.` });
   if (need === "usable" && element.closest(":disabled, [aria-disabled=true]")) return missing("is disabled");
-  const isPoint = (reached: Point | Element | null): reached is Point => reached !== null && !(reached instanceof Element);
+  const isPoint = (reached: Point | Element | null): reached is Point =>
+    reached !== null && !(reached instanceof Element);
   for (const block of ["nearest", "center"] as const)
     if (!isPoint(reach(root, element))) element.scrollIntoView({ block, inline: "nearest", behavior: "instant" });
 

@@ -66,7 +66,7 @@ async function answerDialog(overlay: PageDriver, value: string | number | null):
   await insist(`The dialog did not take ${JSON.stringify(value)}`, async () => {
     const look = (selector: string) => overlay.texts(selector).catch(() => []); // its window may close with it
     if ((await look(`#${id}`)).length === 0) return;
-    if ((await look(".replace")).length > 0) await overlay.click(".replace");
+    if ((await look(".replacing")).length > 0) await overlay.click(".replacing button:last-child");
     throw new Error((await look(`#${id} .problem`))[0] ?? "it stays open.");
   });
 }
@@ -95,7 +95,8 @@ export function driveShell(shell: Shell): ShellDriver {
     async choose(window, label) {
       const driver = await overlay(window);
       const open = (await driver.texts("[role=menu]")).length > 0;
-      const above = open || !(await driver.texts("[role=menubar]")).length ? [] : wayTo(shell.menu ?? [], label).slice(0, -1);
+      const above =
+        open || !(await driver.texts("[role=menubar]")).length ? [] : wayTo(shell.menu ?? [], label).slice(0, -1);
       for (const step of [...above.map((item) => item.label ?? ""), label])
         await driver.click({ selector: "[role=menuitem]", label: step, nth: -1 });
     },
@@ -106,7 +107,8 @@ export function driveShell(shell: Shell): ShellDriver {
       if (!tray) throw new Error("There is no tray icon.");
       if (label === undefined) return tray.activate();
       const item = wayTo(tray.items, label).at(-1);
-      if (!item) throw new Error(`The tray has no "${label}", only: ${tray.items.map((one) => one.label ?? "-").join(" | ")}`);
+      if (!item)
+        throw new Error(`The tray has no "${label}", only: ${tray.items.map((one) => one.label ?? "-").join(" | ")}`);
       shell.menus.run(item, shell.focusedWindow());
     },
     clipboardText: () => shell.clipboard.readText(),

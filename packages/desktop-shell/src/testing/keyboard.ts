@@ -82,7 +82,8 @@ function keyOf(name: string, held: number): Omit<KeyEvent, "type"> {
     return { key: name, code, windowsVirtualKeyCode: number, modifiers: held };
   }
   if ([...name].length !== 1) throw new Error(`There is no key "${name}".`);
-  const [signs = name + name, code = "", windowsVirtualKeyCode = 0] = TYPING.find(([both]) => both.includes(name)) ?? [];
+  const [signs = name + name, code = "", windowsVirtualKeyCode = 0] =
+    TYPING.find(([both]) => both.includes(name)) ?? [];
   // In "Control+K" the capital is only how the key is written.
   const asWritten = code.startsWith("Key") && held !== 0;
   const shifted = (held & BITS.Shift) !== 0 || (!asWritten && code !== "" && signs[0] !== name);

@@ -73,7 +73,10 @@ export class PageDriver {
       throw new Error("it stays false.");
     };
     await this.insist(`Waited for ${expression}`, attempt, ms).catch(async (error: Error) => {
-      error.message += await this.ask("whatShows").then((text) => ` What shows: ${text}`, () => "");
+      error.message += await this.ask("whatShows").then(
+        (text) => ` What shows: ${text}`,
+        () => "",
+      );
       throw error;
     });
   }
@@ -265,7 +268,8 @@ export class PageDriver {
   }
 
   private async drop(at: Point, data: object): Promise<void> {
-    for (const type of ["dragEnter", "dragOver", "drop"]) await this.input("Input.dispatchDragEvent", { type, ...at, data });
+    for (const type of ["dragEnter", "dragOver", "drop"])
+      await this.input("Input.dispatchDragEvent", { type, ...at, data });
   }
 
   private mouse(event: object): Promise<void> {

@@ -33,7 +33,11 @@ export function toQuery(target: Target): Query {
   if (typeof target === "string") return { selector: target };
   const { text, label, ...rest } = target;
   const send = (words: Words) => (typeof words === "string" ? words : { source: words.source, flags: words.flags });
-  return { ...rest, ...(text !== undefined && { text: send(text) }), ...(label !== undefined && { label: send(label) }) };
+  return {
+    ...rest,
+    ...(text !== undefined && { text: send(text) }),
+    ...(label !== undefined && { label: send(label) }),
+  };
 }
 
 export function describeTarget(target: Target): string {

@@ -51,7 +51,8 @@ export class ShellPage extends Emitter<PageEvents & { loaded: undefined; "file-w
   async load(address: string): Promise<void> {
     if (this.destroyed) return;
     const url = engineAddress(address);
-    if (!this.options.site.has(url)) throw new Error(`A window cannot show ${address}: it is not one of the app's own.`);
+    if (!this.options.site.has(url))
+      throw new Error(`A window cannot show ${address}: it is not one of the app's own.`);
     const loading = deferred();
     // A load that is replaced ends as the one that replaces it.
     if (this.loading) loading.promise.then(this.loading.resolve, this.loading.reject);

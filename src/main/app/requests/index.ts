@@ -1,11 +1,15 @@
 // The request table: one file of handlers for each family.
 import type { RequestHandlers } from "../../requests";
 import type { Services } from "../wiring";
+import { filesHandlers } from "./files";
 import { desktopSettingsHandlers, frameHandlers } from "./frame";
+import { gitHandlers } from "./git";
 import { panelHandlers } from "./panel";
 import { sessionHandlers } from "./session";
 import { sessionListHandlers } from "./session-list";
+import { terminalHandlers } from "./terminal";
 import { workspaceHandlers } from "./workspaces";
+import { worktreeHandlers } from "./worktrees";
 
 export function requestTable(services: Services): RequestHandlers {
   return {
@@ -15,5 +19,9 @@ export function requestTable(services: Services): RequestHandlers {
     ...sessionListHandlers(services),
     ...sessionHandlers(services),
     ...panelHandlers(services),
+    ...gitHandlers(services),
+    ...worktreeHandlers(services),
+    ...filesHandlers(services),
+    ...terminalHandlers(services),
   };
 }

@@ -30,7 +30,8 @@ export function sessionHandlers(services: Services): RequestHandlers {
       session(sessionId).decisions.answer(decisionId, answer),
     "session.explainDecision": ({ sessionId, decisionId }) =>
       session(sessionId).decisions.explain(decisionId, t("decision.explainLanguage")),
-    "session.openPlanFile": ({ sessionId, planId }) => system.openPath(session(sessionId).conversation.planFile(planId)),
+    "session.openPlanFile": ({ sessionId, planId }) =>
+      system.openPath(session(sessionId).conversation.planFile(planId)),
 
     "session.undoTurn": ({ sessionId, turnId }) => session(sessionId).turns.undo(turnId),
     "session.undoPreview": ({ sessionId, turnId }) => session(sessionId).turns.undoPreview(turnId),

@@ -5,6 +5,7 @@ import { GitService } from "../../git-service";
 import { runTool } from "../../tool-runner";
 import type { Frame } from "../frame";
 import { wireDesktop } from "./desktop";
+import { wireEditor } from "./editor";
 import { wirePlaces } from "./places";
 import { wireSessions } from "./sessions";
 import { wireSettings } from "./settings";
@@ -14,19 +15,22 @@ export type Services = Awaited<ReturnType<typeof wire>>;
 
 export async function wire(frame: Frame) {
   const engines = { fileIndex: new FileIndex(), runTool, git: new GitService(runTool) };
+  const trusted = (folder: string) => findTrustRequiringProjectResources(folder).length === 0;
   const sessions = wireSessions(frame, {
     ...engines,
-    trusted: (folder) => findTrustRequiringProjectResources(folder).length === 0,
+    trusted,
     onChange: () => desktop.refreshTray(),
     notify: (sessionId, titleKey) => desktop.notify(sessionId, titleKey),
   });
   const desktop: ReturnType<typeof wireDesktop> = wireDesktop(frame, sessions.host);
+  const places = wirePlaces(frame, { ...engines, ...sessions });
   return {
     ...frame,
     ...engines,
     ...sessions,
     ...desktop,
-    ...wirePlaces(frame, { ...engines, ...sessions }),
+    ...places,
+    ...wireEditor(frame, { ...places, trusted }),
     ...wireSettings(frame),
   };
 }

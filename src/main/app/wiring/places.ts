@@ -31,12 +31,17 @@ export function wirePlaces({ store, t }: Frame, { host, directory, git }: PlaceL
     return requireWorkspace(store, directory.workspaceOf(sessionId));
   }
 
+  /** The folder of a session that has to be on this computer. */
+  function localFolder(sessionId: string): string {
+    localOnly(sessionWorkspace(sessionId));
+    return directory.cwd(sessionId);
+  }
+
   function sessionGit(sessionId: string): { git: GitService; cwd: string } {
     const remote = host.find(sessionId)?.remote;
     if (remote) return { git: remote.git, cwd: remote.folder };
-    localOnly(sessionWorkspace(sessionId));
-    return { git, cwd: directory.cwd(sessionId) };
+    return { git, cwd: localFolder(sessionId) };
   }
 
-  return { localOnly, remoteAt, requireLocation, sessionWorkspace, sessionGit };
+  return { localOnly, remoteAt, requireLocation, sessionWorkspace, localFolder, sessionGit };
 }

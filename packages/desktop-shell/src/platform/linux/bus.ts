@@ -98,7 +98,9 @@ function wrap(client: Client, stream: Socket): Bus {
     call,
     async watch({ destination, path, interface: face }, member, listener) {
       client.signals.on(client.mangle(path, face, member), listener);
-      await call(DAEMON, "AddMatch", "s", [`type='signal',sender='${destination}',interface='${face}',member='${member}'`]);
+      await call(DAEMON, "AddMatch", "s", [
+        `type='signal',sender='${destination}',interface='${face}',member='${member}'`,
+      ]);
     },
     offer({ path, interface: name, properties, methods }) {
       const members = { ...mapValues(properties, ([, value]) => value), ...mapValues(methods, ({ run }) => run) };

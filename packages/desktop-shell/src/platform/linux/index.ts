@@ -22,7 +22,11 @@ const FILE_MANAGER: Service = {
 
 function autostartEntry({ title, command }: PlatformSetting): string {
   // Escaped twice: as an argument, then as a value of the file.
-  const quote = (part: string) => `"${part.replace(/["`$\\]/g, "\\$&").replaceAll("\\", "\\\\").replaceAll("%", "%%")}"`;
+  const quote = (part: string) =>
+    `"${part
+      .replace(/["`$\\]/g, "\\$&")
+      .replaceAll("\\", "\\\\")
+      .replaceAll("%", "%%")}"`;
   return `[Desktop Entry]\nType=Application\nName=${title}\nExec=${command.map(quote).join(" ")}\nStartupWMClass=${title}\n`;
 }
 

@@ -63,7 +63,11 @@ export class LinuxTray implements PlatformTray {
   }
 
   setMenu(items: readonly MenuItem[]): void {
-    const toNode = (item: MenuItem): MenuNode => ({ id: ++this.lastId, item, children: (item.submenu ?? []).map(toNode) });
+    const toNode = (item: MenuItem): MenuNode => ({
+      id: ++this.lastId,
+      item,
+      children: (item.submenu ?? []).map(toNode),
+    });
     this.root = { ...this.root, children: items.map(toNode) };
     this.revision++;
     if (this.announcing) return;
@@ -129,7 +133,12 @@ export class LinuxTray implements PlatformTray {
     };
     return {
       ...MENU,
-      properties: { Version: ["u", 3], Status: ["s", "normal"], TextDirection: ["s", "ltr"], IconThemePath: ["as", []] },
+      properties: {
+        Version: ["u", 3],
+        Status: ["s", "normal"],
+        TextDirection: ["s", "ltr"],
+        IconThemePath: ["as", []],
+      },
       methods: {
         GetLayout: { takes: "iias", gives: `u${LAYOUT}`, run: layout },
         GetGroupProperties: { takes: "aias", gives: "a(ia{sv})", run: properties },

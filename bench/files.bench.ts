@@ -1,0 +1,48 @@
+// Watching a very large project, and completing a path in it.
+import { setTimeout as pause } from "node:timers/promises";
+import { FileIndex } from "../src/main/file-index";
+import { watchFolder } from "../src/main/file-watch";
+import { withLargeFolder } from "./large-folder";
+import { type Benchmark, medianMs, type Row } from "./measure";
+
+const IDLE_SECONDS = 2;
+
+async function watching(root: string): Promise<Row[]> {
+  const start = performance.now();
+  const watch = watchFolder(root, () => {}, console.error);
+  await watch.ready;
+  const startMs = performance.now() - start;
+  // Lets the garbage of the start be collected first.
+  await pause(1_000);
+  const before = process.cpuUsage();
+  await pause(IDLE_SECONDS * 1_000);
+  const { user, system } = process.cpuUsage(before);
+  watch.close();
+  const idle = (user + system) / 1_000 / IDLE_SECONDS;
+  return [
+    { what: "Watching 100,000 files starts", value: startMs, unit: "ms", aim: { atMost: 1_000 } },
+    { what: "Processor time of the idle watch", value: idle, unit: "ms/s", aim: { atMost: 1 } },
+  ];
+}
+
+async function completing(root: string, paths: readonly string[]): Promise<Row> {
+  const index = new FileIndex();
+  // A walk stops far earlier, so the index is handed the whole list.
+  const complete = (query: string) => index.complete(root, query, 12, async () => paths);
+  await complete("");
+  const times: number[] = [];
+  for (const query of ["", "s", "package-7", "source-999", "e-12", "nothing"]) {
+    times.push(await medianMs(15, () => complete(query)));
+  }
+  return {
+    what: "Completing among 100,000 paths, slowest query",
+    value: Math.max(...times),
+    unit: "ms",
+    aim: { atMost: 10 },
+  };
+}
+
+const benchmark: Benchmark = () =>
+  withLargeFolder(100_000, async (root, paths) => [...(await watching(root)), await completing(root, paths)]);
+
+export default benchmark;

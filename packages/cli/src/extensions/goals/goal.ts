@@ -1,0 +1,97 @@
+// A goal as it is stored, its budgets and its status line.
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { DEFAULT_GOAL_TOKENS, goalTokens } from "../../goal-command";
+import type { SessionEntry } from "../../session-manager";
+import type { Settings } from "../../settings";
+
+export const GOAL_ENTRY = "tolvan.goal";
+
+const LABELS = {
+  active: "◎ goal active",
+  checking: "○ goal checking",
+  paused: "! goal paused",
+  blocked: "✕ goal blocked",
+  "usage-limited": "! goal usage limited",
+};
+
+const Limit = Type.Union([Type.Number(), Type.Null()]);
+const Goal = Type.Object({
+  objective: Type.String(),
+  status: Type.Union([
+    Type.Literal("active"),
+    Type.Literal("checking"),
+    Type.Literal("paused"),
+    Type.Literal("blocked"),
+    Type.Literal("usage-limited"),
+  ]),
+  used: Type.Object({ tokens: Type.Number(), turns: Type.Number(), minutes: Type.Number() }),
+  limits: Type.Object({ tokens: Limit, turns: Limit, minutes: Limit }),
+  /** The agent's claim that the objective is met, until the checker has judged it. */
+  evidence: Type.Union([Type.String(), Type.Null()]),
+  /** Why the checker refused the last claim. */
+  objection: Type.Union([Type.String(), Type.Null()]),
+});
+export type Goal = Static<typeof Goal>;
+
+const METERS = ["tokens", "turns", "minutes"] as const;
+
+/** The entry of a goal that was met or cleared holds no goal. */
+export function storedGoal(entries: readonly SessionEntry[]): Goal | undefined {
+  const entry = entries.findLast((each) => each.type === "custom" && each.customType === GOAL_ENTRY);
+  return entry?.type === "custom" && Value.Check(Goal, entry.data) ? entry.data : undefined;
+}
+
+function limitOf(name: string, value: number): number | null {
+  if (value === -1) return null;
+  if (value > 0) return value;
+  throw new Error(`The setting goals.${name} must be above 0, or -1 for no limit.`);
+}
+
+function budgetsOf({ goals = {} }: Settings): Goal["limits"] {
+  return {
+    tokens: limitOf("tokenBudget", goals.tokenBudget ?? DEFAULT_GOAL_TOKENS),
+    turns: limitOf("maxTurns", goals.maxTurns ?? -1),
+    minutes: limitOf("maxActiveMinutes", goals.maxActiveMinutes ?? -1),
+  };
+}
+
+export function newGoal(objective: string, settings: Settings): Goal {
+  const used = { tokens: 0, turns: 0, minutes: 0 };
+  return { objective, status: "active", used, limits: budgetsOf(settings), evidence: null, objection: null };
+}
+
+export function spentBudgets({ used, limits }: Goal) {
+  return METERS.filter((meter) => used[meter] >= (limits[meter] ?? Number.POSITIVE_INFINITY));
+}
+
+/** Each budget that has run out is granted once more. */
+export function resumed(goal: Goal, settings: Settings): Goal {
+  const budgets = budgetsOf(settings);
+  const limits = { ...goal.limits };
+  for (const meter of spentBudgets(goal)) {
+    const more = budgets[meter];
+    limits[meter] = more === null ? null : Math.floor(goal.used[meter]) + more;
+  }
+  return { ...goal, status: "active", limits };
+}
+
+export function meters({ used, limits }: Goal): string {
+  const of = (limit: number | null, show: (count: number) => string = String) => (limit === null ? "" : ` / ${show(limit)}`);
+  const parts = [
+    `${goalTokens(used.tokens)}${of(limits.tokens, goalTokens)} tokens`,
+    `${used.turns}${of(limits.turns)} ${(limits.turns ?? used.turns) === 1 ? "turn" : "turns"}`,
+  ];
+  if (limits.minutes !== null) parts.push(`${Math.floor(used.minutes)}${of(limits.minutes)} min`);
+  return parts.join(" · ");
+}
+
+export function statusLine(goal: Goal): string {
+  return `${LABELS[goal.status]} · ${meters(goal)}`;
+}
+
+export function describeGoal(goal: Goal | undefined): string {
+  if (!goal) return "No goal is set.";
+  const objection = goal.objection === null ? "" : `\nThe checker's last objection: ${goal.objection}`;
+  return `Goal: ${goal.objective}\nStatus: ${goal.status} · ${meters(goal)}${objection}`;
+}

@@ -1,0 +1,83 @@
+// Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
+import { Type } from "@sinclair/typebox";
+import type { ExtensionContext, ExtensionFactory } from "../../extension-api";
+import { type GoalCommand, readGoalCommand } from "../../goal-command";
+import { defineTool, textResult } from "../../tool-definition";
+import { describeGoal } from "./goal";
+import { Pursuit } from "./pursuit";
+
+const LONGEST_OBJECTIVE = 10_000;
+
+type PursuitOf = (ctx: ExtensionContext) => Pursuit;
+
+function obey(command: GoalCommand | null, pursuit: Pursuit, ctx: ExtensionContext): void {
+  if (!command) throw new Error("Say what the goal is: /goal set <objective>.");
+  const startsWork = command.kind === "set" || command.kind === "edit" || command.kind === "resume";
+  if (startsWork && !ctx.settingsManager.isProjectTrusted()) throw new Error("Goals are only available in trusted folders.");
+  if ("objective" in command) {
+    if (command.objective.length > LONGEST_OBJECTIVE) throw new Error("An objective has at most 10,000 characters.");
+    pursuit[command.kind](command.objective);
+  } else if (command.kind === "status") ctx.ui.notify(describeGoal(pursuit.goal));
+  else pursuit[command.kind]();
+}
+
+function getGoal(pursuitOf: PursuitOf) {
+  return defineTool({
+    name: "get_goal",
+    label: "Goal",
+    description: "Gives the goal that the user has set for this session, with its status and budgets.",
+    parameters: Type.Object({}),
+    execute: async (_callId, _args, _signal, _onUpdate, ctx) => textResult(describeGoal(pursuitOf(ctx).goal)),
+  });
+}
+
+function updateGoal(pursuitOf: PursuitOf) {
+  return defineTool({
+    name: "update_goal",
+    label: "Goal",
+    description:
+      'Only while a goal is active. "complete": all of the objective is done and checked; a checker then judges your evidence against the transcript. "blocked": only the user can take it further.',
+    promptGuidelines: [
+      'A message that begins with "Goal:" sets an objective that you work on by yourself, over as many turns as it takes. It ends only through update_goal. Without such a goal, do not call get_goal or update_goal.',
+    ],
+    parameters: Type.Object({
+      status: Type.Union([Type.Literal("complete"), Type.Literal("blocked")]),
+      evidence: Type.String({
+        minLength: 1,
+        description: "For each part of the objective, what shows that it is met; or what you need from the user",
+      }),
+    }),
+    async execute(_callId, { status, evidence }, _signal, _onUpdate, ctx) {
+      if (status === "blocked") {
+        pursuitOf(ctx).claimBlocked(evidence);
+        return textResult("The goal is marked as blocked. Tell the user what you need, and end your reply.");
+      }
+      pursuitOf(ctx).claimComplete(evidence);
+      return textResult("The checker judges the evidence when your reply ends. Sum up the result for the user now.");
+    },
+  });
+}
+
+export const goalsExtension: ExtensionFactory = (api) => {
+  let pursuit: Pursuit | undefined;
+  const pursuitOf = (ctx: ExtensionContext, afterReload = false) => {
+    pursuit ??= new Pursuit(api, ctx, afterReload);
+    return pursuit;
+  };
+
+  api.registerTool(getGoal(pursuitOf));
+  api.registerTool(updateGoal(pursuitOf));
+  api.registerCommand("goal", {
+    description:
+      "Set or control a session goal: [<objective> | set <objective> | edit <objective> | pause | resume | clear]",
+    handler: async (args, ctx) => obey(readGoalCommand(`/goal ${args}`), pursuitOf(ctx), ctx),
+  });
+
+  api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());
+  api.on("message_end", ({ message }) => {
+    if (message.role !== "assistant" && message.role !== "toolResult") return;
+    pursuit?.meter(message.usage?.totalTokens ?? 0, message.role === "toolResult");
+  });
+  api.on("agent_settled", ({ outcome }) => pursuit?.runSettled(outcome));
+  api.on("session_shutdown", ({ reason }) => pursuit?.end(reason === "reload"));
+};

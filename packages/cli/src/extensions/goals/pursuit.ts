@@ -1,0 +1,197 @@
+// Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
+import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionAPI, ExtensionContext, RunOutcome } from "../../extension-api";
+import { GOAL_STATUS } from "../../goal-command";
+import { controlsOf } from "../../session";
+import { checkGoal } from "./checker";
+import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
+
+const HOW_TO_END =
+  'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
+
+function works(goal: Goal | undefined): goal is Goal & { status: "active" | "checking" } {
+  return goal?.status === "active" || goal?.status === "checking";
+}
+
+export class Pursuit {
+  readonly #api: ExtensionAPI;
+  readonly #ctx: ExtensionContext;
+  #goal: Goal | undefined;
+  #check: AbortController | undefined;
+  #meteredAt = Date.now();
+  #waiting = false;
+  #ended = false;
+
+  /** A goal that was at work when its session was closed waits for the user; a reload does not interrupt it. */
+  constructor(api: ExtensionAPI, ctx: ExtensionContext, afterReload: boolean) {
+    const stored = storedGoal(ctx.sessionManager.getEntries());
+    const goesOn = afterReload && ctx.settingsManager.isProjectTrusted();
+    this.#api = api;
+    this.#ctx = ctx;
+    this.#goal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
+    // Else the next reload would find it active in the file.
+    if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.#goal);
+    void this.#goOnWhenIdle();
+  }
+
+  get goal(): Goal | undefined {
+    return this.#goal;
+  }
+
+  show(): void {
+    if (this.#goal) this.#ctx.ui.setStatus(GOAL_STATUS, statusLine(this.#goal));
+  }
+
+  set(objective: string): void {
+    this.#change(newGoal(objective, this.#ctx.settingsManager.getSettings()));
+    this.#announce(`Goal: ${objective}`);
+  }
+
+  edit(objective: string): void {
+    const goal = { ...this.#require(), objective, evidence: null, objection: null };
+    const waits = goal.status === "paused" || goal.status === "usage-limited";
+    this.#change(waits ? goal : { ...goal, status: "active" });
+    if (!waits) this.#announce(`The goal has changed: ${objective}`);
+  }
+
+  pause(): void {
+    const goal = this.#require();
+    if (works(goal)) this.#change({ ...goal, status: "paused" });
+  }
+
+  resume(): void {
+    const goal = this.#require();
+    if (works(goal)) return;
+    this.#change(resumed(goal, this.#ctx.settingsManager.getSettings()));
+    void this.#goOnWhenIdle();
+  }
+
+  clear(): void {
+    // A line that is removed while it says "checking" tells the user that the goal was met.
+    if (this.#require().status === "checking") this.pause();
+    this.#remove("cleared");
+  }
+
+  claimComplete(evidence: string): void {
+    this.#change({ ...this.#requireAtWork(), status: "active", evidence });
+  }
+
+  claimBlocked(reason: string): void {
+    this.#change({ ...this.#requireAtWork(), status: "blocked", evidence: null });
+    this.#ctx.ui.notify(`The goal is blocked: ${reason}`, "warning");
+  }
+
+  /** A run that is under way when the tokens or the time run out is told to come to an end. */
+  meter(tokens: number, runGoesOn: boolean): void {
+    if (!works(this.#goal)) return;
+    const goal = this.#metered(this.#goal, { tokens, turns: 0 });
+    this.#goal = goal;
+    this.show();
+    if (!runGoesOn || goal.evidence !== null || !this.#stopWhenSpent(goal)) return;
+    const content = "The goal's budget is used up. Start nothing new: say briefly where the work stands, and stop.";
+    this.#api.sendMessage({ customType: "goal", content, display: false });
+  }
+
+  runSettled(outcome: RunOutcome): void {
+    if (!works(this.#goal)) return;
+    // After a stop, a failure or a step that needs the user, going on by itself would be wrong.
+    const status = outcome === "completed" ? "active" : "paused";
+    this.#change({ ...this.#metered(this.#goal, { tokens: 0, turns: 1 }), status });
+    void this.#goOnWhenIdle();
+  }
+
+  end(forReload: boolean): void {
+    this.#ended = true;
+    this.#check?.abort();
+    // The reload removes the line if this extension does not come back, and that must not read as success.
+    if (forReload && this.#goal?.status === "checking") this.#change({ ...this.#goal, status: "active" });
+  }
+
+  #require(): Goal {
+    if (!this.#goal) throw new Error("No goal is set.");
+    return this.#goal;
+  }
+
+  #requireAtWork(): Goal {
+    const goal = this.#require();
+    if (!works(goal)) throw new Error(`The goal is ${goal.status}; only the user can resume it.`);
+    return goal;
+  }
+
+  #metered(goal: Goal, { tokens, turns }: { tokens: number; turns: number }): Goal {
+    const minutes = (Date.now() - this.#meteredAt) / 60_000;
+    this.#meteredAt = Date.now();
+    const { used } = goal;
+    return { ...goal, used: { tokens: used.tokens + tokens, turns: used.turns + turns, minutes: used.minutes + minutes } };
+  }
+
+  /** Any change makes a check that goes on worthless. */
+  #change(goal: Goal): void {
+    this.#check?.abort();
+    if (!works(this.#goal)) this.#meteredAt = Date.now();
+    this.#goal = goal;
+    this.show();
+    this.#api.appendEntry(GOAL_ENTRY, goal);
+  }
+
+  #remove(ended: "cleared" | "complete"): void {
+    this.#check?.abort();
+    this.#goal = undefined;
+    this.#ctx.ui.setStatus(GOAL_STATUS, undefined);
+    this.#api.appendEntry(GOAL_ENTRY, { ended });
+  }
+
+  #announce(content: string): void {
+    this.#api.sendMessage({ customType: "goal", content, display: true }, { triggerTurn: true });
+  }
+
+  #stopWhenSpent(goal: Goal): boolean {
+    const spent = spentBudgets(goal);
+    if (spent.length === 0) return false;
+    this.#change({ ...goal, status: "usage-limited" });
+    this.#ctx.ui.notify(`The goal stopped: its budget of ${spent.join(" and ")} is used up.`, "warning");
+    return true;
+  }
+
+  async #goOnWhenIdle(): Promise<void> {
+    if (this.#waiting || this.#goal?.status !== "active") return;
+    this.#waiting = true;
+    do await controlsOf(this.#ctx).waitForIdle();
+    while (!this.#ctx.isIdle());
+    this.#waiting = false;
+    const goal = this.#goal;
+    if (this.#ended || goal?.status !== "active") return;
+    try {
+      if (goal.evidence !== null) await this.#judge(goal);
+      else if (!this.#stopWhenSpent(goal)) this.#startRun(goal);
+    } catch (error) {
+      this.#ctx.ui.notify(`The goal cannot go on: ${errorMessage(error)}`, "error");
+    }
+  }
+
+  #startRun({ objective, objection }: Goal): void {
+    const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
+    const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}`;
+    this.#api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
+  }
+
+  async #judge(goal: Goal): Promise<void> {
+    const { ui } = this.#ctx;
+    this.#change({ ...goal, status: "checking" });
+    this.#check = new AbortController();
+    const { signal } = this.#check;
+    const verdict = await checkGoal(goal, this.#ctx, signal).catch((error) => ({ failure: errorMessage(error) }));
+    if (signal.aborted) return;
+    if ("failure" in verdict) {
+      this.pause();
+      ui.notify(`The goal could not be checked, so it is paused. ${verdict.failure}`, "warning");
+    } else if (verdict.met) {
+      this.#remove("complete");
+      ui.notify(`The goal is complete. ${verdict.reason}`.trim(), "success");
+    } else {
+      this.#change({ ...this.#require(), status: "active", evidence: null, objection: verdict.reason });
+      ui.notify(`The goal is not met yet. ${verdict.reason}`.trim());
+      await this.#goOnWhenIdle();
+    }
+  }
+}

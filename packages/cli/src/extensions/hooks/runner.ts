@@ -1,0 +1,158 @@
+/** Runs the command hooks of an event. They get the event as JSON on their standard input, never in their command line. */
+import { errorMessage } from "@tolvan-ai/ai";
+import { getShellConfig } from "../../environment";
+import type { ExtensionContext } from "../../extension-api";
+import type { SettingsManager } from "../../settings";
+import { execFailureText, runShell } from "../../tools";
+import { type HookEvent, type HookRow, matches, parseHooks, patternOf } from "./config";
+import { BLOCKING_EXIT_CODE, combine, type HookOutcome, readOutput } from "./outcome";
+
+const DEFAULT_TIMEOUT_SECONDS = 60;
+const MAX_OUTPUT_BYTES = 1024 ** 2;
+const MAX_REASON_LENGTH = 10_000;
+
+export interface Occasion {
+  event: HookEvent;
+  /** What matchers are tested against; without one they do not count. */
+  subject?: string;
+  facts: Record<string, unknown>;
+  signal?: AbortSignal | undefined;
+}
+
+/** The project's hooks, which an untrusted project does not have, then the user's. */
+function readHooks(settings: SettingsManager): { hooks: HookRow[]; warnings: string[] } {
+  const warnings: string[] = [];
+  if (settings.getSettings().disableAllHooks) return { hooks: [], warnings };
+  const rows = [
+    ...parseHooks(settings.getProjectSettings()["hooks"], "project", warnings),
+    ...parseHooks(settings.getGlobalSettings()["hooks"], "user", warnings),
+  ];
+  for (const { event, type, matcher } of rows) {
+    if (type !== "command") warnings.push(`A ${event} ${type} hook is not run: only command hooks are.`);
+    if (matcher && matcher !== "*" && !patternOf(matcher)) {
+      warnings.push(
+        `The ${event} matcher "${matcher}" is not a regular expression, so it matches only that very text.`,
+      );
+    }
+  }
+  return { hooks: rows.filter(({ type }) => type === "command"), warnings };
+}
+
+export class HookRunner {
+  readonly #stopped = new AbortController();
+  readonly #running = new Set<Promise<unknown>>();
+  readonly #warned = new Set<string>();
+  readonly #statuses: string[] = [];
+  #read: { from: object; hooks: HookRow[] } | undefined;
+
+  /** Never rejects: a hook that fails is a warning. */
+  async run(occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    const hooks = this.#hooks(ctx).filter(
+      (hook) => hook.event === occasion.event && matches(hook.matcher, occasion.subject),
+    );
+    if (hooks.length === 0) return {};
+    for (const hook of hooks) if (hook.async) void this.#start(hook, { ...occasion, signal: undefined }, ctx);
+    const awaited = hooks.filter((hook) => !hook.async);
+    const sideBySide = awaited.filter((hook) => !hook.sequential).map((hook) => this.#start(hook, occasion, ctx));
+    const inTurn = this.#runInTurn(
+      awaited.filter((hook) => hook.sequential),
+      occasion,
+      ctx,
+    );
+    return combine(await Promise.all([...sideBySide, inTurn]));
+  }
+
+  /** Ends the hooks that still run. */
+  async stop(): Promise<void> {
+    this.#stopped.abort();
+    await Promise.all(this.#running);
+  }
+
+  /** Each sees the input as the one before left it; a refusal ends the row. */
+  async #runInTurn(hooks: readonly HookRow[], occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    let outcome: HookOutcome = {};
+    for (const hook of hooks) {
+      const facts = { ...occasion.facts, ...(outcome.updatedInput && { toolInput: outcome.updatedInput }) };
+      outcome = combine([outcome, await this.#start(hook, { ...occasion, facts }, ctx)]);
+      if (outcome.decision === "deny") break;
+    }
+    return outcome;
+  }
+
+  #hooks({ settingsManager, ui }: ExtensionContext): HookRow[] {
+    const from = settingsManager.getSettings();
+    if (this.#read?.from === from) return this.#read.hooks;
+    const { hooks, warnings } = readHooks(settingsManager);
+    for (const warning of warnings) {
+      if (!this.#warned.has(warning)) ui.notify(warning, "warning");
+      this.#warned.add(warning);
+    }
+    this.#read = { from, hooks };
+    return hooks;
+  }
+
+  async #start(hook: HookRow, occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    const signal = AbortSignal.any([this.#stopped.signal, ...(occasion.signal ? [occasion.signal] : [])]);
+    const running = runCommand(hook, { ...occasion, signal }, ctx).catch((error): HookOutcome => {
+      const name = hook.name ? ` "${hook.name}"` : "";
+      if (!signal.aborted) ctx.ui.notify(`The ${hook.event} hook${name} failed: ${execFailureText(error)}`, "warning");
+      return {};
+    });
+    const hideStatus = this.#showStatus(hook.statusMessage, ctx);
+    this.#running.add(running);
+    const outcome = await running;
+    this.#running.delete(running);
+    hideStatus();
+    return outcome;
+  }
+
+  #showStatus(message: string | null, ctx: ExtensionContext): () => void {
+    if (!message) return () => {};
+    const show = () => ctx.ui.setStatus("hooks", this.#statuses.at(-1)?.replace(/\s+/g, " "));
+    this.#statuses.push(message);
+    show();
+    return () => {
+      this.#statuses.splice(this.#statuses.indexOf(message), 1);
+      show();
+    };
+  }
+}
+
+function collector(): { add(chunk: Buffer): void; text(): string } {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  return {
+    add(chunk) {
+      if (size < MAX_OUTPUT_BYTES) chunks.push(chunk);
+      size += chunk.length;
+    },
+    text: () => Buffer.concat(chunks).toString().trim(),
+  };
+}
+
+async function runCommand(
+  hook: HookRow,
+  { event, facts, signal }: Occasion & { signal: AbortSignal },
+  ctx: ExtensionContext,
+): Promise<HookOutcome> {
+  const { cwd, approvalMode, sessionManager, settingsManager } = ctx;
+  const sessionId = sessionManager.getSessionId();
+  const { shell, args } = getShellConfig(settingsManager.getShellPath());
+  const [output, errors] = [collector(), collector()];
+  const { exitCode } = await runShell(shell, [...args, hook.target], cwd, {
+    input: `${JSON.stringify({ event, sessionId, sessionFile: sessionManager.getSessionFile(), cwd, approvalMode, ...facts })}\n`,
+    onData: output.add,
+    onErrorData: errors.add,
+    signal,
+    timeout: hook.timeoutSeconds ?? DEFAULT_TIMEOUT_SECONDS,
+    env: { TOLVAN_SESSION_ID: sessionId },
+  });
+  const reason = errors.text().slice(0, MAX_REASON_LENGTH);
+  if (exitCode === BLOCKING_EXIT_CODE && !hook.async) return { decision: "deny", reason };
+  if (exitCode !== 0) throw new Error(`It exited with code ${exitCode}. ${reason}`.trim());
+  try {
+    return readOutput(output.text());
+  } catch (error) {
+    throw new Error(`Its output is not valid JSON: ${errorMessage(error)}`);
+  }
+}

@@ -1,0 +1,26 @@
+// The extensions that every session has unless the user switches them off, in the order in which they load.
+import type { NamedExtension } from "../extension-api";
+import { agentsExtension } from "./agents";
+import { approvalExtension } from "./approval";
+import { cronExtension } from "./cron";
+import { goalsExtension } from "./goals";
+import { hooksExtension } from "./hooks";
+import { createMcpExtension } from "./mcp";
+import { questionsExtension } from "./questions";
+import { skillsExtension } from "./skills";
+import { todoExtension } from "./todo";
+
+export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
+export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
+
+export const builtInExtensions: readonly NamedExtension[] = [
+  { name: "approval", builtin: true, factory: approvalExtension },
+  { name: "questions", builtin: true, factory: questionsExtension },
+  { name: "todo", builtin: true, factory: todoExtension },
+  { name: "agents", builtin: true, factory: agentsExtension },
+  { name: "skills", builtin: true, factory: skillsExtension },
+  { name: "mcp", builtin: true, factory: createMcpExtension() },
+  { name: "goals", builtin: true, factory: goalsExtension },
+  { name: "cron", builtin: true, factory: cronExtension },
+  { name: "hooks", builtin: true, factory: hooksExtension },
+];

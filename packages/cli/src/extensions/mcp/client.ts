@@ -1,0 +1,119 @@
+/** One connection through the protocol's library, which is heavy: this module is loaded only when a server is configured. */
+import { createInterface } from "node:readline";
+import { Readable } from "node:stream";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import {
+  type CallToolResult,
+  CallToolResultSchema,
+  ListToolsResultSchema,
+  LoggingMessageNotificationSchema,
+  type Tool,
+  ToolListChangedNotificationSchema,
+} from "@modelcontextprotocol/sdk/types.js";
+import { errorMessage } from "@tolvan-ai/ai";
+import { VERSION } from "../../environment";
+import { within } from "../../waiting";
+import type { AccountStore } from "./accounts";
+import type { Launch } from "./launch";
+import { fetchWithToken } from "./oauth";
+
+export interface ClientListeners {
+  log(level: string, logger: string, message: string): void;
+  onToolsChanged(): void;
+  onClosed(): void;
+}
+
+const MAX_TOOL_PAGES = 100;
+const GOODBYE_MS = 1_000;
+
+export class McpClient {
+  readonly #client = new Client({ name: "Tolvan", version: VERSION });
+  readonly #transport: StdioClientTransport | StreamableHTTPClientTransport;
+
+  constructor(
+    private readonly launch: Launch,
+    accounts: AccountStore | undefined,
+    { log, onToolsChanged, onClosed }: ClientListeners,
+  ) {
+    this.#transport = transportFor(launch, accounts, log);
+    this.#client.onclose = onClosed;
+    this.#client.onerror = (error) => log("warning", "client", errorMessage(error));
+    this.#client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
+    this.#client.setNotificationHandler(
+      LoggingMessageNotificationSchema,
+      ({ params: { level, logger = "server", data } }) =>
+        log(level, logger, typeof data === "string" ? data : JSON.stringify(data ?? null)),
+    );
+  }
+
+  async connect(): Promise<void> {
+    // The library's classes miss its own interface by an optional field that may be undefined.
+    await this.#client.connect(this.#transport as Transport, { timeout: this.launch.startupTimeoutMs });
+  }
+
+  async listTools(): Promise<Tool[]> {
+    if (!this.#client.getServerCapabilities()?.tools) return [];
+    const tools: Tool[] = [];
+    let cursor: string | undefined;
+    for (let pages = 0; pages < MAX_TOOL_PAGES && (pages === 0 || cursor); pages++) {
+      const request = { method: "tools/list", params: cursor ? { cursor } : {} };
+      const page = await this.#client.request(request, ListToolsResultSchema, {
+        timeout: this.launch.startupTimeoutMs,
+      });
+      tools.push(...page.tools);
+      cursor = page.nextCursor;
+    }
+    return tools;
+  }
+
+  call(
+    name: string,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+    onProgress: (text: string) => void,
+  ): Promise<CallToolResult> {
+    return this.#client.request({ method: "tools/call", params: { name, arguments: args } }, CallToolResultSchema, {
+      // The library never takes its listener off, and a run's signal serves many calls.
+      signal: AbortSignal.any([signal]),
+      timeout: this.launch.timeoutMs,
+      resetTimeoutOnProgress: true,
+      onprogress: ({ message, progress, total }) =>
+        onProgress(message ?? (total ? `${progress} of ${total}` : `${progress}`)),
+    });
+  }
+
+  async close(): Promise<void> {
+    if (this.#transport instanceof StreamableHTTPClientTransport) {
+      // A failure here has reached the log through `onerror`.
+      await within(
+        GOODBYE_MS,
+        this.#transport.terminateSession().catch(() => {}),
+      );
+    }
+    await this.#transport.close();
+  }
+}
+
+function transportFor({ spec, cwd, secrets }: Launch, accounts: AccountStore | undefined, log: ClientListeners["log"]) {
+  if (spec.kind === "http") {
+    const url = URL.parse(spec.url);
+    if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Its url is no http or https address.");
+    const withToken = accounts && { fetch: fetchWithToken(spec.url, accounts, secrets) };
+    return new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, ...withToken });
+  }
+  // The library passes on only a few harmless variables, so that providers' keys stay here.
+  const transport = new StdioClientTransport({
+    command: spec.command,
+    args: spec.args,
+    env: spec.env,
+    cwd,
+    stderr: "pipe",
+  });
+  if (transport.stderr instanceof Readable) {
+    createInterface({ input: transport.stderr }).on("line", (line) => line.trim() && log("info", "stderr", line));
+  }
+  return transport;
+}

@@ -1,0 +1,112 @@
+/** Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp". */
+import { join } from "node:path";
+import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../../extension-api";
+import { within } from "../../waiting";
+import { readMcpConfig } from "./config";
+import { Connection } from "./connection";
+import { McpLog } from "./log";
+
+export { type McpServer, type McpServerSpec, projectMcpFile, readMcpServers } from "./config";
+
+export interface McpOptions {
+  /** Opens a sign-in page in the user's browser. */
+  openUrl(url: string): void;
+}
+
+/** A message sent as the session opens waits this long for the servers' tools; later ones join at the next request. */
+const FIRST_RUN_WAIT_MS = 3_000;
+const USAGE = "Usage: /mcp [login | logout | reconnect <server>]";
+
+/** Without options, the user follows the sign-in's address from its dialog. */
+export function createMcpExtension({ openUrl }: McpOptions = { openUrl: () => {} }): ExtensionFactory {
+  return (api) => {
+    let servers: Servers | undefined;
+
+    api.on("session_start", (_event, ctx) => {
+      servers ??= new Servers(api, ctx);
+      servers.showStatus();
+    });
+    api.on("before_agent_start", async () => {
+      await servers?.started;
+    });
+    api.on("session_shutdown", () => servers?.close());
+    api.registerCommand("mcp", {
+      description: "Show the MCP servers, or act on one: [login | logout | reconnect <server>]",
+      async handler(args, ctx) {
+        servers ??= new Servers(api, ctx);
+        const [action, name] = args.trim().split(/\s+/);
+        if (!action)
+          return ctx.ui.notify(servers.connections.map(describe).join("\n") || "No MCP servers are configured.");
+        if (!name || !["login", "logout", "reconnect"].includes(action)) return ctx.ui.notify(USAGE, "warning");
+        const connection = servers.connections.find((each) => each.name === name);
+        if (!connection) return ctx.ui.notify(`No enabled MCP server is named ${name}.`, "error");
+        try {
+          if (action === "login" && !(await connection.signIn(openUrl))) return;
+          if (action === "logout") await connection.signOut();
+          await connection.connect();
+          ctx.ui.notify(describe(connection), connection.state.kind === "failed" ? "error" : "info");
+        } catch (error) {
+          ctx.ui.notify(`The ${action} of the MCP server ${name} failed: ${connection.describe(error)}`, "error");
+        }
+      },
+    });
+  };
+}
+
+function describe({ name, state }: Connection): string {
+  switch (state.kind) {
+    case "connecting":
+      return `The MCP server ${name} is connecting.`;
+    case "connected":
+      return `The MCP server ${name} is connected with ${state.tools} ${state.tools === 1 ? "tool" : "tools"}.`;
+    case "needs-sign-in":
+      return `The MCP server ${name} needs a sign-in: /mcp login ${name}`;
+    case "failed":
+      return `The MCP server ${name} is not connected: ${state.reason}`;
+  }
+}
+
+const STATE_WORDS = [
+  ["connecting", "connecting"],
+  ["needs-sign-in", "needs sign-in"],
+  ["failed", "not connected"],
+] as const;
+
+class Servers {
+  readonly connections: readonly Connection[];
+  readonly started: Promise<unknown>;
+  readonly #closed = new AbortController();
+  readonly #log: McpLog;
+
+  constructor(
+    api: ExtensionAPI,
+    private readonly ctx: ExtensionContext,
+  ) {
+    const { agentDir, cwd, settingsManager } = ctx;
+    const { configured, errors } = readMcpConfig(agentDir, {
+      folder: cwd,
+      trusted: settingsManager.isProjectTrusted(),
+    });
+    for (const error of errors) ctx.ui.notify(error, "warning");
+    this.#log = new McpLog(join(agentDir, "mcp.log"));
+    const options = { api, ctx, log: this.#log, closed: this.#closed.signal, onChange: () => this.showStatus() };
+    this.connections = configured.filter(({ server }) => server.enabled).map((each) => new Connection(each, options));
+    this.started = within(FIRST_RUN_WAIT_MS, Promise.all(this.connections.map((connection) => connection.connect())));
+  }
+
+  /** Names only the servers that give no tools yet. */
+  showStatus(): void {
+    if (this.connections.length === 0 || this.#closed.signal.aborted) return;
+    const parts = STATE_WORDS.flatMap(([kind, words]) => {
+      const names = this.connections.filter(({ state }) => state.kind === kind).map(({ name }) => name);
+      return names.length > 0 ? [`${names.join(", ")} ${words}`] : [];
+    });
+    this.ctx.ui.setStatus("mcp", parts.length > 0 ? `MCP: ${parts.join(" · ")}` : undefined);
+  }
+
+  async close(): Promise<void> {
+    this.#closed.abort();
+    await Promise.all(this.connections.map((connection) => connection.close()));
+    await this.#log.written();
+  }
+}

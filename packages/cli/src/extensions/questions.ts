@@ -1,0 +1,61 @@
+// Lets the agent put questions with options to the user.
+import { Type } from "@sinclair/typebox";
+import type { QuestionAnswer, UserQuestion } from "../decisions";
+import type { ExtensionFactory } from "../extension-api";
+import { defineTool, textResult } from "../tool-definition";
+
+export const ASK_USER_QUESTION_TOOL_NAME = "ask_user_question";
+
+// The user picks with the keys 1 to 9.
+const MOST_QUESTIONS = 8;
+const MOST_OPTIONS = 9;
+
+const Option = Type.Object({
+  label: Type.String({ minLength: 1, description: "The choice, in a few words" }),
+  description: Type.Optional(Type.String({ description: "What follows from it" })),
+});
+
+const Question = Type.Object({
+  question: Type.String({ minLength: 1, description: "The whole question" }),
+  header: Type.String({ minLength: 1, description: 'Its topic in a word or two, such as "Database"' }),
+  options: Type.Array(Option, { minItems: 1, maxItems: MOST_OPTIONS }),
+  multiSelect: Type.Optional(Type.Boolean({ description: "Several options may be chosen" })),
+  recommended: Type.Optional(Type.Integer({ minimum: 0, description: "The index of the option you advise, from 0" })),
+});
+
+function requireSound({ header, options, recommended = 0 }: UserQuestion): void {
+  if (new Set(options.map((option) => option.label)).size < options.length) {
+    throw new Error(`Two options of the question "${header}" have the same label.`);
+  }
+  if (recommended >= options.length) throw new Error(`The question "${header}" has no option ${recommended} to recommend.`);
+}
+
+function answerText(answer: QuestionAnswer | undefined): string {
+  if (answer?.kind === "options") return answer.labels.join("; ");
+  return answer?.kind === "text" ? answer.text : "No preference: decide yourself.";
+}
+
+const askUserQuestion = defineTool({
+  name: ASK_USER_QUESTION_TOOL_NAME,
+  label: "Questions",
+  description:
+    'Asks the user questions with options, and waits for the answers. The user can always type an answer of their own, so add no "Other" option. Put related questions into one call.',
+  promptSnippet: "Ask the user to choose between options",
+  promptGuidelines: [
+    "Use ask_user_question for choices that are the user's and that change the work, not for what you can find out yourself, and not to ask whether to go on.",
+  ],
+  parameters: Type.Object({ questions: Type.Array(Question, { minItems: 1, maxItems: MOST_QUESTIONS }) }),
+  executionMode: "sequential",
+  async execute(toolCallId, { questions }, signal, _onUpdate, { ui }) {
+    questions.forEach(requireSound);
+    const answers = await ui.askQuestions({ toolCallId, questions }, { signal });
+    if (!answers) {
+      const text = "The user closed the questions without answering. Do not ask them again; go on as best you can.";
+      return textResult(text, { answered: false });
+    }
+    const lines = questions.map(({ question }, index) => `${question}\n→ ${answerText(answers[index])}`);
+    return textResult(`The user answered:\n\n${lines.join("\n\n")}`, { answered: true, answers });
+  },
+});
+
+export const questionsExtension: ExtensionFactory = (api) => api.registerTool(askUserQuestion);

@@ -1,0 +1,2 @@
+export { type Rig, type RigOptions, startRig } from "./rig";
+export { ScriptedUser } from "./scripted-user";

@@ -1,0 +1,107 @@
+// A folder's contents in a file dialog. Only the rows that show are drawn.
+import { element, icon } from "./elements";
+import type { FolderEntry } from "./messages";
+
+const ROW_HEIGHT = 26;
+const ROWS_DRAWN = 60;
+const PAGE_ROWS = 10;
+const TYPING_PAUSE_MS = 800;
+
+interface FileListOptions {
+  readonly label: string;
+  readonly emptyText: string;
+  canSelect(entry: FolderEntry): boolean;
+  onSelect(entry: FolderEntry | undefined): void;
+  onOpen(entry: FolderEntry): void;
+}
+
+export class FileList {
+  readonly box = element("div", { className: "list", role: "listbox", tabIndex: 0 });
+  selected: FolderEntry | undefined;
+  private readonly rows = element("div", { role: "presentation" });
+  private entries: readonly FolderEntry[] = [];
+  private drawn = new Map<FolderEntry, HTMLElement>();
+  private typed = { text: "", at: 0 };
+
+  constructor(private readonly options: FileListOptions) {
+    this.box.ariaLabel = options.label;
+    this.box.append(this.rows);
+    this.box.onscroll = () => this.draw();
+    this.box.onclick = ({ target }) => (target === this.box || target === this.rows) && this.select(undefined);
+  }
+
+  show(entries: readonly FolderEntry[]): void {
+    this.entries = entries;
+    this.selected = undefined;
+    this.typed.text = "";
+    this.rows.style.height = `${entries.length * ROW_HEIGHT}px`;
+    this.box.scrollTop = 0;
+    this.box.dataset["empty"] = entries.length === 0 ? this.options.emptyText : "";
+    this.draw();
+  }
+
+  /** False for a key that means nothing here. */
+  onKey({ key, timeStamp }: KeyboardEvent): boolean {
+    const choices = this.entries.filter(this.options.canSelect);
+    const at = this.selected ? choices.indexOf(this.selected) : -1;
+    const moves: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + PAGE_ROWS,
+      PageUp: at - PAGE_ROWS,
+      Home: 0,
+      End: choices.length,
+    };
+    const to = moves[key];
+    if (to !== undefined) {
+      this.select(choices[Math.max(0, Math.min(to, choices.length - 1))]);
+      return true;
+    }
+    if (key.length !== 1) return false;
+    const text = (timeStamp - this.typed.at < TYPING_PAUSE_MS ? this.typed.text : "") + key.toLowerCase();
+    this.typed = { text, at: timeStamp };
+    this.select(choices.find(({ name }) => name.toLowerCase().startsWith(text)) ?? this.selected);
+    return true;
+  }
+
+  private select(entry: FolderEntry | undefined): void {
+    this.selected = entry;
+    if (entry) {
+      const top = this.entries.indexOf(entry) * ROW_HEIGHT;
+      const least = top + ROW_HEIGHT + 2 * this.rows.offsetTop - this.box.clientHeight;
+      this.box.scrollTop = Math.min(top, Math.max(this.box.scrollTop, least));
+    }
+    this.draw();
+    this.options.onSelect(entry);
+  }
+
+  /** Rows that stay are kept: a double click needs the same element twice. */
+  private draw(): void {
+    const first = Math.max(0, Math.floor(this.box.scrollTop / ROW_HEIGHT) - PAGE_ROWS);
+    const wanted = this.entries.slice(first, first + ROWS_DRAWN);
+    const before = this.drawn;
+    this.drawn = new Map(wanted.map((entry) => [entry, before.get(entry) ?? this.row(entry)] as const));
+    for (const [entry, row] of before) if (!this.drawn.has(entry)) row.remove();
+    for (const [offset, [entry, row]] of [...this.drawn].entries()) {
+      row.style.top = `${(first + offset) * ROW_HEIGHT}px`;
+      row.ariaPosInSet = String(first + offset + 1);
+      row.ariaSetSize = String(this.entries.length);
+      row.ariaSelected = String(entry === this.selected);
+      if (this.rows.children[offset] !== row) this.rows.insertBefore(row, this.rows.children[offset] ?? null);
+    }
+    this.box.ariaActiveDescendantElement = (this.selected && this.drawn.get(this.selected)) ?? null;
+  }
+
+  private row(entry: FolderEntry): HTMLElement {
+    const row = element(
+      "div",
+      { role: "option" },
+      icon(entry.folder ? "folder" : "file"),
+      element("span", {}, entry.name),
+    );
+    if (!this.options.canSelect(entry)) return Object.assign(row, { ariaDisabled: "true" });
+    row.onclick = () => this.select(entry);
+    row.ondblclick = () => this.options.onOpen(entry);
+    return row;
+  }
+}

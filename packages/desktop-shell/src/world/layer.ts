@@ -1,0 +1,55 @@
+// The layer over the page in which the shell draws: one element with a closed shadow root, which the page cannot enter.
+import { isBrowsers } from "./guards";
+import styles from "./layer.css";
+
+const KEPT_FROM_THE_PAGE =
+  "pointerdown pointerup pointermove mousedown mouseup mousemove click dblclick auxclick wheel beforeinput input change copy cut paste focusin focusout";
+
+type KeyListener = (event: KeyboardEvent) => void;
+
+let root: ShadowRoot | undefined;
+/** Of the open modal elements; the topmost comes last. */
+const keyListeners: KeyListener[] = [];
+
+export function layer(): ShadowRoot {
+  root ??= makeLayer();
+  if (!root.host.isConnected) document.documentElement.append(root.host);
+  return root;
+}
+
+function makeLayer(): ShadowRoot {
+  const host = document.createElement("desktop-shell");
+  const made = host.attachShadow({ mode: "closed" });
+  const sheet = new CSSStyleSheet(); // a style element would fall under the page's security policy
+  sheet.replaceSync(styles);
+  made.adoptedStyleSheets = [sheet];
+  for (const type of KEPT_FROM_THE_PAGE.split(" "))
+    made.addEventListener(type, (event) => event.stopPropagation(), { passive: true });
+  return made;
+}
+
+/** Shows it above everything, with all keys to itself. Gives the function that closes it and returns the focus. */
+export function showModal(dialog: HTMLDialogElement, onKey: KeyListener): () => void {
+  layer().append(dialog);
+  keyListeners.push(onKey);
+  dialog.showModal();
+  return () => {
+    if (!dialog.isConnected) return;
+    keyListeners.splice(keyListeners.indexOf(onKey), 1);
+    dialog.close();
+    dialog.remove();
+  };
+}
+
+/** Call before the page's scripts run: the first listener is the only one that can keep an event from all others. */
+export function catchModalKeys(): void {
+  const hear = (event: KeyboardEvent) => {
+    const onKey = keyListeners.at(-1);
+    if (!onKey) return;
+    event.stopImmediatePropagation();
+    if (event.type !== "keydown" || event.isComposing) return;
+    if (event.key === "Escape" || isBrowsers(event)) event.preventDefault();
+    onKey(event);
+  };
+  for (const type of ["keydown", "keypress", "keyup"] as const) addEventListener(type, hear, true);
+}

@@ -1,0 +1,61 @@
+// The requests of the files pane, of completing a path, and of opening a file outside the application.
+import { detectEditors, editorLaunch, startEditor } from "../../editor";
+import { opensInDefaultApp, resolveInside } from "../../file-service";
+import type { RequestHandlers } from "../../requests";
+import { requireWorkspace } from "../../workspaces";
+import type { Services } from "../wiring";
+
+const COMPLETION_LIMIT = 12;
+
+export function filesHandlers(services: Services): RequestHandlers {
+  const { store, system, host, directory, fileIndex, localOnly, sessionWorkspace } = services;
+  const files = (sessionId: string) => host.session(sessionId).files.service;
+
+  function localFiles(sessionId: string) {
+    localOnly(sessionWorkspace(sessionId));
+    return files(sessionId);
+  }
+
+  return {
+    "files.list": ({ sessionId, path }) => files(sessionId).list(path),
+    "files.read": ({ sessionId, path, head }) => files(sessionId).read(path, head),
+    "files.search": ({ sessionId, query }) => files(sessionId).search(query),
+    "files.write": ({ sessionId, path, text, base }) => files(sessionId).write(path, text, base),
+    "files.copyPath": async ({ sessionId, path }) => system.copy((await files(sessionId).resolve(path)).full),
+    "files.reveal": async ({ sessionId, path }) => system.reveal((await localFiles(sessionId).resolve(path)).full),
+    "files.openDefault": async ({ sessionId, path }) => {
+      const file = await localFiles(sessionId).file(path);
+      if (!opensInDefaultApp(file.full)) throw new Error(`${file.path} is not an image or a PDF.`);
+      await system.openPath(file.full);
+    },
+    "files.complete": ({ scope, query }) => {
+      const folder =
+        scope.kind === "session" ? directory.cwd(scope.sessionId) : requireWorkspace(store, scope.workspaceId).folder;
+      return fileIndex.complete(folder, query, COMPLETION_LIMIT);
+    },
+    ...editorHandlers(services),
+  };
+}
+
+function editorHandlers({ host, directory, git, localFolder, editorCommand }: Services): RequestHandlers {
+  return {
+    "settings.editors": ({ chosen }) => ({
+      candidates: detectEditors(process.platform, process.env),
+      chosen,
+      resolved: editorCommand(null, chosen),
+    }),
+    "files.editor": ({ sessionId }) => {
+      const command = editorCommand(directory.cwd(sessionId));
+      return { command, terminal: editorLaunch(command, "file", null).kind === "terminal" };
+    },
+    "files.openInEditor": async ({ sessionId, path, line, root }) => {
+      const folder = localFolder(sessionId);
+      const base = root === "repository" ? await git.repository(folder) : folder;
+      if (base === null) throw new Error("This folder is not in a git repository.");
+      const { full } = await resolveInside(base, path);
+      const launch = editorLaunch(editorCommand(folder), full, line);
+      if (launch.kind === "terminal") host.session(sessionId).panel.openEditorTab(launch);
+      else await startEditor(launch, folder);
+    },
+  };
+}

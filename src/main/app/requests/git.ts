@@ -1,0 +1,90 @@
+// The requests of the changes pane: git in a session's folder, and the pull request of its branch.
+import type { ChangeScope, ComparisonView, GitRead } from "../../../shared/changes";
+import type { GitService } from "../../git-service";
+import { createPullRequest, mergePullRequest, readPullRequest } from "../../github";
+import type { RequestHandlers } from "../../requests";
+import { changedFile, turnDiff } from "../../turn-diff";
+import type { Services } from "../wiring";
+
+export function gitHandlers(services: Services): RequestHandlers {
+  const { host } = services;
+  const lastTurnFiles = (sessionId: string) => host.session(sessionId).turns.lastFiles();
+
+  function withGit<Result>(sessionId: string, work: (git: GitService, cwd: string) => Result): Result {
+    const { git, cwd } = services.sessionGit(sessionId);
+    return work(git, cwd);
+  }
+
+  return {
+    "git.read": ({ sessionId, scope }) => readChanges(services, sessionId, scope),
+    "files.comparison": ({ sessionId, path }) => readComparison(services, sessionId, path),
+    "git.stage": ({ sessionId, path, hunk }) => withGit(sessionId, (git, cwd) => git.stage(cwd, path, hunk)),
+    "git.unstage": ({ sessionId, path, hunk }) => withGit(sessionId, (git, cwd) => git.unstage(cwd, path, hunk)),
+    "git.revert": ({ sessionId, scope, path, hunk }) =>
+      withGit(sessionId, (git, cwd) => git.revert(cwd, scope, path, hunk)),
+    "git.stageAll": ({ sessionId, scope }) =>
+      withGit(sessionId, (git, cwd) => git.stageAll(cwd, scope, lastTurnFiles(sessionId))),
+    "git.unstageAll": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.unstageAll(cwd)),
+    "git.revertAll": ({ sessionId, scope }) =>
+      withGit(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId))),
+    "git.commits": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.commits(cwd)),
+    "git.draftMessage": async ({ sessionId, includeUnstaged }) => {
+      const change = await withGit(sessionId, (git, cwd) => git.changeForMessage(cwd, includeUnstaged));
+      return host.session(sessionId).draftCommitMessage(change);
+    },
+    "git.commit": ({ sessionId, message, includeUnstaged }) =>
+      withGit(sessionId, (git, cwd) => git.commit(cwd, message, includeUnstaged)),
+    "git.push": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.push(cwd)),
+    "git.setIdentity": ({ sessionId, name, email }) =>
+      withGit(sessionId, (git, cwd) => git.setIdentity(cwd, name, email)),
+    "git.addRemote": ({ sessionId, name, url }) => withGit(sessionId, (git, cwd) => git.addRemote(cwd, name, url)),
+    "git.init": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.init(cwd)),
+    ...pullRequestHandlers(services),
+  };
+}
+
+/** `gh` runs on this computer only. */
+function pullRequestHandlers({ git, runTool, localFolder, sessionWorkspace }: Services): RequestHandlers {
+  return {
+    "git.pullRequest": async ({ sessionId }) => {
+      const root = sessionWorkspace(sessionId).remote ? null : await git.repository(localFolder(sessionId));
+      return root === null ? null : readPullRequest(runTool, root);
+    },
+    "git.createPullRequest": async ({ sessionId }) => {
+      const { root, head, base } = await git.pullRequestBranches(localFolder(sessionId));
+      if (head === null) return { kind: "failed", failure: { kind: "detached" } };
+      return createPullRequest(runTool, root, head, base);
+    },
+    "git.mergePullRequest": async ({ sessionId, number, method }) => {
+      const root = await git.repository(localFolder(sessionId));
+      if (root === null) return { kind: "failed", failure: { kind: "not-repo" } };
+      return mergePullRequest(runTool, root, number, method);
+    },
+  };
+}
+
+/** The session's own record stands in for git outside a repository, and tells the last turn even after a commit. */
+async function readChanges(services: Services, sessionId: string, scope: ChangeScope): Promise<GitRead> {
+  const { git, cwd } = services.sessionGit(sessionId);
+  const { turns, remote } = services.host.session(sessionId);
+  const read = await git.read(cwd, scope, turns.lastFiles());
+  if (read.kind !== "repo") return { kind: "turns", files: turns.changes(scope).map(changedFile) };
+  if (remote) return read;
+  const files = turns.changes({ kind: "last-turn" }).map(changedFile);
+  const repo = { ...read.repo, counts: { ...read.repo.counts, lastTurn: files.length } };
+  return scope.kind === "last-turn" ? { kind: "repo", repo, files, more: 0 } : { ...read, repo };
+}
+
+async function readComparison(services: Services, sessionId: string, tabPath: string): Promise<ComparisonView> {
+  const session = services.host.session(sessionId);
+  const { path, source } = session.files.comparison(tabPath);
+  if (source.kind === "git") {
+    const { git, cwd } = services.sessionGit(sessionId);
+    return git.comparison(cwd, source.scope, path);
+  }
+  const changes = session.turns.changes({ kind: "uncommitted" }, source.kind === "turn" ? source.turnId : undefined);
+  const change = changes.find((known) => known.path === path);
+  if (change) return { file: changedFile(change), diff: await turnDiff(change, session.agent.sessionFile) };
+  const file = { path, status: "modified", staged: null, additions: 0, deletions: 0, binary: false } as const;
+  return { file, diff: { kind: "unavailable" } };
+}

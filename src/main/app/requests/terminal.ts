@@ -1,0 +1,17 @@
+// The requests by which windows reach a session's terminal tabs.
+import type { RequestHandlers } from "../../requests";
+import type { Services } from "../wiring";
+
+export function terminalHandlers({ host }: Services): RequestHandlers {
+  const panel = (sessionId: string) => host.session(sessionId).panel;
+
+  return {
+    "terminal.shells": ({ sessionId }) => panel(sessionId).terminals.choices(),
+    "terminal.open": ({ sessionId, shell }) => ({ tabId: panel(sessionId).openTerminal(shell) }),
+    "terminal.signInGh": ({ sessionId }) => panel(sessionId).signInGh(),
+    "terminal.write": ({ sessionId, tabId, data }) => panel(sessionId).terminals.write(tabId, data),
+    "terminal.resize": ({ sessionId, tabId, cols, rows }) => panel(sessionId).terminals.resize(tabId, cols, rows),
+    "terminal.clear": ({ sessionId, tabId }) => panel(sessionId).terminals.clear(tabId),
+    "terminal.showCommand": ({ sessionId, source }) => panel(sessionId).showCommand(source),
+  };
+}

@@ -1,0 +1,55 @@
+// The requests about a project's branches and worktrees.
+import {
+  createBranch,
+  NO_WORKSPACE_GIT,
+  readWorkspaceGit,
+  readWorktrees,
+  removeWorktree,
+  switchBranch,
+} from "../../git";
+import { samePath } from "../../paths";
+import type { RequestHandlers } from "../../requests";
+import { requireWorkspace } from "../../workspaces";
+import type { Services } from "../wiring";
+
+export function worktreeHandlers(services: Services): RequestHandlers {
+  const { store, host, directory, localOnly, localFolder, requireLocation } = services;
+
+  async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
+    const workspace = requireWorkspace(store, workspaceId);
+    localOnly(workspace);
+    await change(workspace.folder);
+    return readWorkspaceGit(workspace.folder);
+  }
+
+  /** Open or not. */
+  function sessionIn(folder: string): string | null {
+    return directory.snapshot().sessions.find((session) => samePath(session.cwd, folder))?.id ?? null;
+  }
+
+  return {
+    "workspace.git": ({ workspaceId }) => {
+      const { remote, folder } = requireWorkspace(store, workspaceId);
+      return remote ? NO_WORKSPACE_GIT : readWorkspaceGit(folder);
+    },
+    "workspace.switchBranch": ({ workspaceId, branch }) =>
+      changeBranch(workspaceId, (folder) => switchBranch(folder, branch)),
+    "workspace.createBranch": ({ workspaceId, name }) =>
+      changeBranch(workspaceId, (folder) => createBranch(folder, name)),
+    "session.branch": async ({ sessionId }) => {
+      const remote = host.find(sessionId)?.remote;
+      return remote ? remote.git.branch(remote.folder) : (await readWorkspaceGit(localFolder(sessionId))).branch;
+    },
+    "settings.worktrees": async ({ folder }) => {
+      requireLocation(folder);
+      const { root, worktrees } = await readWorktrees(folder);
+      return { root, worktrees: worktrees.map((row) => ({ ...row, sessionId: sessionIn(row.path) })) };
+    },
+    "settings.removeWorktree": async ({ folder, path }) => {
+      requireLocation(folder);
+      if (sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
+      await removeWorktree(folder, path);
+      await directory.refresh();
+    },
+  };
+}

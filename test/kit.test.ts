@@ -1,0 +1,60 @@
+// Menus, dialogs and tooltips under a real keyboard and mouse.
+import { rmSync } from "node:fs";
+import { expect, test } from "vitest";
+import { openApp, type RunningApp } from "../src/testing/open-app";
+import { addSession, DIALOG, focused, row } from "../src/testing/sidebar";
+
+async function focusAfter(app: RunningApp, ...keys: string[]): Promise<string> {
+  await app.page.press(...keys);
+  return focused(app);
+}
+
+test("a menu takes the focus, steps over what is disabled, wraps around and gives the focus back", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { folder } = await app.addProject();
+  rmSync(folder, { recursive: true });
+  await app.addProject({}, "other");
+  await page.see({ text: "folder missing" });
+
+  await page.click({ text: "project", within: "nav" });
+  expect(await focusAfter(app, "Tab")).toBe("Project menu for project");
+  await page.see({ selector: "[role=tooltip]", text: "Project menu for project" });
+  expect(await focusAfter(app, "Enter")).toBe("Pin project");
+  await page.gone("[role=tooltip]");
+  expect(await focusAfter(app, "ArrowUp")).toBe("Remove from list");
+  expect(await focusAfter(app, "ArrowDown", "ArrowDown", "ArrowDown")).toBe("Files");
+  expect(await focusAfter(app, "ArrowDown")).toBe("Edit project…");
+  await app.screenshots("project-menu");
+  expect(await focusAfter(app, "Escape")).toBe("Project menu for project");
+  await page.gone("[role=menu]");
+
+  await page.press("Enter");
+  await page.see("[role=menu]");
+  await page.click({ x: 700, y: 400 });
+  await page.gone("[role=menu]");
+});
+
+test("a dialog holds the keyboard, and closes only on Escape or a press that begins outside it", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await addSession(app, (await app.addProject()).workspaceId, "Refunds");
+  await page.click(row("Refunds"), { button: "right" });
+  await page.click({ text: "Export…" });
+
+  expect(await focused(app)).toBe("HTML viewer");
+  expect(await focusAfter(app, "ArrowDown")).toBe("JSONL");
+  expect(await focusAfter(app, "Shift+Tab")).toBe("Save as…");
+  expect(await focusAfter(app, "Tab")).toBe("JSONL");
+
+  await page.drag({ text: "Export session" }, { x: 30, y: 500 });
+  await page.evaluate(`document.addEventListener("keydown", (event) => { window.heard = event.key })`);
+  expect(await focusAfter(app, "Escape")).toBe("Refunds");
+  expect(await page.evaluate("window.heard ?? null")).toBeNull();
+
+  await page.press("F2");
+  await page.see(DIALOG);
+  await page.click({ x: 30, y: 500 });
+  await page.gone(DIALOG);
+  expect(await focused(app)).toBe("Refunds");
+});

@@ -1,0 +1,125 @@
+// The dialogs that act on a whole session.
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { createHold } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { openApp } from "../src/testing/open-app";
+import {
+  addSession,
+  CURRENT_ROW,
+  chooseForSession,
+  DIALOG,
+  focused,
+  listedSession,
+  NOTICE,
+  ROWS,
+  row,
+} from "../src/testing/sidebar";
+
+async function appWithSession(...messages: string[]) {
+  const app = await openApp();
+  const project = await app.addProject();
+  return { app, ...project, sessionId: await addSession(app, project.workspaceId, ...messages) };
+}
+
+test("renaming needs a new name, and the Enter of an input method saves nothing", async () => {
+  const { app } = await appWithSession("Refunds");
+  const { page } = app;
+  await chooseForSession(app, "Refunds", "Rename");
+  await page.insertText(" Refunds ");
+  await page.press("Enter");
+  await page.see({ label: "Save", selector: ":disabled" });
+  await page.press("CmdOrCtrl+A");
+  await page.compose("tui");
+  await page.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 });
+  await page.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Escape", windowsVirtualKeyCode: 229 });
+  await page.insertText("退款");
+  await app.screenshots("rename");
+  await page.press("Enter");
+  await expect.poll(() => page.texts(ROWS)).toEqual(["退款"]);
+  await page.gone(DIALOG);
+});
+
+test("deleting starts on Keep, and a refusal stays in the notice until dismissed", async () => {
+  const { app, sessionId } = await appWithSession("Refunds");
+  const { page } = app;
+  const hold = createHold();
+  app.server.reply({ text: "Later.", hold });
+  await app.request("session.prompt", { sessionId, text: "More", images: [] });
+  await hold.reached;
+
+  await chooseForSession(app, "Refunds", "Delete…");
+  await expect.poll(() => focused(app)).toBe("Keep");
+  await app.screenshots("delete");
+  await page.click({ label: "Delete", within: DIALOG });
+  expect(await page.text(NOTICE)).toBe("session.delete failed: Stop the run before deleting the session.");
+  await page.gone(DIALOG);
+  await page.click({ label: "Dismiss" });
+  await page.gone(NOTICE);
+
+  hold.release();
+  await expect.poll(() => listedSession(app, sessionId)).toMatchObject({ state: "idle" });
+  await chooseForSession(app, "Refunds", "Delete…");
+  await page.click({ label: "Delete", within: DIALOG });
+  await page.gone(ROWS);
+});
+
+test("what is exported comes back by import; leaving the save dialog keeps the export dialog", async () => {
+  const { app } = await appWithSession("Refunds");
+  const { page } = app;
+  const file = join(app.home, "refunds.jsonl");
+  await app.addProject({}, "newer");
+  await chooseForSession(app, "Refunds", "Export…");
+  await page.click({ label: "JSONL" });
+  await app.screenshots("export");
+  await page.click({ label: "Save as…" });
+  await app.driver.answer(app.window, null);
+  await page.click({ label: "Save as…" });
+  await app.driver.answer(app.window, file);
+  await page.gone(DIALOG);
+  expect(readFileSync(file, "utf8")).toContain('"Refunds"');
+
+  await app.driver.choose(app.window, "Import Session…");
+  await app.driver.answer(app.window, file);
+  await page.see({ text: "refunds.jsonl · 2 messages" });
+  expect(await page.evaluate(`document.querySelector("${DIALOG} option:checked").label`)).toMatch(/^project · /);
+  await app.screenshots("import");
+  await page.click({ label: "Import" });
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Refunds", "Refunds"]);
+  await page.see(CURRENT_ROW);
+});
+
+test("the information counts the session, and a fork keeps what came before the message", async () => {
+  const { app, sessionId } = await appWithSession("Refunds", "Second\nline", "Third");
+  const { page } = app;
+  await chooseForSession(app, "Refunds", "Session info");
+  await page.see({ text: /6 messages · 3 user · 3 assistant · 0 tool calls/ });
+  await app.screenshots("session-info");
+  await page.click({ label: "Copy ID" });
+  await expect.poll(() => app.driver.clipboardText()).toBe(sessionId);
+  await page.press("Escape");
+
+  await chooseForSession(app, "Refunds", "Fork from a message…");
+  await expect.poll(() => page.texts("[aria-label=Messages] button")).toEqual(["Refunds", "Second", "Third"]);
+  await app.screenshots("fork");
+  await page.click({ label: "Second", within: DIALOG });
+  await page.click(CURRENT_ROW, { button: "right" });
+  await page.click({ text: "Session info" });
+  await page.see({ text: /2 messages · 1 user/ });
+});
+
+test("a session whose folder is gone goes on in another project", async () => {
+  const { app, folder, sessionId } = await appWithSession("Refunds");
+  await app.addProject({}, "other");
+  await app.restart();
+  await app.page.see(row("Refunds"));
+  rmSync(folder, { recursive: true });
+  await app.page.click(row("Refunds"));
+  await app.page.see({ text: folder, within: DIALOG });
+  // Past the two ways to the list of projects, where typing picks by name.
+  await app.page.press("Tab", "o");
+  await app.screenshots("missing-folder");
+  await app.page.click({ label: "Open", within: DIALOG });
+  await app.page.see(CURRENT_ROW);
+  expect(await app.request("session.details", { sessionId })).toMatchObject({ cwd: join(app.home, "other") });
+});

@@ -1,0 +1,86 @@
+// A window's ways between its views, and the side panel's frame.
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { openApp, type RunningApp } from "../src/testing/open-app";
+import { addSession, CURRENT_ROW, row } from "../src/testing/sidebar";
+
+async function secondWindow(app: RunningApp) {
+  await expect.poll(() => app.shell.windows()).toHaveLength(2);
+  const [, window] = app.shell.windows();
+  if (!window) throw new Error("The second window has closed.");
+  return app.driver.page(window);
+}
+
+test("back and forward follow the history, by button and by key", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  await addSession(app, workspaceId, "One");
+  await addSession(app, workspaceId, "Two");
+  const shows = (...titles: string[]) => expect.poll(() => page.texts(CURRENT_ROW)).toEqual(titles);
+  await page.see({ label: "Back", selector: ":disabled" });
+
+  await page.click(row("One"));
+  await shows("One");
+  await page.click(row("Two"));
+  await shows("Two");
+  await page.click({ label: "Back" });
+  await shows("One");
+  await page.press("Alt+ArrowRight");
+  await shows("Two");
+  await page.press("Alt+ArrowLeft");
+  await app.driver.choose(app.window, "New Session");
+  await shows();
+  await page.see({ label: "Forward", selector: ":disabled" });
+
+  await page.click({ label: "Toggle sidebar" });
+  await page.gone({ label: "Projects and sessions" });
+  expect((await page.box("main")).x).toBeLessThan(10);
+});
+
+test("the appearance settings reach the page without a reload", async () => {
+  const app = await openApp();
+  const token = (name: string) => app.page.evaluate(`getComputedStyle(document.body).getPropertyValue("${name}")`);
+  const before = await token("--accent");
+  await app.request("settings.setDesktop", { change: { kind: "accent", value: "cyan" } });
+  await expect.poll(() => token("--accent")).not.toBe(before);
+  await app.setLook({ language: "zh-CN" });
+  expect(await token("--t-micro")).toBe("12px");
+});
+
+test("a popped-out panel is named after its tab and session, and goes with its last tab", async () => {
+  const app = await openApp();
+  const sessionId = await addSession(app, (await app.addProject()).workspaceId, "Refunds");
+  await app.request("panel.open", { sessionId, pane: "files" });
+  await app.request("panel.open", { sessionId, pane: "side-task" });
+  await app.request("panel.popOut", { sessionId });
+  const panel = await secondWindow(app);
+  await panel.waitFor(`document.title === "Side task · Refunds"`);
+  expect(await panel.texts({ label: /^(Resize|Maximize) the panel/ })).toEqual([]);
+
+  await panel.click({ label: "Files", selector: "[role=tab]" });
+  await panel.see({ text: "Files · Refunds" });
+  await app.screenshots("panel-window", panel);
+  await panel.click({ label: "Close Files" });
+  await expect.poll(() => panel.texts("[role=tab]")).toEqual(["Side task"]);
+  await panel.click({ label: "Close Side task" });
+  await expect.poll(() => app.shell.windows()).toHaveLength(1);
+});
+
+test("with no window open, the tray opens a session in a window of its own, without a sidebar or settings", async () => {
+  const app = await openApp();
+  const sessionId = await app.createSession((await app.addProject()).workspaceId);
+  app.server.reply(toolCall("bash", { command: "make" }));
+  await app.request("session.prompt", { sessionId, text: "Build it", images: [] });
+  await app.page.see({ text: "waiting" });
+  app.window.close();
+  await expect.poll(() => app.shell.windows()).toEqual([]);
+
+  app.driver.clickTray("Build it · approval");
+  await expect.poll(() => app.shell.windows()).toHaveLength(1);
+  await app.page.see({ label: "Back" });
+  await app.page.press("CmdOrCtrl+,", "CmdOrCtrl+K");
+  await app.page.see({ label: "Search sessions and files" });
+  await app.page.see({ label: "Back", selector: ":disabled" });
+  expect(await app.page.texts({ label: /^(Toggle sidebar|Projects and sessions)$/ })).toEqual([]);
+});

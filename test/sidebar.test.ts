@@ -1,0 +1,116 @@
+// Projects and sessions in the side column, and the search across them.
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openApp } from "../src/testing/open-app";
+import { addSession, CURRENT_ROW, chooseForSession, DIALOG, ROWS, row } from "../src/testing/sidebar";
+
+const PROJECTS = ".sidebar-project-main > .cut";
+
+test("a project is added, edited and removed", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const folder = join(app.home, "ledger");
+  mkdirSync(folder);
+  await page.see({ text: "No projects yet" });
+  await page.click({ label: "Add project" });
+  await app.driver.answer(app.window, folder);
+  expect(await page.text({ label: "Name", within: DIALOG })).toBe("ledger");
+  await app.screenshots("workspace-dialog");
+  await page.fill({ label: "Name", within: DIALOG }, "  books ");
+  await page.press("Enter");
+  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["B\nbooks"]);
+
+  await page.click(PROJECTS, { button: "right" });
+  await page.click({ text: "Edit project…" });
+  await page.click({ label: "✦" });
+  await page.fill({ label: "Name", within: DIALOG }, "accounts");
+  await page.click({ label: "Save" });
+  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["✦\naccounts"]);
+
+  await page.click(PROJECTS, { button: "right" });
+  await page.click({ text: "Remove from list" });
+  await page.see({ text: "No projects yet" });
+});
+
+test("a refused project keeps its dialog, with the reason and the entries", async () => {
+  const app = await openApp();
+  const { page } = app;
+  app.shell.dialogs.pickFolder = async () => join(app.home, "gone");
+  await page.click({ label: "Add project" });
+  await page.fill({ label: "Name", within: DIALOG }, "mine");
+  await page.click({ label: "Create" });
+  await page.see({ text: /^workspace\.create failed: .*gone does not exist\.$/, within: DIALOG });
+  expect(await page.text({ label: "Name", within: DIALOG })).toBe("mine");
+  await page.press("Escape");
+  await page.gone(DIALOG);
+});
+
+test("order and folds outlast the window, and a long group shows its first eight", async () => {
+  const app = await openApp();
+  const { workspaceId } = await app.addProject({}, "alpha");
+  await app.addProject({}, "beta");
+  for (let count = 0; count < 9; count++) await app.createSession(workspaceId);
+  await app.page.click({ text: "Show 1 more" });
+  await expect.poll(() => app.page.texts(ROWS)).toHaveLength(9);
+  expect(await app.page.texts(PROJECTS)).toEqual(["beta", "alpha"]);
+
+  await app.page.click({ label: "Sort projects" });
+  await app.page.click({ label: "Name", within: "[role=menu]" });
+  await app.page.click({ label: "Collapse all projects" });
+  await app.page.gone(ROWS);
+  await app.restart();
+  await expect.poll(() => app.page.texts(PROJECTS)).toEqual(["alpha", "beta"]);
+  await app.page.see({ label: "Expand all projects" });
+});
+
+test("the session menu pins, marks, clones and archives", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  await addSession(app, workspaceId, "Older");
+  await addSession(app, workspaceId, "Newer");
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Newer", "Older"]);
+
+  await chooseForSession(app, "Older", "Pin");
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Older", "Newer"]);
+  await chooseForSession(app, "Older", "Mark read");
+  await expect.poll(() => page.texts(".sidebar-session[data-unread] > .cut")).toEqual(["Newer"]);
+  await page.click(row("Newer"), { button: "right" });
+  await app.screenshots("session-menu");
+  await page.click({ text: "Clone" });
+  await expect.poll(() => page.texts(ROWS)).toHaveLength(3);
+  await page.see(CURRENT_ROW);
+
+  await page.click(CURRENT_ROW);
+  await page.press("Shift+F10");
+  await page.click({ text: "Archive" });
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Older", "Newer"]);
+  await page.gone(CURRENT_ROW);
+});
+
+test("the palette finds sessions by their words and files by their path", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  const { folder } = await app.addProject({ "src/refund.ts": "" }, "empty");
+  await addSession(app, workspaceId, "Checkout", "and the refund policy");
+  await addSession(app, workspaceId, "Unrelated");
+
+  await page.press("CmdOrCtrl+K");
+  await page.type("refund");
+  await expect
+    .poll(() => page.texts("[role=option]"))
+    .toEqual([expect.stringMatching(/Checkout.*refund policy/s), expect.stringContaining("src/refund.ts")]);
+  await app.screenshots("search");
+  await page.press("ArrowUp", "Enter");
+  await expect.poll(() => page.texts(CURRENT_ROW)).toEqual(["Checkout"]);
+
+  await page.press("CmdOrCtrl+K");
+  await page.type("refundx");
+  await page.see({ text: "Nothing found" });
+  await page.press("Backspace");
+  await page.see({ selector: "[role=option]", nth: 1 });
+  await page.press("ArrowDown", "ArrowDown", "Enter");
+  await expect.poll(() => app.driver.revealedPaths()).toEqual([join(folder, "src", "refund.ts")]);
+});
