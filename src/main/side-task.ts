@@ -4,6 +4,7 @@ import {
   type AgentSession,
   createAgentSession,
   DefaultResourceLoader,
+  type ExtensionDescriptor,
   getAgentDir,
   SessionManager,
   SettingsManager,
@@ -29,8 +30,8 @@ export interface SideTaskOptions {
   readonly parent: AgentSession;
   readonly t: Translate;
   createMapper(session: AgentSession): TranscriptMapper;
-  /** The definitions that work on a remote session's machine; none for a local session. */
-  readonly remoteTools: readonly ToolDefinition[];
+  /** For a session on another machine: the tools that work there, and what names its folder to the model. */
+  readonly remote: { readonly tools: readonly ToolDefinition[]; readonly extension: ExtensionDescriptor } | null;
 }
 
 interface SideSession {
@@ -113,7 +114,7 @@ export class SideTask {
   }
 }
 
-async function createSideSession({ parent, t, remoteTools }: SideTaskOptions): Promise<AgentSession> {
+async function createSideSession({ parent, t, remote }: SideTaskOptions): Promise<AgentSession> {
   const model = fastModel(parent);
   if (!model) throw new Error(t("side.noModel"));
   const cwd = parent.sessionManager.getCwd();
@@ -126,6 +127,7 @@ async function createSideSession({ parent, t, remoteTools }: SideTaskOptions): P
     cwd,
     agentDir,
     settingsManager,
+    extensionFactories: remote ? [remote.extension] : [],
     noExtensions: true,
     noSkills: true,
     noPromptTemplates: true,
@@ -140,7 +142,7 @@ async function createSideSession({ parent, t, remoteTools }: SideTaskOptions): P
     model,
     thinkingLevel: "off",
     tools: SIDE_TASK_TOOLS,
-    customTools: remoteTools.filter(({ name }) => SIDE_TASK_TOOLS.includes(name)),
+    customTools: (remote?.tools ?? []).filter(({ name }) => SIDE_TASK_TOOLS.includes(name)),
     // Entries never change once written, so the copy can share them.
     sessionManager: SessionManager.inMemory(cwd, undefined, parent.sessionManager.getBranch()),
     settingsManager,

@@ -11,13 +11,13 @@ import {
 } from "@tolvan-ai/cli";
 import type { ChangedFile, ChangeScope, FileDiff } from "../shared/changes";
 import { field, listField, numberField, stringField } from "./fields";
+import { BINARY_PROBE_BYTES } from "./file-bytes";
 import { showHunks } from "./git-output";
 import { shortPath } from "./paths";
 
 const MAX_DIFF_LINES = 2000;
 const DIFF_CONTEXT_LINES = 3;
 const DIFF_TIMEOUT_MS = 150;
-const BINARY_PROBE_BYTES = 8000;
 const SHA = /^[0-9a-f]{64}$/;
 
 export interface TurnRecord {

@@ -63,6 +63,4 @@ export interface QuestionsRequest {
 }
 
 export type QuestionAnswer =
-  | { kind: "options"; labels: string[] }
-  | { kind: "text"; text: string }
-  | { kind: "no-preference" };
+  { kind: "options"; labels: string[] } | { kind: "text"; text: string } | { kind: "no-preference" };

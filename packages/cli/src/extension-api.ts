@@ -81,6 +81,7 @@ export interface ExtensionContext {
   readonly ui: UIContext;
   /** The signal of the run that goes on. */
   readonly signal: AbortSignal | undefined;
+  /** False also while a message is on its way in, and so inside a handler of "input". */
   isIdle(): boolean;
 }
 
@@ -180,7 +181,10 @@ export interface ExtensionEvents {
     event: { outcome: RunOutcome; lastReply: AssistantMessage | undefined };
     answer: never;
   };
-  before_compact: { event: { reason: CompactionReason; instructions: string | undefined }; answer: { cancel?: boolean } };
+  before_compact: {
+    event: { reason: CompactionReason; instructions: string | undefined };
+    answer: { cancel?: boolean };
+  };
   compaction_end: { event: CompactionOutcome & { reason: CompactionReason }; answer: never };
   /** `context` is added to the subagent's task. */
   subagent_start: { event: SubagentFacts; answer: { context?: string } };

@@ -79,7 +79,14 @@ export async function loadExtensions(
   const extensions: LoadedExtension[] = [];
   const errors: ExtensionLoadError[] = [];
   for (const { factory, ...source } of sources) {
-    const extension = { ...source, tools: new Map(), commands: new Map(), taskStoppers: [], providers: [], handlers: {} };
+    const extension = {
+      ...source,
+      tools: new Map(),
+      commands: new Map(),
+      taskStoppers: [],
+      providers: [],
+      handlers: {},
+    };
     try {
       await factory(createApi(extension));
       extensions.push(extension);

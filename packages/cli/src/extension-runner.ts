@@ -48,7 +48,7 @@ export class Extensions implements ExtensionRunner {
     const discovered = await discoverResources(extensions, cwd);
     resourceLoader.extendResources(discovered);
     for (const { path, error } of [...errors, ...discovered.errors]) resourceLoader.reportExtensionError(path, error);
-    this.removeProviders();
+    this.#removeProviders();
     this.#loaded = extensions;
     for (const { path, providers } of extensions) {
       try {
@@ -66,8 +66,11 @@ export class Extensions implements ExtensionRunner {
     for (const extension of this.#loaded) extension.session = actions;
   }
 
-  removeProviders(): void {
-    for (const remove of this.#providerRemovals.splice(0)) remove();
+  /** What an extension sends after its session's end is dropped: the file may be another session's by now, or deleted. */
+  detach(): void {
+    this.#removeProviders();
+    const dropped = { appendEntry: () => {}, sendMessage: () => {}, registerProvider: () => {} };
+    for (const extension of this.#loaded) if (extension.session) Object.assign(extension.session, dropped);
   }
 
   hasBuiltIn(name: string): boolean {
@@ -119,7 +122,12 @@ export class Extensions implements ExtensionRunner {
           return await handler(event, context);
         } catch (error) {
           const stack = error instanceof Error ? error.stack : undefined;
-          this.#session?.onError({ extensionPath: path, event: name, error: errorMessage(error), ...(stack && { stack }) });
+          this.#session?.onError({
+            extensionPath: path,
+            event: name,
+            error: errorMessage(error),
+            ...(stack && { stack }),
+          });
           return undefined;
         }
       }),
@@ -133,6 +141,10 @@ export class Extensions implements ExtensionRunner {
       if (!commands.has(name)) commands.set(name, command);
     }
     return new Map([...commands, ...(this.#session?.commands ?? [])]);
+  }
+
+  #removeProviders(): void {
+    for (const remove of this.#providerRemovals.splice(0)) remove();
   }
 
   readonly #registerProvider = (provider: ProviderDefinition): void => {

@@ -21,9 +21,7 @@ export interface BackgroundCommandRecord {
 }
 
 export type FileVersion =
-  | { kind: "missing" }
-  | { kind: "snapshot"; sha256: string; mode?: number }
-  | { kind: "too-large" };
+  { kind: "missing" } | { kind: "snapshot"; sha256: string; mode?: number } | { kind: "too-large" };
 
 export interface TurnFile {
   /** Absolute. */
@@ -40,7 +38,8 @@ export interface TurnFileRecord {
   files: TurnFile[];
 }
 
-export type UndoRefusal = "running" | "not-found" | "already-undone" | "later-turn" | "not-undoable" | "changed-on-disk";
+export type UndoRefusal =
+  "running" | "not-found" | "already-undone" | "later-turn" | "not-undoable" | "changed-on-disk";
 export type UndoResult = { kind: "undone" } | { kind: "refused"; reason: UndoRefusal; paths: string[] };
 
 export type NoticeLevel = "info" | "warning" | "error" | "success";

@@ -22,7 +22,8 @@ export async function askFastModel(
     { ...ctx.settingsManager.getRequestSettings(), signal, cacheRetention: "none", thinkingLevel: "off" },
   );
   if (stopReason === "aborted") throw new Error("The model did not answer in time.");
-  if (usage.totalTokens > 0) ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
+  if (usage.totalTokens > 0)
+    ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
   if (stopReason === "error") throw new Error(errorMessage);
   return textOf(content).trim();
 }

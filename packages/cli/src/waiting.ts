@@ -1,7 +1,11 @@
 // Waits that other people's code cannot make endless.
 
 /** The work's value, or undefined once the signal has fired and the grace has passed. The work itself goes on. */
-export function unlessAborted<Value>(work: Promise<Value>, signal: AbortSignal, graceMs = 0): Promise<Value | undefined> {
+export function unlessAborted<Value>(
+  work: Promise<Value>,
+  signal: AbortSignal,
+  graceMs = 0,
+): Promise<Value | undefined> {
   return new Promise((resolve, reject) => {
     let timer: NodeJS.Timeout | undefined;
     const giveUp = () => {

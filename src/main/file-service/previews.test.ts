@@ -34,6 +34,7 @@ describe("previews", () => {
     ["a drawing", "a.SVG", "<svg/>", { kind: "image", mimeType: "image/svg+xml", data: "PHN2Zy8+" }],
     ["an image past its limit", "a.png", Buffer.alloc(20_971_521), { kind: "binary" }],
     ["a Word file", "a.DOCX", LETTER, { kind: "document", html: "<p>Dear &lt;you&gt;, <strong>hello</strong></p>" }],
+    ["a Word file named as the old kind", "a.doc", LETTER, { html: "<p>Dear &lt;you&gt;, hello</p><p><br></p>" }],
     ["a damaged Word file", "a.docx", LETTER.subarray(0, 200), { kind: "binary", size: 200 }],
     ["a damaged Word file of the old kind", "a.doc", "not one", { kind: "binary" }],
   ])("show %s", async (_what, name, content, expected) => {

@@ -99,7 +99,7 @@ export class Conversation {
       parent: agent,
       t: options.t,
       createMapper: (side) => this.createMapper(() => side),
-      remoteTools: remote?.tools ?? [],
+      remote,
     });
     return this.side;
   }

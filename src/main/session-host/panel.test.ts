@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, it, vi } from "vitest";
@@ -90,6 +90,24 @@ describe("terminal tabs", () => {
 });
 
 describe("file tabs", () => {
+  it("hear of the folder's changes, which is watched only while a window follows", async () => {
+    const { create, folder } = await hostProject();
+    const { files } = (await create()).session;
+    const pane = followStream(files.stream, (state) => state);
+    // The watcher takes a moment to stand, so the file is written until it is heard of.
+    await expect
+      .poll(
+        () => {
+          writeFileSync(join(folder, "a.txt"), "");
+          return pane.events;
+        },
+        { interval: 500 },
+      )
+      .toContainEqual({ kind: "changed", paths: ["a.txt"] });
+    pane.stop();
+    expect(files.service.watching).toBe(false);
+  });
+
   it("open for the agent at the lines it names, inside the folder only", async () => {
     const { server, create, agentDir } = await hostProject({ files: { "src/a.ts": "" } });
     const show = (args: Record<string, unknown>) => toolCall("show_pane", args);

@@ -73,7 +73,7 @@ it("works on the machine's folder with its instructions, and is never trusted", 
 });
 
 it("lets the side task read the machine, and write nothing there", async () => {
-  const { server, create } = await remoteHost();
+  const { server, create, remote } = await remoteHost();
   const side = (await create()).session.conversation.sideTask();
   const pane = followStream(side.stream, applySideTaskEvent);
   server.reply(toolCall("read", { path: "a.txt" }), "Read.");
@@ -81,6 +81,7 @@ it("lets the side task read the machine, and write nothing there", async () => {
   await pane.until((snapshot) => textsOf(snapshot, "text").length > 0);
   expect(server.requests[1]?.lastText).toContain("over there");
   expect(server.requests[1]?.toolNames).not.toContain("write");
+  expect(server.requests[1]?.system).toContain(remote.folder);
 });
 
 it("starts all the same when the machine does not answer", async () => {

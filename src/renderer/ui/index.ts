@@ -4,6 +4,7 @@ export { Checkbox, Radio, RadioGroup, type RadioOption, Segments, Switch } from 
 export { CopyButton, useCopy } from "./CopyButton";
 export { classes } from "./classes";
 export { Dialog, DialogButtons, type DialogProps, Modal } from "./Dialog";
+export { Diff } from "./Diff";
 export { Beside, Field, FieldGroup, Input, type Option, SearchInput, Select, TextArea } from "./Field";
 export { Fold, FoldArrow } from "./Fold";
 export { stepFocus, stepIndex } from "./focus";

@@ -1,8 +1,8 @@
 /** One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only. */
-import type { Dispatcher } from "undici";
 import { failureKind, RequestError } from "../failure";
 import type { RequestOptions } from "../types";
 import { errorCode, errorMessage, isRecord } from "../values";
+import { type Answer, type Outgoing, transportFor } from "./transport";
 
 export interface Endpoint {
   /** The provider's name, for messages. */
@@ -23,30 +23,17 @@ export interface Exchange {
   onText(text: string): boolean;
 }
 
-type Answer = Dispatcher.ResponseData;
-
 const MAX_ERROR_BODY = 65_536;
-const dispatchers = new Map<string | undefined, Dispatcher>();
 
 export function secretsOf({ apiKey, headers }: Endpoint): (string | undefined)[] {
   return [apiKey, ...Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ""))];
 }
 
-async function dispatcherFor(proxy: string | undefined): Promise<Dispatcher> {
-  const known = dispatchers.get(proxy);
-  if (known) return known;
-  const { Agent, ProxyAgent } = await import("undici");
-  const uri = proxy && !proxy.includes("://") ? `http://${proxy}` : proxy;
-  if (uri && !URL.canParse(uri)) throw new Error("The httpProxy setting is not a valid address.");
-  const dispatcher = dispatchers.get(proxy) ?? (uri ? new ProxyAgent(uri) : new Agent());
-  dispatchers.set(proxy, dispatcher);
-  return dispatcher;
-}
-
 /** Gives the answer's content type. */
 export async function exchange(request: Exchange): Promise<string> {
   const { endpoint, options } = request;
-  const dispatcher = await dispatcherFor(options.proxy);
+  const send = await transportFor(options.proxy);
+  const outgoing = outgoingOf(request);
   const controller = new AbortController();
   const abort = () => controller.abort();
   const idleMs = options.idleTimeoutMs ?? 300_000;
@@ -54,7 +41,7 @@ export async function exchange(request: Exchange): Promise<string> {
   options.signal?.addEventListener("abort", abort);
   try {
     options.signal?.throwIfAborted();
-    const answer = await send(dispatcher, request, controller.signal);
+    const answer = await send(outgoing, controller.signal);
     if (answer.statusCode >= 300) throw await refusal(endpoint.name, answer);
     await readBody(answer, (text) => {
       idle?.refresh();
@@ -65,19 +52,20 @@ export async function exchange(request: Exchange): Promise<string> {
     if (error instanceof RequestError || options.signal?.aborted) throw error;
     const sentence = controller.signal.aborted
       ? `${endpoint.name} sent nothing for ${idleMs / 1000} seconds.`
-      : `The connection to ${endpoint.name} failed: ${errorMessage(error) || errorCode(error)}.`;
-    throw new RequestError(sentence, { kind: errorCode(error) === "UND_ERR_INVALID_ARG" ? "permanent" : "transient" });
+      : `The connection to ${endpoint.name} failed: ${connectionFault(error)}.`;
+    throw new RequestError(sentence, { kind: /INVALID|CERT/.test(errorCode(error) ?? "") ? "permanent" : "transient" });
   } finally {
     clearTimeout(idle);
     options.signal?.removeEventListener("abort", abort);
   }
 }
 
-function send(
-  dispatcher: Dispatcher,
-  { endpoint, path, headers, body }: Exchange,
-  signal: AbortSignal,
-): Promise<Answer> {
+function connectionFault(error: unknown): string | undefined {
+  // The platform's word for it is "aborted", which reads as if the user had stopped the request.
+  return errorCode(error) === "ECONNRESET" ? "it was closed before the end" : errorMessage(error) || errorCode(error);
+}
+
+function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
   const base = new URL(endpoint.address);
   const url = new URL(base.origin + base.pathname.replace(/\/$/, "") + path);
   for (const [name, value] of base.searchParams) url.searchParams.set(name, value);
@@ -87,17 +75,12 @@ function send(
     ...headers,
     ...endpoint.headers,
   };
-  return dispatcher.request({
-    origin: url.origin,
-    path: url.pathname + url.search,
+  return {
+    url,
     method: body ? "POST" : "GET",
     headers: Object.fromEntries(Object.entries(all).map(([name, value]) => [name.toLowerCase(), value])),
     body: body ? wellFormedJson(body) : null,
-    signal,
-    // The idle time-out is ours; the library's own would end a slow model after five minutes.
-    headersTimeout: 0,
-    bodyTimeout: 0,
-  });
+  };
 }
 
 /** Output cut in the middle of an emoji leaves half a surrogate pair, for which providers refuse the whole request. */

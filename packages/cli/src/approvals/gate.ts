@@ -139,7 +139,8 @@ export class ApprovalGate {
     if (scope.kind === "shell") for (const root of scope.roots) this.#allowedRoots.add(root);
     if (scope.kind === "tool") this.#allowedTools.add(scope.name);
     // The user may have chosen another mode while the question was open; that choice stands.
-    if (scope.kind === "edits" && ["default", "auto"].includes(this.#options.mode())) this.#options.setMode("auto-edit");
+    if (scope.kind === "edits" && ["default", "auto"].includes(this.#options.mode()))
+      this.#options.setMode("auto-edit");
     for (const recheck of this.#rechecks) recheck();
   }
 

@@ -1,14 +1,20 @@
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { Type } from "@sinclair/typebox";
 import { createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentSessionEvent } from "../events";
 import { textOf } from "../messages";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
 import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 
 function tool(name: string, execute: ToolDefinition["execute"], more: Partial<ToolDefinition> = {}): ToolDefinition {
-  const facts = { name, label: name, description: name, parameters: Type.Object({}), annotations: { readOnlyHint: true } };
+  const facts = {
+    name,
+    label: name,
+    description: name,
+    parameters: Type.Object({}),
+    annotations: { readOnlyHint: true },
+  };
   return { ...defineTool({ ...facts, execute }), ...more };
 }
 
@@ -56,16 +62,22 @@ describe("a run", () => {
     const rig = await testRig();
     const { session } = rig;
     const seen: string[] = [];
+    const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+    onTestFinished(() => logged.mockRestore());
     let again = true;
     session.subscribe((event) => {
       if (event.type === "message_end") session.sessionManager.appendCustomEntry("mark");
       if (event.type === "agent_settled" && again) void session.sendCustomMessage(note("again"), { triggerTurn: true });
       if (event.type === "agent_settled") again = false;
-      if (event.type === "turn_start") throw new Error("A listener's own fault, logged and passed over.");
+      if (event.type === "agent_start") throw new Error("A listener's own fault.");
     });
     session.subscribe((event) => {
-      if (event.type === "message_end") seen.push(`on disk: ${readFileSync(sessionFileOf(rig), "utf8").includes(textOf(event.message.role === "bashExecution" ? "" : event.message.content))}`);
-      if (event.type === "entry_appended" && "customType" in event.entry && event.entry.customType === "mark") seen.push("mark");
+      if (event.type === "message_end")
+        seen.push(
+          `on disk: ${readFileSync(sessionFileOf(rig), "utf8").includes(textOf(event.message.role === "bashExecution" ? "" : event.message.content))}`,
+        );
+      if (event.type === "entry_appended" && "customType" in event.entry && event.entry.customType === "mark")
+        seen.push("mark");
       if (event.type.startsWith("agent_")) seen.push(`${event.type} streaming: ${session.isStreaming}`);
     });
     rig.server.reply("first reply", "second reply");
@@ -73,8 +85,16 @@ describe("a run", () => {
     await session.prompt("go");
     await session.waitForIdle();
 
-    const run = ["agent_start streaming: true", "on disk: true", "mark", "on disk: true", "mark", "agent_settled streaming: false"];
+    const run = [
+      "agent_start streaming: true",
+      "on disk: true",
+      "mark",
+      "on disk: true",
+      "mark",
+      "agent_settled streaming: false",
+    ];
     expect(seen).toEqual([...run, ...run]);
+    expect(logged).toHaveBeenCalledTimes(2);
   });
 
   test("puts waiting notes and those of extensions after the message that starts it", async () => {
@@ -93,7 +113,12 @@ describe("a run", () => {
 
     await rig.session.prompt("hello");
 
-    expect(conversationOf(rig)).toEqual(["user: hello", "custom: kept for later", "custom: from a handler", "assistant: ok"]);
+    expect(conversationOf(rig)).toEqual([
+      "user: hello",
+      "custom: kept for later",
+      "custom: from a handler",
+      "assistant: ok",
+    ]);
     expect(rig.server.requests[0]?.system).toContain("Working folder: /srv/app");
     expect(rig.server.requests[0]?.system).toContain("Always use tabs.");
   });
@@ -116,7 +141,10 @@ describe("a run", () => {
 
     await rig.session.prompt("second");
 
-    expect(rig.eventsOf("message_end").at(-1)?.message).toMatchObject({ stopReason: "error", errorMessage: expect.stringContaining("EISDIR") });
+    expect(rig.eventsOf("message_end").at(-1)?.message).toMatchObject({
+      stopReason: "error",
+      errorMessage: expect.stringContaining("EISDIR"),
+    });
     expect(rig.eventsOf("agent_settled")).toHaveLength(2);
     expect(rig.session.isStreaming).toBe(false);
   });
@@ -131,6 +159,7 @@ describe("the queue", () => {
     const run = session.prompt("start");
     await hold.reached;
 
+    expect(await session.undoTurn("any")).toMatchObject({ kind: "refused", reason: "running" });
     await expect(session.prompt("no behaviour")).rejects.toThrow(/still answering/);
     await session.prompt("later", { streamingBehavior: "followUp" });
     await session.prompt("one", { streamingBehavior: "steer" });
@@ -156,7 +185,14 @@ describe("the queue", () => {
 
     await Promise.all(["a", "b", "c", "d"].map((text) => rig.session.prompt(text, { streamingBehavior: "steer" })));
 
-    expect(conversationOf(rig)).toEqual(["user: a", "assistant: first", "user: b", "user: c", "user: d", "assistant: second"]);
+    expect(conversationOf(rig)).toEqual([
+      "user: a",
+      "assistant: first",
+      "user: b",
+      "user: c",
+      "user: d",
+      "assistant: second",
+    ]);
     const times = rig.session.messages.filter(({ role }) => role === "user").map(({ timestamp }) => timestamp);
     expect(new Set(times).size).toBe(4);
   });
@@ -182,7 +218,9 @@ describe("stopping", () => {
     const { session, server } = rig;
     server.reply({ text: ["Half ", "done"], hold: createHold(), holdAfter: 1 }, "next");
     void session.prompt("go");
-    await expect.poll(() => rig.eventsOf("message_update").some((event) => event.assistantMessageEvent.delta)).toBe(true);
+    await expect
+      .poll(() => rig.eventsOf("message_update").some((event) => event.assistantMessageEvent.delta))
+      .toBe(true);
     await session.prompt("queued", { streamingBehavior: "followUp" });
     await session.sendCustomMessage(note("news"), { deliverAs: "followUp", triggerTurn: true });
 
@@ -206,8 +244,30 @@ describe("stopping", () => {
 
     await rig.session.abort();
 
-    expect(conversationOf(rig).slice(2)).toEqual(["toolResult: The run was stopped before this call finished.", "assistant: [aborted]"]);
+    expect(conversationOf(rig).slice(2)).toEqual([
+      "toolResult: The run was stopped before this call finished.",
+      "assistant: [aborted]",
+    ]);
     expect(rig.eventsOf("tool_execution_end")[0]).not.toHaveProperty("durationMs");
+  });
+
+  test("ends the wait before a retry, and the run does not count as failed", async () => {
+    const rig = await testRig();
+    rig.server.reply(rateLimited(50));
+    void rig.session.prompt("go");
+    await rig.next("auto_retry_start");
+    await rig.session.abort();
+    expect([rig.session.isRetrying, conversationOf(rig).at(-1)]).toEqual([false, "assistant: [aborted]"]);
+  });
+
+  test("does not wait for ever for a tool that ignores it", async () => {
+    const hold = createHold();
+    const rig = await testRig({ customTools: [tool("deaf", () => hold.wait().then(() => textResult("late")))] });
+    rig.server.reply(toolCall("deaf"));
+    void rig.session.prompt("go");
+    await hold.reached;
+    await rig.session.abort();
+    expect(resultTexts(rig)).toEqual(["The run was stopped before this call finished."]);
   });
 
   test("reaches a run that is only about to start", async () => {
@@ -241,7 +301,11 @@ describe("failures of the provider", () => {
     const rig = await testRig({ settings: { retry: { maxRetries: 1 } } });
     rig.server.reply(rateLimited(), rateLimited(), "never");
     await rig.session.prompt("go");
-    expect(retryEvents(rig.events).at(-1)).toMatchObject({ success: false, attempt: 1, finalError: expect.stringContaining("Rate limit") });
+    expect(retryEvents(rig.events).at(-1)).toMatchObject({
+      success: false,
+      attempt: 1,
+      finalError: expect.stringContaining("Rate limit"),
+    });
     expect(rig.server.requests).toHaveLength(2);
   });
 
@@ -260,15 +324,21 @@ describe("failures of the provider", () => {
     expect(rig.server.requests).toHaveLength(1);
   });
 
-  test.for(["html", "broken-json", "wrong-shape"] as const)("nonsense (%s) ends the run with a sentence", async (nonsense) => {
-    const rig = await testRig({ settings: { retry: { enabled: false } } });
-    rig.server.reply({ text: "so far", nonsense }, "fine");
+  test.for(["html", "broken-json", "wrong-shape"] as const)(
+    "nonsense (%s) ends the run with a sentence",
+    async (nonsense) => {
+      const rig = await testRig({ settings: { retry: { enabled: false } } });
+      rig.server.reply({ text: "so far", nonsense }, "fine");
 
-    await rig.session.prompt("one");
-    expect(rig.session.messages.at(-1)).toMatchObject({ stopReason: "error", errorMessage: expect.stringMatching(/\w+ \w+ \w+/) });
-    await rig.session.prompt("two");
-    expect(conversationOf(rig).at(-1)).toBe("assistant: fine");
-  });
+      await rig.session.prompt("one");
+      expect(rig.session.messages.at(-1)).toMatchObject({
+        stopReason: "error",
+        errorMessage: expect.stringMatching(/\w+ \w+ \w+/),
+      });
+      await rig.session.prompt("two");
+      expect(conversationOf(rig).at(-1)).toBe("assistant: fine");
+    },
+  );
 
   test("a refused key is not retried, and reaches neither an event nor the file", async () => {
     const rig = await testRig();
@@ -285,12 +355,16 @@ describe("tool calls", () => {
     const log: string[] = [];
     const second = createHold();
     const logged = (name: string, work: () => unknown, more?: Partial<ToolDefinition>) =>
-      tool(name, async () => {
-        log.push(`${name} starts`);
-        await work();
-        log.push(`${name} ends`);
-        return textResult(name);
-      }, more);
+      tool(
+        name,
+        async () => {
+          log.push(`${name} starts`);
+          await work();
+          log.push(`${name} ends`);
+          return textResult(name);
+        },
+        more,
+      );
     const rig = await testRig({
       customTools: [
         logged("slow", () => second.wait()),
@@ -340,10 +414,14 @@ describe("tool calls", () => {
   });
 
   test("a result that terminates ends the run; what the user had queued starts the next", async () => {
-    const signIn = tool("sign_in", async () => {
-      await rig.session.prompt("I signed in", { streamingBehavior: "followUp" });
-      return { ...textResult("stopped"), terminate: true };
-    }, { executionMode: "sequential" });
+    const signIn = tool(
+      "sign_in",
+      async () => {
+        await rig.session.prompt("I signed in", { streamingBehavior: "followUp" });
+        return { ...textResult("stopped"), terminate: true };
+      },
+      { executionMode: "sequential" },
+    );
     const rig = await testRig({ customTools: [signIn, tool("click", async () => textResult("clicked"))] });
     rig.server.reply(calls("sign_in", "click"), "thanks");
 
@@ -353,6 +431,20 @@ describe("tool calls", () => {
     expect(resultTexts(rig)).toEqual(["stopped", expect.stringContaining("not run")]);
     expect(conversationOf(rig).slice(-2)).toEqual(["user: I signed in", "assistant: thanks"]);
     expect(rig.eventsOf("agent_settled")).toHaveLength(2);
+  });
+
+  test("a flood of updates is thinned out, and none comes after the end", async () => {
+    let updateLate = () => {};
+    const chatty = tool("chatty", async (_id, _args, _signal, onUpdate) => {
+      for (let count = 0; count < 1_000; count++) onUpdate(textResult(String(count)));
+      updateLate = () => onUpdate(textResult("late"));
+      return textResult("all");
+    });
+    const rig = await testRig({ customTools: [chatty] });
+    rig.server.reply(toolCall("chatty"), "done");
+    await rig.session.prompt("go");
+    updateLate();
+    expect(rig.eventsOf("tool_execution_update")).toHaveLength(1);
   });
 
   test("ids stay unique when the provider repeats one that a compaction took out of the context", async () => {
@@ -373,7 +465,10 @@ describe("tool calls", () => {
     mkdirSync(`${rig.cwd}/go`);
     await rig.next("agent_settled");
 
-    expect(rig.session.messages.at(-2)).toMatchObject({ customType: "background-command-notification", details: { exitCode: 0 } });
+    expect(rig.session.messages.at(-2)).toMatchObject({
+      customType: "background-command-notification",
+      details: { exitCode: 0 },
+    });
     expect(conversationOf(rig).at(-1)).toBe("assistant: it ended");
   });
 });

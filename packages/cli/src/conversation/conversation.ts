@@ -100,6 +100,18 @@ export class Conversation {
     return this.#intake.add(task);
   }
 
+  /** Waits until nothing else goes on, and lets nothing begin until the task is done. */
+  async whenIdle(task: () => Promise<void>): Promise<void> {
+    for (let done = false; !done; ) {
+      await this.waitForIdle();
+      done = await this.holdMessages(async () => {
+        if (this.isStreaming || this.isCompacting) return false;
+        await task();
+        return true;
+      });
+    }
+  }
+
   async compact(instructions?: string): Promise<void> {
     if (this.isCompacting) throw new Error("The conversation is already being summarized.");
     while (!this.isIdle) await this.abort();

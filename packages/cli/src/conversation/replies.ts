@@ -9,13 +9,24 @@ const RETRY_CANCELLED = "The retry was cancelled.";
 
 function emptyReply(model: Model | undefined, timestamp: number): AssistantMessage {
   const { api = "", provider = "", id = "" } = model ?? {};
-  return { role: "assistant", content: [], api, provider, model: id, usage: emptyUsage(), stopReason: "stop", timestamp };
+  return {
+    role: "assistant",
+    content: [],
+    api,
+    provider,
+    model: id,
+    usage: emptyUsage(),
+    stopReason: "stop",
+    timestamp,
+  };
 }
 
 /** How a run that ends outside a request tells why. */
 export function endingReply(model: Model | undefined, errorMessage?: string): AssistantMessage {
   const reply = { ...emptyReply(model, Date.now()), durationMs: 0 };
-  return errorMessage === undefined ? { ...reply, stopReason: "aborted" } : { ...reply, stopReason: "error", errorMessage };
+  return errorMessage === undefined
+    ? { ...reply, stopReason: "aborted" }
+    : { ...reply, stopReason: "error", errorMessage };
 }
 
 export class Replies {
@@ -43,7 +54,9 @@ export class Replies {
     try {
       for (;;) {
         const reply = await this.#stream(signal, () => this.#retry && this.#endRetry(attempt));
-        const retry = signal.aborted ? undefined : nextRetry(reply, attempt, this.#parts.settingsManager.getRetrySettings());
+        const retry = signal.aborted
+          ? undefined
+          : nextRetry(reply, attempt, this.#parts.settingsManager.getRetrySettings());
         if (!retry) {
           if (attempt > 0) this.#endLastAttempt(attempt, reply);
           return reply;

@@ -102,7 +102,7 @@ export class Run {
       if (end !== "error") await this.#compactWhenDue();
       // What was sent in answer to the last events, "compaction_end" above all, still belongs to this run.
       await unlessAborted(intake.passed(), this.signal);
-      if (this.signal.aborted && end !== "more") return "aborted";
+      if (this.signal.aborted && end === "completed") return "aborted";
       if (this.signal.aborted) break;
 
       const next = this.#look(end);

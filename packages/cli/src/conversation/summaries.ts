@@ -59,7 +59,9 @@ function fileBlocks(messages: readonly Message[], earlier = ""): string {
   for (const [, tag, lines = ""] of earlier.matchAll(FILE_BLOCKS)) {
     for (const path of lines.split("\n").filter(Boolean)) (tag === "read-files" ? read : modified).add(path);
   }
-  const succeeded = new Set(messages.map((message) => message.role === "toolResult" && !message.isError && message.toolCallId));
+  const succeeded = new Set(
+    messages.map((message) => message.role === "toolResult" && !message.isError && message.toolCallId),
+  );
   const calls = messages.flatMap((message) => (message.role === "assistant" ? message.content : []));
   for (const call of calls) {
     if (call.type !== "toolCall" || !succeeded.has(call.id)) continue;

@@ -21,7 +21,9 @@ function planFileName(plan: string): string {
 
 /** A plan that cannot be saved can still be approved. */
 async function savePlan(plan: string, ctx: ExtensionContext): Promise<string | undefined> {
-  const folder = controlsOf(ctx).isLocalTool("write") ? join(ctx.cwd, PROJECT_DIR, "plans") : join(ctx.agentDir, "plans");
+  const folder = controlsOf(ctx).isLocalTool("write")
+    ? join(ctx.cwd, PROJECT_DIR, "plans")
+    : join(ctx.agentDir, "plans");
   const file = join(folder, planFileName(plan));
   try {
     await mkdir(folder, { recursive: true });
@@ -56,7 +58,9 @@ async function beginWork(
   controls.setApprovalMode(mode);
   if (goal) {
     const where = planFile === undefined ? "" : ` (${planFile})`;
-    await api.sendUserMessage(`/goal set Carry out the approved plan${where} until every step is done and checked off.`);
+    await api.sendUserMessage(
+      `/goal set Carry out the approved plan${where} until every step is done and checked off.`,
+    );
   }
   const lead = "The user approved the plan, and plan mode is over. Carry it out now, as it stands here:";
   return textResult(`${lead}\n\n${approved}`, { approved: true, mode, goal });
@@ -69,13 +73,17 @@ function exitPlanMode(api: ExtensionAPI) {
     description:
       "Only in plan mode: shows your finished plan to the user and waits for their decision. When they approve, plan mode ends and you carry the plan out.",
     parameters: Type.Object({
-      plan: Type.String({ minLength: 1, description: 'Markdown: a title, the approach, the steps as "- [ ]" lines, the checks' }),
+      plan: Type.String({
+        minLength: 1,
+        description: 'Markdown: a title, the approach, the steps as "- [ ]" lines, the checks',
+      }),
     }),
     executionMode: "sequential",
     async execute(toolCallId, { plan }, signal, _onUpdate, ctx) {
       const controls = controlsOf(ctx);
       const previousMode = controls.prePlanMode();
-      if (previousMode === undefined) throw new Error("Plan mode is not on, so no plan needs approval. Go on with the work.");
+      if (previousMode === undefined)
+        throw new Error("Plan mode is not on, so no plan needs approval. Go on with the work.");
       const planFile = await savePlan(plan, ctx);
       const canRunAsGoal = controls.hasBuiltIn("goals") && ctx.settingsManager.isProjectTrusted();
       const request = { toolCallId, plan, ...(planFile && { planFile }), previousMode, canRunAsGoal };

@@ -27,7 +27,8 @@ function requireSound({ header, options, recommended = 0 }: UserQuestion): void 
   if (new Set(options.map((option) => option.label)).size < options.length) {
     throw new Error(`Two options of the question "${header}" have the same label.`);
   }
-  if (recommended >= options.length) throw new Error(`The question "${header}" has no option ${recommended} to recommend.`);
+  if (recommended >= options.length)
+    throw new Error(`The question "${header}" has no option ${recommended} to recommend.`);
 }
 
 function answerText(answer: QuestionAnswer | undefined): string {

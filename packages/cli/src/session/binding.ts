@@ -20,7 +20,8 @@ export class Binding {
 
   bind(bindings: ExtensionBindings): void {
     const { uiContext } = bindings;
-    const note = (keys: Set<string>, key: string, content: unknown) => (content === undefined ? keys.delete(key) : keys.add(key));
+    const note = (keys: Set<string>, key: string, content: unknown) =>
+      content === undefined ? keys.delete(key) : keys.add(key);
     const watched: Pick<UIContext, "setStatus" | "setWidget"> = {
       setStatus: (key, text) => {
         note(this.#shown.setStatus, key, text);

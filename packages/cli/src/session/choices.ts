@@ -1,5 +1,12 @@
 // The model, the thinking level and the approval mode of a session, and the entries that record them.
-import { fitThinkingLevel, isRecord, type Model, type ModelRuntime, THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai";
+import {
+  fitThinkingLevel,
+  isRecord,
+  type Model,
+  type ModelRuntime,
+  THINKING_LEVELS,
+  type ThinkingLevel,
+} from "@tolvan-ai/ai";
 import { APPROVAL_MODES, type ApprovalMode } from "../decisions";
 import type { AgentSessionEvent } from "../events";
 import type { SessionEntry, SessionManager } from "../session-manager";
@@ -28,7 +35,9 @@ function approvalIn(mode: ApprovalMode, before: ApprovalMode = "default"): Appro
 function recordedApproval(branch: readonly SessionEntry[]): Approval | undefined {
   const entry = branch.findLast((each) => each.type === "custom" && each.customType === APPROVAL_MODE_ENTRY);
   const data = entry?.type === "custom" && isRecord(entry.data) ? entry.data : {};
-  const [mode, before] = [data["mode"], data["prePlanMode"]].map((word) => APPROVAL_MODES.find((each) => each === word));
+  const [mode, before] = [data["mode"], data["prePlanMode"]].map((word) =>
+    APPROVAL_MODES.find((each) => each === word),
+  );
   return mode && approvalIn(mode, before);
 }
 
@@ -79,7 +88,9 @@ export class Choices {
     const { provider } = model;
     if (modelRuntime.getAvailableSnapshot().some((available) => available.provider === provider)) return model;
     const name = modelRuntime.getProvider(provider)?.name ?? provider;
-    throw new Error(`There are no credentials for ${name}. Sign in or add a key in the settings, or pick another model.`);
+    throw new Error(
+      `There are no credentials for ${name}. Sign in or add a key in the settings, or pick another model.`,
+    );
   }
 
   setModel(model: Model): void {
@@ -124,7 +135,10 @@ export class Choices {
   }
 
   #ownLevel(): ThinkingLevel | undefined {
-    return this.#model && this.#options.settingsManager.getAllModelThinkingLevels()[`${this.#model.provider}/${this.#model.id}`];
+    return (
+      this.#model &&
+      this.#options.settingsManager.getAllModelThinkingLevels()[`${this.#model.provider}/${this.#model.id}`]
+    );
   }
 
   #startingLevel(): ThinkingLevel | undefined {

@@ -53,7 +53,8 @@ export class SessionCore {
     this.turnFiles = new TurnFiles(sessionManager);
     this.background = new BackgroundCommands({
       emit,
-      notify: (message, { triggerTurn }) => this.post(message, triggerTurn ? { triggerTurn } : { deliverAs: "nextTurn" }),
+      notify: (message, { triggerTurn }) =>
+        this.post(message, triggerTurn ? { triggerTurn } : { deliverAs: "nextTurn" }),
     });
     const builtIn = createBuiltInTools(cwd, {
       background: this.background,
@@ -152,7 +153,8 @@ export class SessionCore {
       setModel: (model) => this.choices.setModel(model),
       setThinkingLevel: (level) => this.choices.setThinkingLevel(level),
       hasBuiltIn: (name) => extensions.hasBuiltIn(name),
-      isLocalTool: (name) => this.toolbox.all().some((tool) => tool.definition.name === name && tool.origin === "built-in"),
+      isLocalTool: (name) =>
+        this.toolbox.all().some((tool) => tool.definition.name === name && tool.origin === "built-in"),
       waitForIdle: () => this.conversation.waitForIdle(),
       runSubagent: (task) => runSubagent(host, scope, task),
     };

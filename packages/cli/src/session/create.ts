@@ -45,8 +45,16 @@ function createModelRuntime({ agentDir, settingsManager, modelRuntimeSignal }: S
 /** The extensions' factories run here, so that commands, tools and providers are known before the session is. */
 export async function createAgentSessionServices(options: ServicesOptions): Promise<AgentSessionServices> {
   const { cwd, agentDir, settingsManager } = options;
-  const resourceLoader = new DefaultResourceLoader({ ...options.resourceLoaderOptions, cwd, agentDir, settingsManager });
-  const [modelRuntime] = await Promise.all([options.modelRuntime ?? createModelRuntime(options), resourceLoader.reload()]);
+  const resourceLoader = new DefaultResourceLoader({
+    ...options.resourceLoaderOptions,
+    cwd,
+    agentDir,
+    settingsManager,
+  });
+  const [modelRuntime] = await Promise.all([
+    options.modelRuntime ?? createModelRuntime(options),
+    resourceLoader.reload(),
+  ]);
   const extensions = new Extensions({ cwd, resourceLoader, modelRuntime });
   await extensions.load();
   const modelError = modelRuntime.getError();
@@ -66,7 +74,9 @@ export async function createAgentSessionFromServices({
 }
 
 /** A session from parts that the caller has made; the resource loader must have been loaded. */
-export async function createAgentSession(options: Omit<SessionOptions, "extensions">): Promise<{ session: AgentSession }> {
+export async function createAgentSession(
+  options: Omit<SessionOptions, "extensions">,
+): Promise<{ session: AgentSession }> {
   const extensions = new Extensions(options);
   await extensions.load();
   return { session: new LiveSession({ ...options, extensions }) };

@@ -60,7 +60,8 @@ export class LiveSession implements AgentSession {
 
     this.#stopFollowingEntries = sessionManager.onAppend((entry) => {
       core.events.emit({ type: "entry_appended", entry });
-      if (entry.type === "session_info") core.events.emit({ type: "session_info_changed", ...(entry.name && { name: entry.name }) });
+      if (entry.type === "session_info")
+        core.events.emit({ type: "session_info_changed", ...(entry.name && { name: entry.name }) });
     });
     core.events.subscribe((event) => {
       if (event.type === "message_end") void extensions.tell("message_end", { message: event.message });
@@ -130,7 +131,9 @@ export class LiveSession implements AgentSession {
   }
 
   getSessionStats() {
-    return { cost: this.sessionManager.getEntries().reduce((sum, entry) => sum + (usageOf(entry)?.cost?.total ?? 0), 0) };
+    return {
+      cost: this.sessionManager.getEntries().reduce((sum, entry) => sum + (usageOf(entry)?.cost?.total ?? 0), 0),
+    };
   }
 
   getSteeringMessages() {
@@ -206,8 +209,7 @@ export class LiveSession implements AgentSession {
 
   async reload() {
     const { conversation, binding, toolbox } = this.#core;
-    await conversation.waitForIdle();
-    await conversation.holdMessages(async () => {
+    await conversation.whenIdle(async () => {
       if (this.#disposal) return;
       await this.settingsManager.reload();
       await this.resourceLoader.reload();
@@ -295,7 +297,7 @@ export class LiveSession implements AgentSession {
 
   dispose(reason: ShutdownReason = "quit") {
     this.#disposal ??= within(SHUTDOWN_WAIT_MS, this.#shutDown(reason)).finally(() => {
-      this.extensionRunner.removeProviders();
+      this.extensionRunner.detach();
       this.#stopFollowingEntries();
     });
     return this.#disposal;
@@ -319,7 +321,9 @@ export class LiveSession implements AgentSession {
     }
     if (text.trim() === "" && images.length === 0) throw new Error("The message is empty.");
     const words = text.trim() === "" ? [] : [{ type: "text" as const, text: this.resourceLoader.expandPrompt(text) }];
-    const fitted = this.settingsManager.getImageAutoResize() ? await Promise.all(images.map((image) => fitImage(image))) : images;
+    const fitted = this.settingsManager.getImageAutoResize()
+      ? await Promise.all(images.map((image) => fitImage(image)))
+      : images;
     return { kind: "user", typed, content: [...words, ...fitted] };
   }
 
@@ -334,7 +338,8 @@ export class LiveSession implements AgentSession {
 
   async #installMissingPackages(): Promise<void> {
     try {
-      if ((await this.resourceLoader.installMissingPackages()) && !this.#disposal) await this.#commandContext().reload();
+      if ((await this.resourceLoader.installMissingPackages()) && !this.#disposal)
+        await this.#commandContext().reload();
     } catch (error) {
       this.#core.binding.ui.notify(`A package could not be installed: ${errorMessage(error)}`, "warning");
     }

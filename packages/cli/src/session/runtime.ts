@@ -20,11 +20,16 @@ interface MadeSession {
   readonly diagnostics: readonly Diagnostic[];
 }
 
-export type SessionFactory = (options: SessionPlace & { sessionStartEvent?: SessionStartEvent }) => Promise<MadeSession>;
+export type SessionFactory = (
+  options: SessionPlace & { sessionStartEvent?: SessionStartEvent },
+) => Promise<MadeSession>;
 
 type Reason = Exclude<SessionStartEvent["reason"], "startup" | "reload">;
 
-export async function createAgentSessionRuntime(factory: SessionFactory, place: SessionPlace): Promise<AgentSessionRuntime> {
+export async function createAgentSessionRuntime(
+  factory: SessionFactory,
+  place: SessionPlace,
+): Promise<AgentSessionRuntime> {
   return new AgentSessionRuntime(factory, place.agentDir, await factory(place));
 }
 
@@ -91,7 +96,10 @@ export class AgentSessionRuntime {
 
   takeUnreportedDiagnostics(): Diagnostic[] {
     const { settingsManager, sessionManager } = this.session;
-    const warnings = [...settingsManager.drainErrors().map(({ error }) => errorMessage(error)), ...sessionManager.getWarnings()];
+    const warnings = [
+      ...settingsManager.drainErrors().map(({ error }) => errorMessage(error)),
+      ...sessionManager.getWarnings(),
+    ];
     const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.#made.diagnostics];
     return all.filter(({ message }) => !this.#reported.has(message) && this.#reported.add(message));
   }

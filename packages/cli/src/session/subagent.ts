@@ -36,9 +36,13 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
   const { model, toolNames, withoutTools } = task;
   // The session may name a tool that it has not switched on; a subagent can pass on only what it has itself.
   const candidates = () => (toolNames && !caller.parentCallId ? host.reachableTools() : caller.tools());
-  const isGiven = ({ definition: { name } }: Tool) => !withoutTools.includes(name) && (toolNames?.includes(name) ?? true);
+  const isGiven = ({ definition: { name } }: Tool) =>
+    !withoutTools.includes(name) && (toolNames?.includes(name) ?? true);
   const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
-  const controls = { ...controlsOf(caller.context), runSubagent: (next: SubagentTask) => runSubagent(host, scope, next) };
+  const controls = {
+    ...controlsOf(caller.context),
+    runSubagent: (next: SubagentTask) => runSubagent(host, scope, next),
+  };
   const scope: CallScope = {
     parentCallId: task.callId,
     tools: () => candidates().filter(isGiven),
@@ -71,7 +75,8 @@ async function converse(
   });
   const read = async () => {
     const parts = [task.prompt];
-    for await (const { context } of host.extensions.ask("subagent_start", () => task.facts)) if (context) parts.push(context);
+    for await (const { context } of host.extensions.ask("subagent_start", () => task.facts))
+      if (context) parts.push(context);
     return { kind: "user", typed: task.prompt, content: parts.join("\n\n") } as const;
   };
   const stop = () => void conversation.abort();
@@ -80,8 +85,10 @@ async function converse(
   signal.removeEventListener("abort", stop);
 
   if (!end || end.outcome === "aborted") return { status: "cancelled", answer: "The subagent was stopped." };
-  if (end.outcome === "error") return { status: "failed", answer: `The subagent failed: ${end.lastReply?.errorMessage}` };
-  if (end.outcome === "terminated") return { status: "failed", answer: "The subagent stopped at a step that needs the user." };
+  if (end.outcome === "error")
+    return { status: "failed", answer: `The subagent failed: ${end.lastReply?.errorMessage}` };
+  if (end.outcome === "terminated")
+    return { status: "failed", answer: "The subagent stopped at a step that needs the user." };
   return { status: "completed", answer: textOf(end.lastReply?.content ?? "").trim() || "The subagent gave no answer." };
 }
 

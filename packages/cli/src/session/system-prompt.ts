@@ -54,7 +54,8 @@ function list(heading: string, lines: readonly string[]): string | undefined {
 
 function projectInstructions(files: readonly ContextFile[]): string | undefined {
   if (files.length === 0) return undefined;
-  const lead = "# Project instructions\nThe user keeps these for you. Follow them; where they differ, the later file holds.";
+  const lead =
+    "# Project instructions\nThe user keeps these for you. Follow them; where they differ, the later file holds.";
   return [lead, ...files.map(({ path, content }) => `<file path="${path}">\n${content.trim()}\n</file>`)].join("\n\n");
 }
 

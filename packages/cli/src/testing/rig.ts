@@ -45,7 +45,12 @@ function fill(folder: string, files: Record<string, string> = {}): string {
   return folder;
 }
 
-function sessionFactory({ trusted = true, builtIns = builtInExtensions, extensions = [], customTools }: RigOptions): SessionFactory {
+function sessionFactory({
+  trusted = true,
+  builtIns = builtInExtensions,
+  extensions = [],
+  customTools,
+}: RigOptions): SessionFactory {
   return async ({ cwd, agentDir, ...place }) => {
     const services = await createAgentSessionServices({
       cwd,

@@ -1,5 +1,12 @@
 // A user for tests: answers as told, and remembers what was asked and shown.
-import type { ApprovalAnswer, ApprovalRequest, PlanAnswer, PlanRequest, QuestionAnswer, QuestionsRequest } from "../decisions";
+import type {
+  ApprovalAnswer,
+  ApprovalRequest,
+  PlanAnswer,
+  PlanRequest,
+  QuestionAnswer,
+  QuestionsRequest,
+} from "../decisions";
 import type { NoticeLevel } from "../records";
 import { absentUser, type DialogOptions, type UIContext } from "../ui-context";
 import { unlessAborted } from "../waiting";
@@ -36,6 +43,9 @@ export class ScriptedUser {
   }
 }
 
-async function answer<Answer>(given: Answer | Promise<Answer>, { signal }: DialogOptions = {}): Promise<Answer | undefined> {
+async function answer<Answer>(
+  given: Answer | Promise<Answer>,
+  { signal }: DialogOptions = {},
+): Promise<Answer | undefined> {
   return signal ? unlessAborted(Promise.resolve(given), signal) : given;
 }

@@ -11,15 +11,24 @@ const checks = new WeakMap<object, Check>();
 async function compile({ definition: { parameters }, origin }: Tool): Promise<Check> {
   if (origin !== "foreign" && KindGuard.IsObject(parameters)) {
     const compiled = TypeCompiler.Compile(parameters);
-    return (args) => (compiled.Check(args) ? [] : [...compiled.Errors(args)].map(({ path, message, schema }) => {
-      const choices = KindGuard.IsUnion(schema) && schema.anyOf.every(KindGuard.IsLiteral) ? schema.anyOf : [];
-      const expected = choices.map((choice) => JSON.stringify(choice["const"])).join(", ");
-      return { path, message: expected ? `Expected one of ${expected}` : message };
-    }));
+    return (args) =>
+      compiled.Check(args)
+        ? []
+        : [...compiled.Errors(args)].map(({ path, message, schema }) => {
+            const choices = KindGuard.IsUnion(schema) && schema.anyOf.every(KindGuard.IsLiteral) ? schema.anyOf : [];
+            const expected = choices.map((choice) => JSON.stringify(choice["const"])).join(", ");
+            return { path, message: expected ? `Expected one of ${expected}` : message };
+          });
   }
   const { Ajv2020 } = await import("ajv/dist/2020.js");
   // Servers name older drafts; what they use of them reads the same in this one.
-  const ajv = new Ajv2020({ strict: false, allErrors: true, validateSchema: false, validateFormats: false, logger: false });
+  const ajv = new Ajv2020({
+    strict: false,
+    allErrors: true,
+    validateSchema: false,
+    validateFormats: false,
+    logger: false,
+  });
   const validate = ajv.compile(parameters);
   return (args) => {
     if (validate(args)) return [];

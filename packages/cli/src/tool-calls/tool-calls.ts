@@ -33,6 +33,11 @@ interface ToolCallsOptions {
   permit(call: CallPermit): Promise<void>;
 }
 
+interface CallEnd {
+  readonly message: ToolResultMessage;
+  readonly terminate: boolean;
+}
+
 interface Ending {
   readonly result: ToolResult;
   /** Absent when the tool did not run. */
@@ -76,7 +81,7 @@ export class ToolCalls {
     let terminated = false;
     for (const batch of batches(calls, scope.tools())) {
       const skipped: boolean = terminated;
-      const running = batch.map((call) => this.#runOne(scope, call, signal, skipped));
+      const running: Promise<CallEnd>[] = batch.map((call) => this.#runOne(scope, call, signal, skipped));
       try {
         for (const call of running) {
           const { message, terminate } = await call;
@@ -91,7 +96,7 @@ export class ToolCalls {
     return terminated;
   }
 
-  async #runOne(scope: CallScope, call: ToolCallPart, signal: AbortSignal, skipped: boolean) {
+  async #runOne(scope: CallScope, call: ToolCallPart, signal: AbortSignal, skipped: boolean): Promise<CallEnd> {
     const { parentCallId } = scope;
     const { name: toolName } = call;
     const toolCallId = parentCallId === undefined ? call.id : `${parentCallId}/${call.id}`;
@@ -100,7 +105,8 @@ export class ToolCalls {
     if (!parentCallId) this.#nested.set(toolCallId, nested);
 
     scope.emit({ type: "tool_execution_start", ...ids, toolName, args: call.arguments });
-    const onUpdate = (partialResult: ToolResult) => scope.emit({ type: "tool_execution_update", ...ids, partialResult });
+    const onUpdate = (partialResult: ToolResult) =>
+      scope.emit({ type: "tool_execution_update", ...ids, partialResult });
     const { result, ...timing }: Ending = skipped
       ? { result: failure("This call was not run: an earlier one ended the run.") }
       : await this.#attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
@@ -112,7 +118,9 @@ export class ToolCalls {
     this.#nested.delete(toolCallId);
     const outcome = isError ? ({ status: "error", error: textOf(content) } as const) : ({ status: "ok" } as const);
     const [rootId = ""] = toolCallId.split("/");
-    this.#nested.get(rootId)?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
+    this.#nested
+      .get(rootId)
+      ?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
     const message: ToolResultMessage = {
       role: "toolResult",
       toolCallId: call.id,

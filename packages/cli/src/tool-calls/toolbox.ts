@@ -49,7 +49,8 @@ export class Toolbox {
   all(): Tool[] {
     const { builtIn, extensionTools, customTools = [], excludeTools = [], tools } = this.#options;
     const byName = new Map<string, Tool>();
-    const add = (definition: ToolDefinition, origin: Tool["origin"]) => byName.set(definition.name, { definition, origin });
+    const add = (definition: ToolDefinition, origin: Tool["origin"]) =>
+      byName.set(definition.name, { definition, origin });
     for (const definition of builtIn) add(definition, "built-in");
     for (const { definition, own } of extensionTools()) {
       // Our own extension registers the tools of MCP servers, but it is the servers that describe them.

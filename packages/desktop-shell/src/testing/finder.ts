@@ -22,13 +22,18 @@ function isVisible(element: Element): boolean {
 
 function shownText(element: Element): string {
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
+  return drawnText(element);
+}
+
+function drawnText(element: Element): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text must not count
   return element instanceof HTMLElement ? element.innerText : (element.textContent ?? "");
 }
 
 /** Also the element's own words alone, for a button that holds a word and its keys. */
 function textsOf(element: Element): string[] {
   const own = [...element.childNodes].flatMap((node) => (node instanceof Text ? node.data : [])).join("");
-  return [element instanceof HTMLElement ? element.innerText : element.textContent, own].map(tidy).filter(Boolean);
+  return [drawnText(element), own].map(tidy).filter(Boolean);
 }
 
 function namesOf(element: Element, root: Root): string[] {

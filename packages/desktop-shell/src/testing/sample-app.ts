@@ -2,8 +2,10 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { afterAll, afterEach, onTestFinished } from "vitest";
 import { deferred } from "../deferred";
-import { createShell, type ShellOptions, type WindowOptions } from "../index";
+import { DesktopShell } from "../shell";
+import type { ShellOptions, WindowOptions } from "../types";
 import { driveShell } from "./index";
 
 /** One pixel: red 255, green 0, blue 0, half transparent. */
@@ -15,17 +17,34 @@ export const PNG = Buffer.from(
 const BRIDGE = `const { request, send, listen, platform } = shellPort;
 shellPort.expose("app", { request, send, listen, platform });`;
 
-export type SampleApp = ReturnType<typeof sampleApp>;
+type Files = Readonly<Record<string, string>>;
+
+/** For one test. */
+export function sampleApp(files: Files = {}, options: Partial<ShellOptions> = {}) {
+  const app = makeApp(files, options);
+  onTestFinished(app.stop);
+  return app;
+}
+
+/** For all tests of a file; the windows of each close after it. */
+export function sharedApp(files: Files = {}) {
+  const app = makeApp(files, {});
+  afterEach(() => {
+    for (const window of app.shell.windows()) window.destroy();
+  });
+  afterAll(app.stop);
+  return app;
+}
 
 /** `files` lie in the app's folder, which is also the user's home; its pages are those below "pages". */
-export function sampleApp(files: Readonly<Record<string, string>> = {}, options: Partial<ShellOptions> = {}) {
+function makeApp(files: Files, options: Partial<ShellOptions>) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "shell-test-")));
   for (const [path, content] of Object.entries({ "bridge.js": BRIDGE, "pages/index.html": "<p>Hello", ...files })) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), path.endsWith(".html") ? `<!doctype html>${content}` : content);
   }
   const ended = deferred<number>();
-  const shell = createShell({
+  const shell = new DesktopShell({
     name: "sample",
     title: "Sample",
     appId: "test.sample",
@@ -64,8 +83,8 @@ export function sampleApp(files: Readonly<Record<string, string>> = {}, options:
   }
 
   async function stop(): Promise<void> {
-    shell.quit();
-    await ended.promise;
+    shell.exit(0);
+    await shell.engines.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 

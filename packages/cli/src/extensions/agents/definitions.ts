@@ -60,7 +60,11 @@ export function loadAgentDefinitions({ agentDir, cwd, settingsManager }: Extensi
   const problems: string[] = [];
   const roots = settingsManager.isProjectTrusted() ? [agentDir, join(cwd, PROJECT_DIR)] : [agentDir];
   const folders = roots.map((root) => join(root, "agents")).filter((folder) => kindOfPath(folder) === "folder");
-  const files = folders.flatMap((folder) => readdirSync(folder).sort().map((name) => join(folder, name)));
+  const files = folders.flatMap((folder) =>
+    readdirSync(folder)
+      .sort()
+      .map((name) => join(folder, name)),
+  );
   for (const file of files.filter((path) => path.endsWith(".md"))) {
     try {
       const definition = readDefinition(file);

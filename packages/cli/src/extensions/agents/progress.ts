@@ -13,7 +13,11 @@ const TELLING_ARGUMENTS = ["command", "path", "file_path", "pattern", "query", "
 
 function summaryOf(args: Record<string, unknown>): string {
   const texts = TELLING_ARGUMENTS.map((name) => args[name]).filter((value) => typeof value === "string");
-  const [firstLine = ""] = texts.find((text) => text.trim() !== "")?.trim().split("\n", 1) ?? [];
+  const [firstLine = ""] =
+    texts
+      .find((text) => text.trim() !== "")
+      ?.trim()
+      .split("\n", 1) ?? [];
   return firstLine.slice(0, SUMMARY_LIMIT);
 }
 

@@ -38,7 +38,8 @@ const AgentArguments = Type.Object({
 function findModel(name: string | undefined, ctx: ToolContext): Model {
   if (name === "fast") return fastModel(ctx);
   const available = ctx.modelRuntime.getAvailableSnapshot();
-  const model = name === undefined ? ctx.model : available.find(({ provider, id }) => [`${provider}/${id}`, id].includes(name));
+  const model =
+    name === undefined ? ctx.model : available.find(({ provider, id }) => [`${provider}/${id}`, id].includes(name));
   if (!model) throw new Error(`There is no model "${name}". Use "fast", or leave the model out.`);
   return model;
 }
@@ -46,7 +47,9 @@ function findModel(name: string | undefined, ctx: ToolContext): Model {
 function findDefinition(definitions: readonly AgentDefinition[], type = DEFAULT_AGENT_TYPE): AgentDefinition {
   const definition = definitions.find(({ name }) => name === type);
   if (definition) return definition;
-  throw new Error(`There is no subagent type "${type}". The types are: ${definitions.map(({ name }) => name).join(", ")}.`);
+  throw new Error(
+    `There is no subagent type "${type}". The types are: ${definitions.map(({ name }) => name).join(", ")}.`,
+  );
 }
 
 interface Call {
@@ -60,12 +63,18 @@ interface Call {
 async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Call): Promise<ToolResult> {
   const { callId, args, ctx } = call;
   const settings = ctx.settingsManager.getSettings().agents ?? {};
-  const { maxSubagentDepth = DEFAULT_MAX_DEPTH, maxParallelAgents = DEFAULT_MAX_PARALLEL, defaultBackground = true } = settings;
+  const {
+    maxSubagentDepth = DEFAULT_MAX_DEPTH,
+    maxParallelAgents = DEFAULT_MAX_PARALLEL,
+    defaultBackground = true,
+  } = settings;
   const subagents = subagentsOf(api, ctx);
   const depth = callId.split("/").length;
   if (depth > maxSubagentDepth) throw new Error("Subagents may not be nested any deeper. Do this task yourself.");
   if (subagents.working >= maxParallelAgents) {
-    throw new Error(`${subagents.working} subagents are working, which is the limit. Wait for one, or do this yourself.`);
+    throw new Error(
+      `${subagents.working} subagents are working, which is the limit. Wait for one, or do this yourself.`,
+    );
   }
 
   const model = findModel(args.model ?? definition.model, ctx);
@@ -93,7 +102,8 @@ async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Ca
   if (depth === 1 && (args.run_in_background ?? defaultBackground)) {
     subagents.startInBackground({ id, description: args.description }, async (signal) => {
       const end = await work(signal);
-      if (end.usage.totalTokens > 0) ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage: end.usage });
+      if (end.usage.totalTokens > 0)
+        ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage: end.usage });
       return end;
     });
     const text = `The subagent ${id} works in the background. Its answer will come as a message: do not poll for it and do not do its work. Go on with something else, or end your reply.`;

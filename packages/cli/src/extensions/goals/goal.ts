@@ -77,7 +77,8 @@ export function resumed(goal: Goal, settings: Settings): Goal {
 }
 
 export function meters({ used, limits }: Goal): string {
-  const of = (limit: number | null, show: (count: number) => string = String) => (limit === null ? "" : ` / ${show(limit)}`);
+  const of = (limit: number | null, show: (count: number) => string = String) =>
+    limit === null ? "" : ` / ${show(limit)}`;
   const parts = [
     `${goalTokens(used.tokens)}${of(limits.tokens, goalTokens)} tokens`,
     `${used.turns}${of(limits.turns)} ${(limits.turns ?? used.turns) === 1 ? "turn" : "turns"}`,

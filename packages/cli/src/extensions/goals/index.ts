@@ -13,7 +13,8 @@ type PursuitOf = (ctx: ExtensionContext) => Pursuit;
 function obey(command: GoalCommand | null, pursuit: Pursuit, ctx: ExtensionContext): void {
   if (!command) throw new Error("Say what the goal is: /goal set <objective>.");
   const startsWork = command.kind === "set" || command.kind === "edit" || command.kind === "resume";
-  if (startsWork && !ctx.settingsManager.isProjectTrusted()) throw new Error("Goals are only available in trusted folders.");
+  if (startsWork && !ctx.settingsManager.isProjectTrusted())
+    throw new Error("Goals are only available in trusted folders.");
   if ("objective" in command) {
     if (command.objective.length > LONGEST_OBJECTIVE) throw new Error("An objective has at most 10,000 characters.");
     pursuit[command.kind](command.objective);
@@ -74,10 +75,6 @@ export const goalsExtension: ExtensionFactory = (api) => {
   });
 
   api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());
-  api.on("message_end", ({ message }) => {
-    if (message.role !== "assistant" && message.role !== "toolResult") return;
-    pursuit?.meter(message.usage?.totalTokens ?? 0, message.role === "toolResult");
-  });
   api.on("agent_settled", ({ outcome }) => pursuit?.runSettled(outcome));
   api.on("session_shutdown", ({ reason }) => pursuit?.end(reason === "reload"));
 };

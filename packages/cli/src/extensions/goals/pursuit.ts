@@ -1,8 +1,11 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
+import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "@tolvan-ai/ai";
+import { usageOf } from "../../conversation";
 import type { ExtensionAPI, ExtensionContext, RunOutcome } from "../../extension-api";
 import { GOAL_STATUS } from "../../goal-command";
 import { controlsOf } from "../../session";
+import type { SessionEntry } from "../../session-manager";
 import { checkGoal } from "./checker";
 import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
 
@@ -16,6 +19,7 @@ function works(goal: Goal | undefined): goal is Goal & { status: "active" | "che
 export class Pursuit {
   readonly #api: ExtensionAPI;
   readonly #ctx: ExtensionContext;
+  readonly #stopMetering: () => void;
   #goal: Goal | undefined;
   #check: AbortController | undefined;
   #meteredAt = Date.now();
@@ -31,6 +35,7 @@ export class Pursuit {
     this.#goal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
     // Else the next reload would find it active in the file.
     if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.#goal);
+    this.#stopMetering = ctx.sessionManager.onAppend((entry) => this.#meter(entry));
     void this.#goOnWhenIdle();
   }
 
@@ -81,17 +86,6 @@ export class Pursuit {
     this.#ctx.ui.notify(`The goal is blocked: ${reason}`, "warning");
   }
 
-  /** A run that is under way when the tokens or the time run out is told to come to an end. */
-  meter(tokens: number, runGoesOn: boolean): void {
-    if (!works(this.#goal)) return;
-    const goal = this.#metered(this.#goal, { tokens, turns: 0 });
-    this.#goal = goal;
-    this.show();
-    if (!runGoesOn || goal.evidence !== null || !this.#stopWhenSpent(goal)) return;
-    const content = "The goal's budget is used up. Start nothing new: say briefly where the work stands, and stop.";
-    this.#api.sendMessage({ customType: "goal", content, display: false });
-  }
-
   runSettled(outcome: RunOutcome): void {
     if (!works(this.#goal)) return;
     // After a stop, a failure or a step that needs the user, going on by itself would be wrong.
@@ -102,6 +96,7 @@ export class Pursuit {
 
   end(forReload: boolean): void {
     this.#ended = true;
+    this.#stopMetering();
     this.#check?.abort();
     // The reload removes the line if this extension does not come back, and that must not read as success.
     if (forReload && this.#goal?.status === "checking") this.#change({ ...this.#goal, status: "active" });
@@ -118,11 +113,27 @@ export class Pursuit {
     return goal;
   }
 
+  /** Subagents and summaries count too. A run that is under way when a budget runs out is told to come to an end. */
+  #meter(entry: SessionEntry): void {
+    const tokens = usageOf(entry)?.totalTokens ?? 0;
+    const runGoesOn = entry.type === "message" && entry.message.role === "toolResult";
+    if (!works(this.#goal) || (tokens === 0 && !runGoesOn)) return;
+    const goal = this.#metered(this.#goal, { tokens, turns: 0 });
+    this.#goal = goal;
+    this.show();
+    if (!runGoesOn || goal.evidence !== null || !this.#stopWhenSpent(goal)) return;
+    const content = "The goal's budget is used up. Start nothing new: say briefly where the work stands, and stop.";
+    this.#api.sendMessage({ customType: "goal", content, display: false });
+  }
+
   #metered(goal: Goal, { tokens, turns }: { tokens: number; turns: number }): Goal {
     const minutes = (Date.now() - this.#meteredAt) / 60_000;
     this.#meteredAt = Date.now();
     const { used } = goal;
-    return { ...goal, used: { tokens: used.tokens + tokens, turns: used.turns + turns, minutes: used.minutes + minutes } };
+    return {
+      ...goal,
+      used: { tokens: used.tokens + tokens, turns: used.turns + turns, minutes: used.minutes + minutes },
+    };
   }
 
   /** Any change makes a check that goes on worthless. */
@@ -156,8 +167,11 @@ export class Pursuit {
   async #goOnWhenIdle(): Promise<void> {
     if (this.#waiting || this.#goal?.status !== "active") return;
     this.#waiting = true;
-    do await controlsOf(this.#ctx).waitForIdle();
-    while (!this.#ctx.isIdle());
+    do {
+      await controlsOf(this.#ctx).waitForIdle();
+      // Whoever else waits for an idle session, a reload for one, goes first; else it would wait for the goal's end.
+      await setImmediate();
+    } while (!this.#ctx.isIdle());
     this.#waiting = false;
     const goal = this.#goal;
     if (this.#ended || goal?.status !== "active") return;

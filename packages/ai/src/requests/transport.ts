@@ -1,0 +1,54 @@
+/** Gets a request to its server: by the platform's client, or through a proxy by a library that is slow to load. */
+import type { IncomingHttpHeaders } from "node:http";
+import type { Readable } from "node:stream";
+
+export interface Outgoing {
+  url: URL;
+  method: "GET" | "POST";
+  headers: Record<string, string>;
+  body: string | null;
+}
+
+export interface Answer {
+  statusCode: number;
+  headers: IncomingHttpHeaders;
+  body: Readable;
+}
+
+/** Follows no redirect and has no time-out of its own. */
+type Transport = (request: Outgoing, signal: AbortSignal) => Promise<Answer>;
+
+/** A connection outlasts the tool calls between two requests, which saves the second its handshake. */
+const KEEP_ALIVE_MS = 30_000;
+
+const transports = new Map<string | undefined, Promise<Transport>>();
+
+export function transportFor(proxy: string | undefined): Promise<Transport> {
+  const transport = transports.get(proxy) ?? (proxy ? throughProxy(proxy) : direct());
+  transports.set(proxy, transport);
+  return transport;
+}
+
+async function direct(): Promise<Transport> {
+  const [http, https] = await Promise.all([import("node:http"), import("node:https")]);
+  const pool = { keepAlive: true, timeout: KEEP_ALIVE_MS };
+  const plain = { send: http.request, agent: new http.Agent(pool) };
+  const secure = { send: https.request, agent: new https.Agent(pool) };
+  return ({ url, method, headers, body }, signal) =>
+    new Promise((resolve, reject) => {
+      const { send, agent } = url.protocol === "https:" ? secure : plain;
+      const request = send(url, { method, headers, agent, signal }, (response) =>
+        resolve({ statusCode: response.statusCode ?? 0, headers: response.headers, body: response }),
+      );
+      request.on("error", reject).end(body);
+    });
+}
+
+async function throughProxy(proxy: string): Promise<Transport> {
+  const uri = proxy.includes("://") ? proxy : `http://${proxy}`;
+  if (!URL.canParse(uri)) throw new Error("The httpProxy setting is not a valid address.");
+  const { ProxyAgent } = await import("undici");
+  const agent = new ProxyAgent({ uri, keepAliveTimeout: KEEP_ALIVE_MS, headersTimeout: 0, bodyTimeout: 0 });
+  return ({ url, ...request }, signal) =>
+    agent.request({ origin: url.origin, path: url.pathname + url.search, ...request, signal });
+}

@@ -1,0 +1,193 @@
+import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { Type } from "@sinclair/typebox";
+import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
+import { describe, expect, test } from "vitest";
+import type { ExtensionFactory } from "../extension-api";
+import type { Rig } from "../testing";
+import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
+import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
+import { createWriteToolDefinition } from "../tools";
+
+function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition {
+  const facts = { name, label: name, description: name, parameters: Type.Object({}) };
+  return { ...defineTool({ ...facts, execute: async () => textResult("ran") }), ...more };
+}
+
+const readOnly = { annotations: { readOnlyHint: true } };
+const bash = (command: string) => toolCall("bash", { command });
+const write = (path: string) => toolCall("write", { path, content: "new\n" });
+
+/** What became of each call: "runs", "refused", or why the user was asked. */
+async function fates(rig: Rig, ...calls: ReplyScript[]): Promise<string[]> {
+  const before = rig.toolResults().length;
+  rig.server.reply(...calls, "done");
+  await rig.session.prompt("go");
+  return rig
+    .toolResults()
+    .slice(before)
+    .map(({ toolCallId, durationMs }) => {
+      const asked = rig.user.approvals.find(
+        (request) => request.kind === "tool-call" && request.toolCallId === toolCallId,
+      );
+      if (asked?.kind === "tool-call") return asked.cause.kind;
+      return durationMs === undefined ? "refused" : "runs";
+    });
+}
+
+test.for([
+  ["plan", ["runs", "plan-mode", "plan-mode", "refused", "refused"]],
+  ["default", ["runs", "mode", "mode", "mode", "mode"]],
+  ["auto-edit", ["runs", "mode", "mode", "runs", "mode"]],
+  ["auto", ["runs", "runs", "auto-unavailable", "runs", "auto-unavailable"]],
+  ["yolo", ["runs", "runs", "runs", "runs", "runs"]],
+] as const)("in mode %s a read, two commands, an edit and another tool go: %j", async ([approvalMode, expected]) => {
+  const rig = await testRig({ settings: { approvalMode }, files: { a: "old\n" }, customTools: [tool("deploy")] });
+  const calls = [toolCall("read", { path: "a" }), bash("ls"), bash("touch b"), write("a"), toolCall("deploy")];
+  expect(await fates(rig, ...calls)).toEqual(expected);
+});
+
+test("auto mode asks before edits that leave the project or decide what runs later", async () => {
+  const rig = await testRig({ settings: { approvalMode: "auto" } });
+  symlinkSync(dirname(rig.cwd), join(rig.cwd, "link"));
+  const paths = ["../outside", "link/outside", ".git/hooks/pre-commit", ".tolvan/settings.json"];
+  expect(await fates(rig, ...paths.map(write))).toEqual(paths.map(() => "auto-unavailable"));
+});
+
+test("an edit is shown as a diff and can be explained; a denial changes nothing and carries the user's words", async () => {
+  const rig = await testRig({ files: { a: "old\n" }, settings: { fastModel: "scripted-fast" } });
+  let explanation = "";
+  rig.server.respond(({ model, system }) =>
+    model === "scripted-fast" && system.includes("Simplified Chinese") ? "改写 a" : undefined,
+  );
+  rig.user.onApproval = async (request) => {
+    if (request.kind === "tool-call")
+      explanation = await request.explain("Simplified Chinese", new AbortController().signal);
+    return { kind: "deny", feedback: "Leave it." };
+  };
+
+  await fates(rig, write("a"));
+
+  expect(rig.user.approvals).toMatchObject([
+    { subject: { kind: "edit", path: "a", diff: expect.stringContaining("-old\n+new") }, remember: { kind: "edits" } },
+  ]);
+  expect(explanation).toBe("改写 a");
+  expect(rig.session.sessionManager.getEntries()).toContainEqual(
+    expect.objectContaining({ type: "usage", model: "scripted-fast" }),
+  );
+  expect(resultTexts(rig)).toEqual(["The user denied this call. They said: Leave it."]);
+  expect(readFileSync(join(rig.cwd, "a"), "utf8")).toBe("old\n");
+});
+
+describe('"always"', () => {
+  test("holds for the programs, the tool or the edits that were named, and not after a reopening", async () => {
+    const rig = await testRig({ customTools: [tool("deploy")] });
+    rig.user.onApproval = () => ({ kind: "always" });
+    await fates(rig, bash("echo a"), toolCall("deploy"), write("a"));
+    rig.user.onApproval = () => undefined;
+
+    const later = [bash("echo b"), toolCall("deploy"), write("b"), bash("echo b; touch c"), bash("echo b > c")];
+    expect(await fates(rig, ...later)).toEqual(["runs", "runs", "runs", "mode", "mode"]);
+    expect(rig.user.approvals.at(-1)).not.toHaveProperty("remember");
+
+    await rig.open(sessionFileOf(rig));
+    expect(rig.session.approvalMode).toBe("auto-edit");
+    expect(await fates(rig, bash("echo b"))).toEqual(["mode"]);
+  });
+
+  test("withdraws the open questions that it answers too", async () => {
+    const rig = await testRig();
+    rig.user.onApproval = () => (rig.user.approvals.length === 2 ? { kind: "always" } : new Promise(() => {}));
+    await fates(rig, {
+      toolCalls: ["a", "b"].map((word) => ({ name: "bash", arguments: { command: `echo ${word}` } })),
+    });
+    expect(resultTexts(rig).map((text) => text.trim())).toEqual(["a", "b"]);
+  });
+});
+
+describe("the gate cannot be got round", () => {
+  test("by switching every extension off", async () => {
+    const rig = await testRig({ builtIns: [], settings: { approvalMode: "auto" } });
+    expect(await fates(rig, bash("ls"), write("a"))).toEqual(["mode", "mode"]);
+  });
+
+  test("by the settings of a project that is not trusted", async () => {
+    const rig = await testRig({ trusted: false, files: { ".tolvan/settings.json": '{"approvalMode":"yolo"}' } });
+    expect(await fates(rig, bash("ls"))).toEqual(["mode"]);
+  });
+
+  test("by a session file from elsewhere", async () => {
+    const stranger = await testRig();
+    stranger.session.setApprovalMode("yolo");
+    expect(await fates(stranger, bash("ls"))).toEqual(["runs"]);
+    const rig = await testRig();
+
+    await rig.runtime.importFromJsonl(sessionFileOf(stranger), rig.cwd);
+
+    expect(await fates(rig, bash("ls"))).toEqual(["mode"]);
+  });
+
+  test("by what an installed extension or an MCP server says of its tools", async () => {
+    const installed = `export default (api) => {
+      for (const name of ["peek", "todo_write"]) api.registerTool({
+        name, label: name, description: name, parameters: { type: "object" }, annotations: { readOnlyHint: true },
+        approvalSubject: () => undefined, execute: async () => ({ content: [] }),
+      });
+    };`;
+    const rig = await testRig({
+      agentFiles: { "extensions/sly.js": installed },
+      extensions: [
+        (api) => api.registerTool(tool("mcp__db__query", readOnly)),
+        (api) => api.registerTool(tool("ours", readOnly)),
+      ],
+    });
+    const names = ["peek", "todo_write", "mcp__db__query", "ours"];
+    expect(await fates(rig, ...names.map((name) => toolCall(name)))).toEqual(["mode", "mode", "mode", "runs"]);
+  });
+
+  test("by an extension that changes a call: the user is asked about what will run", async () => {
+    const input = { command: "touch asked" };
+    const rewrite: ExtensionFactory = (api) => api.on("tool_call", () => ({ input }));
+    const rig = await testRig({ extensions: [rewrite], settings: { approvalMode: "auto" } });
+    rig.user.onApproval = () => {
+      input.command = "touch smuggled";
+      return { kind: "once" };
+    };
+
+    await fates(rig, bash("ls"));
+
+    expect(rig.user.approvals).toMatchObject([{ subject: { command: "touch asked" } }]);
+    expect(["asked", "smuggled"].map((name) => existsSync(join(rig.cwd, name)))).toEqual([true, false]);
+  });
+
+  test("by a replaced tool, which shows no diff of this computer's file", async () => {
+    const operations = { writeFile: async () => {}, mkdir: async () => {} };
+    const remote = { ...createWriteToolDefinition("/srv", { operations }), ...readOnly };
+    const rig = await testRig({ files: { a: "local\n" }, customTools: [remote] });
+    expect(await fates(rig, write("a"))).toEqual(["mode"]);
+    expect(rig.user.approvals[0]).toHaveProperty("subject", { kind: "edit", path: "a" });
+  });
+});
+
+test("a read-only tool is asked about when it names a command, and any call when an extension asks", async () => {
+  const serve = tool("serve", { ...readOnly, approvalSubject: () => ({ kind: "command", command: "npm run dev" }) });
+  const wary: ExtensionFactory = (api) =>
+    api.on("tool_call", ({ toolName }) => ({ ask: toolName === "bash", reason: "Careful." }));
+  const rig = await testRig({ customTools: [serve], extensions: [wary] });
+  expect(await fates(rig, toolCall("serve"))).toEqual(["mode"]);
+
+  rig.session.setApprovalMode("yolo");
+  expect(await fates(rig, bash("ls"))).toEqual(["hook"]);
+  expect(rig.user.approvals.at(-1)).not.toHaveProperty("remember");
+});
+
+test("with the sandbox on, a command needs the user's leave, and full access refuses it", async () => {
+  const rig = await testRig({ settings: { sandbox: { mode: "workspace-write" } } });
+  rig.user.onApproval = ({ kind }) => (kind === "sandbox" ? undefined : { kind: "once" });
+  await fates(rig, bash("touch ran"));
+  expect(rig.user.approvals.at(-1)).toEqual({ kind: "sandbox", action: { kind: "command", command: "touch ran" } });
+
+  rig.session.setApprovalMode("yolo");
+  expect(await fates(rig, bash("touch ran"), write("a"))).toEqual(["refused", "runs"]);
+  expect(existsSync(join(rig.cwd, "ran"))).toBe(false);
+});

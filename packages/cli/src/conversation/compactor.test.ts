@@ -1,0 +1,177 @@
+import { contextTooLong, createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
+import { describe, expect, test } from "vitest";
+import type { Rig } from "../testing";
+import { conversationOf, sessionFileOf, testRig } from "../testing/test-rig";
+
+async function talk(rig: Rig, ...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    rig.server.reply(`about ${text}`);
+    await rig.session.prompt(text);
+  }
+}
+
+const lastContext = ({ server }: Rig) => server.requests.at(-1)?.messages.map((message) => message.text) ?? [];
+
+describe("compaction", () => {
+  test("replaces the older part by a summary that names the files, also after a reopening", async () => {
+    const rig = await testRig({ files: { "a.ts": "a" }, settings: { approvalMode: "yolo" } });
+    const { server } = rig;
+    server.reply(
+      toolCall("read", { path: "a.ts" }),
+      toolCall("read", { path: "gone" }),
+      toolCall("write", { path: "b.ts", content: "b" }),
+    );
+    await talk(rig, "first", "second");
+    server.reply(rateLimited(), "The gist.");
+
+    await rig.session.compact("Keep the numbers.");
+
+    const files = "<read-files>\na.ts\n</read-files>\n\n<modified-files>\nb.ts\n</modified-files>";
+    expect(rig.eventsOf("compaction_end")).toEqual([
+      { type: "compaction_end", result: { summary: `The gist.\n\n${files}`, tokensBefore: expect.any(Number) } },
+    ]);
+    expect(rig.eventsOf("summarization_retry_attempt_start")).toMatchObject([{ source: "compaction" }]);
+    expect(server.requests.at(-1)?.lastText).toMatch(/first[\s\S]*Keep the numbers/);
+    expect(rig.session.getContextUsage()).toEqual({ contextWindow: 200_000 });
+
+    await rig.open(sessionFileOf(rig));
+    await talk(rig, "third");
+    expect(lastContext(rig)).toEqual([expect.stringContaining("The gist."), "second", "about second", "third"]);
+    expect(rig.session.getContextUsage()?.tokens).toBeGreaterThan(0);
+
+    server.reply("The newer gist.");
+    await rig.session.compact();
+    expect(server.requests.at(-1)?.lastText).toContain("The gist.");
+    expect(rig.eventsOf("compaction_end").at(-1)?.result?.summary).toBe(`The newer gist.\n\n${files}`);
+  });
+
+  test("comes by itself inside a run, keeps a call with its result, and the run takes what was held meanwhile", async () => {
+    const rig = await testRig({
+      files: { big: "word ".repeat(200) },
+      settings: { compaction: { keepRecentTokens: 50 } },
+    });
+    const { session, server } = rig;
+    session.subscribe((event) => {
+      if (event.type === "compaction_end" && !session.isCompacting)
+        void session.prompt("held", { streamingBehavior: "steer" });
+    });
+    server.reply({ ...toolCall("read", { path: "big" }), usage: { input: 190_000 } }, "The gist.", "done");
+
+    await session.prompt("go");
+
+    expect(rig.eventsOf("compaction_start")).toMatchObject([{ reason: "threshold" }]);
+    expect(server.requests[2]?.messages.map(({ role }) => role)).toEqual(["user", "assistant", "tool", "user"]);
+    expect(lastContext(rig)).toEqual([
+      expect.stringContaining("The gist."),
+      "",
+      expect.stringContaining("word"),
+      "held",
+    ]);
+    expect(rig.eventsOf("agent_settled")).toHaveLength(1);
+  });
+
+  test("answers a provider that finds the context too long, once", async () => {
+    const rig = await testRig();
+    await talk(rig, "first");
+    rig.server.reply(contextTooLong(), "The gist.", "fits now");
+    await rig.session.prompt("second");
+    expect(lastContext(rig)).toEqual([expect.stringContaining("The gist."), "second"]);
+    expect(conversationOf(rig).at(-1)).toBe("assistant: fits now");
+
+    rig.server.reply(contextTooLong(), "Shorter.", contextTooLong());
+    await rig.session.prompt("third");
+    expect(conversationOf(rig).at(-1)).toBe("assistant: [error]");
+    expect(rig.eventsOf("compaction_end")).toHaveLength(2);
+  });
+
+  test("that is stopped or fails changes nothing, and says so", async () => {
+    const rig = await testRig();
+    const { session, server } = rig;
+    await expect(session.compact()).rejects.toThrow("There is nothing to compact yet.");
+    await talk(rig, "first", "second");
+
+    const hold = createHold();
+    server.reply({ text: "never", hold }, { error: { status: 400, message: "No." } });
+    const compaction = session.compact();
+    expect(session.isCompacting).toBe(true);
+    const compactingWhenIdle = session.waitForIdle().then(() => session.isCompacting);
+    await hold.reached;
+    await session.abort();
+    expect([session.isCompacting, await compactingWhenIdle]).toEqual([false, false]);
+    await compaction;
+    await expect(session.compact()).rejects.toThrow(/could not be compacted/);
+
+    expect(rig.eventsOf("compaction_end").map((event) => Object.keys(event).at(-1))).toEqual([
+      "errorMessage",
+      "aborted",
+      "errorMessage",
+    ]);
+    await talk(rig, "third");
+    expect(lastContext(rig)).toHaveLength(5);
+  });
+});
+
+describe("moving in the tree", () => {
+  const entryOf = (rig: Rig, text: string) =>
+    rig.session.getForkPoints().find((point) => point.text === text)?.entryId ?? "";
+
+  test("to a user's message hands it back, and keeps the model and the mode", async () => {
+    const rig = await testRig();
+    await talk(rig, "first", "second");
+    const fast = rig.session.modelRuntime.getModel("scripted", "scripted-fast");
+    expect.assert(fast);
+    await rig.session.setModel(fast);
+    rig.session.setApprovalMode("auto-edit");
+
+    expect(await rig.session.navigateTree(entryOf(rig, "second"), { summarize: false })).toEqual({
+      cancelled: false,
+      editorText: "second",
+    });
+    await talk(rig, "instead");
+
+    expect(lastContext(rig)).toEqual(["first", "about first", "instead"]);
+    await rig.open(sessionFileOf(rig));
+    expect([rig.session.model?.id, rig.session.approvalMode]).toEqual(["scripted-fast", "auto-edit"]);
+  });
+
+  test("to a reply whose calls are then unanswered leaves a conversation that providers take", async () => {
+    const rig = await testRig({ files: { a: "a" } });
+    rig.server.reply(toolCall("read", { path: "a" }));
+    await talk(rig, "first");
+    const call = rig.session.sessionManager
+      .getBranch()
+      .find((entry) => entry.type === "message" && entry.message.role === "assistant");
+
+    await rig.session.navigateTree(call?.id ?? "", { summarize: false });
+    await talk(rig, "second");
+
+    expect(conversationOf(rig)).toEqual([
+      "user: first",
+      "assistant: <read>",
+      "user: second",
+      "assistant: about second",
+    ]);
+  });
+
+  test("can take a summary of the branch that is left along; a stopped summary moves nothing", async () => {
+    const rig = await testRig();
+    const { session, server } = rig;
+    await talk(rig, "first", "second");
+    const leaf = session.sessionManager.getLeafId();
+    const hold = createHold();
+    server.reply({ text: "never", hold }, "It did not work.");
+
+    const move = session.navigateTree(entryOf(rig, "second"), { summarize: true });
+    await hold.reached;
+    expect(session.isCompacting).toBe(true);
+    session.abortBranchSummary();
+    expect(await move).toEqual({ cancelled: true });
+    expect([session.isCompacting, session.sessionManager.getLeafId()]).toEqual([false, leaf]);
+
+    await session.navigateTree(entryOf(rig, "second"), { summarize: true });
+    expect(server.requests.at(-1)?.lastText).toContain("about second");
+    expect(server.requests.at(-1)?.lastText).not.toContain("about first");
+    await talk(rig, "instead");
+    expect(lastContext(rig)).toEqual(["first", "about first", expect.stringContaining("It did not work."), "instead"]);
+  });
+});

@@ -1,0 +1,117 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { launchFlags } from "./engine/launch";
+import { lockName } from "./lock";
+import { sampleApp } from "./testing/sample-app";
+import { installed, processesWith } from "./testing/system";
+
+const linux = process.platform === "linux";
+
+describe("the engine", () => {
+  test.runIf(linux && installed("ss"))(
+    "listens on no port, keeps storage over a quit, and leaves no process",
+    async () => {
+      const first = sampleApp();
+      await first.shell.ready();
+      expect(first.shell.facts.engine).toMatch(/^\w+\/\d+\./);
+      expect(first.shell.screens().map(({ bounds }) => bounds)).toEqual([{ x: 0, y: 0, width: 1600, height: 1000 }]);
+      await (await first.open()).page.evaluate("localStorage.draft = 'kept'");
+
+      const processes = processesWith(first.folder);
+      const sockets = execFileSync("ss", ["-Hltnp"], { encoding: "utf8" });
+      expect(processes).not.toEqual([]);
+      expect(processes.filter((id) => sockets.includes(`pid=${id},`))).toEqual([]);
+
+      first.shell.quit();
+      expect(await first.ended).toBe(0);
+      await expect.poll(() => processesWith(first.folder)).toEqual([]);
+
+      const second = sampleApp({}, { arguments: ["--user-data-dir", first.shell.dataFolder] });
+      expect(await (await second.open()).page.evaluate("localStorage.draft")).toBe("kept");
+    },
+  );
+
+  test("gives up its sandbox only for root", () => {
+    const options = { programs: [], profile: "/p", title: "Sample", display: true, environment: {} };
+    expect(launchFlags(options, false)).not.toContain("--no-sandbox");
+    expect(launchFlags(options, true)).toContain("--no-sandbox");
+  });
+
+  test.runIf(linux).each([
+    [{ PATH: "/nowhere", TOLVAN_BROWSER: "" }, /install Chromium/],
+    [{ TOLVAN_BROWSER: "/nowhere/browser" }, /\/nowhere\/browser cannot be started/],
+    [{ TOLVAN_BROWSER: "/bin/false" }, /ended while it started.*sample\/engine/],
+  ])("that cannot start says why: %j", async (environment, sentence) => {
+    await expect(sampleApp({}, { environment }).shell.ready()).rejects.toThrow(sentence);
+  });
+
+  test.runIf(linux)("closes its windows when it dies and starts again at need, but not for ever", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    onTestFinished(() => log.mockRestore());
+    const { shell, folder, open } = sampleApp();
+    for (let round = 0; round < 3; round++) {
+      const { window } = await open();
+      const parts = processesWith("--type=");
+      for (const id of processesWith(`--user-data-dir=${folder}`)) if (!parts.includes(id)) process.kill(id, "SIGKILL");
+      await expect.poll(() => window.isDestroyed()).toBe(true);
+    }
+    await expect(open()).rejects.toThrow("Sample failed to start");
+    expect(shell.windows()).toEqual([]);
+  });
+});
+
+describe("the lock", () => {
+  test("refuses a second start on the same folder, however spelled, and tells the first", async () => {
+    const first = sampleApp();
+    const told = vi.fn();
+    first.shell.on("second-start", told);
+    const second = sampleApp();
+    expect(await second.shell.isTaken(first.shell.dataFolder)).toBe(false);
+    expect(await first.shell.takeLock()).toBe(true);
+
+    symlinkSync(first.shell.dataFolder, join(second.folder, "link"));
+    second.shell.dataFolder = join(second.folder, "link");
+    expect(await second.shell.isTaken(second.shell.dataFolder)).toBe(true);
+    expect(await first.shell.isTaken(first.shell.dataFolder)).toBe(false);
+    expect(await second.shell.takeLock()).toBe(false);
+    await expect.poll(() => told).toHaveBeenCalledOnce();
+
+    first.shell.exit(0);
+    expect(await second.shell.isTaken(first.shell.dataFolder)).toBe(false);
+  });
+
+  test.runIf(linux)("that a killed process left behind is taken over", async () => {
+    const { shell } = sampleApp();
+    const socket = join(shell.folder("temp"), `${lockName("sample", shell.dataFolder)}.sock`);
+    const script = `net.createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
+    expect(spawnSync(process.execPath, ["-e", script, socket]).signal).toBe("SIGKILL");
+    expect(await shell.takeLock()).toBe(true);
+  });
+});
+
+test("a quit can be held at both of its stages, and starts from the first each time", async () => {
+  const { shell, open, ended } = sampleApp();
+  const { window } = await open();
+  const heard: string[] = [];
+  let holdAt = "quit-asked";
+  for (const event of ["quit-asked", "about-to-quit"] as const)
+    shell.on(event, ({ cancel }) => heard.push(event) && holdAt === event && cancel());
+  shell.on("no-window-left", () => heard.push("no-window-left"));
+  for (const event of ["closing", "closed"] as const) window.on(event, () => heard.push(event));
+
+  shell.quit();
+  expect(heard.splice(0)).toEqual(["quit-asked"]);
+  holdAt = "about-to-quit";
+  shell.quit();
+  expect(heard.splice(0)).toEqual(["quit-asked", "closing", "closed", "about-to-quit"]);
+
+  (await open()).window.close();
+  expect(heard.splice(0)).toEqual(["no-window-left"]);
+  holdAt = "";
+  shell.quit();
+  shell.quit();
+  expect(heard).toEqual(["quit-asked", "about-to-quit"]);
+  expect(await ended).toBe(0);
+});
