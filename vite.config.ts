@@ -6,6 +6,8 @@ export default defineConfig({
   base: "./",
   plugins: [react()],
   resolve: { conditions: ["tolvan-source", ...defaultClientConditions] },
+  // The diagram worker loads each kind of diagram when it first draws one.
+  worker: { format: "es" },
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,

@@ -4,7 +4,7 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../shared/changes";
 import { isMissing } from "./file-errors";
-import { samePath } from "./paths";
+import { realPath, samePath } from "./paths";
 import { runProgram } from "./tool-runner";
 
 const TIMEOUT_MS = 60_000;
@@ -105,6 +105,11 @@ export async function checkoutPullRequest(folder: string, reference: string): Pr
   await excludeWorktrees(folder);
   await git(folder, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
   return path;
+}
+
+/** The pull request's checkout that a folder is or lies in, with links resolved; null for any other folder. */
+export function pullRequestCheckout(folder: string): string | null {
+  return /^.*[\\/]\.tolvan[\\/]worktrees[\\/]pr-\d+(?=[\\/]|$)/is.exec(realPath(folder))?.[0] ?? null;
 }
 
 export async function readWorktrees(folder: string): Promise<{ root: string | null; worktrees: WorktreeRow[] }> {

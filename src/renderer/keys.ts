@@ -1,5 +1,5 @@
 // What differs between the platforms' keyboards, and the page-wide key listener.
-import { useEffect, useEffectEvent } from "react";
+import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useEffectEvent } from "react";
 
 export function isMac(): boolean {
   return window.tolvan.platform === "darwin";
@@ -13,6 +13,11 @@ export function holdsMod(event: { readonly metaKey: boolean; readonly ctrlKey: b
 /** A chord with Command or Ctrl as people read it: `modChord("Shift D")` is "Ctrl Shift D". */
 export function modChord(keys: string): string {
   return `${isMac() ? "⌘" : "Ctrl"} ${keys}`;
+}
+
+/** Enter, but not the one with which an input method accepts a word. */
+export function isEnter(event: ReactKeyboardEvent): boolean {
+  return event.key === "Enter" && !event.nativeEvent.isComposing;
 }
 
 /** Hears every key of the page while the caller is shown, except those that belong to an input method. */

@@ -19,12 +19,13 @@ export function follow<Snapshot, Event>(
   stream: string,
   key: string | null,
   onUpdate: (update: StreamUpdate<Snapshot, Event>) => void,
+  onFailure = (error: unknown) => console.error(`The ${stream} stream failed`, error),
 ): () => void {
   let ended = false;
   const stopping = subscribe(stream, key, (update) => {
     // The stream's name decides what it carries; the caller names both.
     if (!ended) onUpdate(update as StreamUpdate<Snapshot, Event>);
-  }).catch((error: unknown) => console.error(`The ${stream} stream failed`, error));
+  }).catch(onFailure);
   return () => {
     ended = true;
     void stopping.then((stop) => stop?.());

@@ -1,8 +1,10 @@
 // The main process's streams as the page's views read them. Each hook gives null until its snapshot has come.
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { itemKey, type StreamUpdate, type WindowBridge } from "../shared/channels";
+import type { ModelCatalogSnapshot } from "../shared/models";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
 import type { DesktopSettings } from "../shared/settings";
+import type { SignInState } from "../shared/sign-in";
 import type { WindowCommand } from "../shared/window";
 import type { WorkspacesSnapshot } from "../shared/workspaces";
 import { createStreamStore, follow, type Reduce, type StreamStore } from "./stream-store";
@@ -39,6 +41,8 @@ function keyedStream<State, Event>(stream: string, reduce: Reduce<State, Event>)
 
 export const useWorkspaces = singleStream<WorkspacesSnapshot>("workspaces");
 export const useDesktopSettings = singleStream<DesktopSettings>("settings");
+export const useModels = singleStream<ModelCatalogSnapshot>("models");
+export const useSignIn = keyedStream("signIn", replace<SignInState>);
 export const useSession = keyedStream("session", applySessionEvent);
 export const useSideTask = keyedStream("side", applySideTaskEvent);
 const useSubagentLog = keyedStream("subagent", applySubagentEvent);
@@ -52,9 +56,13 @@ export function useStreamUpdates<Snapshot, Event>(
   stream: string,
   key: string | null,
   onUpdate: (update: StreamUpdate<Snapshot, Event>) => void,
+  report?: (error: unknown) => void,
 ): void {
   const hear = useEffectEvent(onUpdate);
-  useEffect(() => follow<Snapshot, Event>(subscribe, stream, key, (update) => hear(update)), [stream, key]);
+  useEffect(
+    () => follow<Snapshot, Event>(subscribe, stream, key, (update) => hear(update), report),
+    [stream, key, report],
+  );
 }
 
 export function useCommands(onCommand: (command: WindowCommand) => void): void {

@@ -8,6 +8,11 @@ export type ChangeScope =
   | { readonly kind: "branch" }
   | { readonly kind: "commit"; readonly sha: string };
 
+/** Whether the scope lists files of the working tree, which can be staged and reverted. */
+export function inWorkingTree({ kind }: ChangeScope): boolean {
+  return kind !== "branch" && kind !== "commit";
+}
+
 export type FileStatus = "added" | "modified" | "deleted" | "untracked" | "conflicted";
 export type StagedState = "none" | "partly" | "all";
 export type GitOperation = "rebase" | "merge" | "cherry-pick" | "revert";
@@ -115,6 +120,12 @@ export interface CommitEntry {
   readonly author: string;
   readonly at: number;
 }
+
+export const IDENTITY_NAME = /^[^\r\n<>]+$/;
+export const IDENTITY_EMAIL = /^[^\s@<>]+@[^\s@<>]+$/;
+export const REMOTE_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
+/** Git would read an address that begins with "-" as an option. */
+export const REMOTE_URL = /^[^-\s]\S*$/;
 
 export const MERGE_METHODS = ["squash", "merge", "rebase"] as const;
 export type MergeMethod = (typeof MERGE_METHODS)[number];

@@ -1,9 +1,23 @@
-// Models as menus and session snapshots show them.
+// Models, their providers and sign-ins, as windows know them.
 import type { ThinkingLevel } from "@tolvan-ai/ai";
+
+export type { ThinkingLevel };
+
+/** From no thinking to the most. The page cannot load the runtime, which keeps the same list. */
+export const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
+export const CACHE_WARMING = ["off", "streaming", "idle"] as const;
+export const CUSTOM_APIS = ["openai-completions", "anthropic-messages"] as const;
+
+export type CacheWarmingMode = (typeof CACHE_WARMING)[number];
+export type CustomApi = (typeof CUSTOM_APIS)[number];
 
 export interface ModelRef {
   readonly provider: string;
   readonly id: string;
+}
+
+export function modelKey({ provider, id }: ModelRef): string {
+  return `${provider}/${id}`;
 }
 
 export interface ModelView extends ModelRef {
@@ -15,4 +29,82 @@ export interface ModelView extends ModelRef {
   readonly thinkingLevels: readonly ThinkingLevel[];
   /** Whether it reads images. */
   readonly image: boolean;
+}
+
+export interface ModelDefaults {
+  readonly model: ModelRef | null;
+  readonly thinking: ThinkingLevel | null;
+  /** By `modelKey`; a model's own level goes before `thinking`. */
+  readonly modelThinking: Readonly<Record<string, ThinkingLevel>>;
+  readonly cacheWarming: CacheWarmingMode;
+}
+
+/** Where a provider's credentials come from. */
+export type ProviderStatus =
+  | { readonly kind: "none" | "stored-key" | "models-json" }
+  | { readonly kind: "signed-in"; readonly subscription: boolean }
+  | { readonly kind: "environment"; readonly label: string | null };
+
+export interface ProviderView {
+  readonly id: string;
+  readonly name: string;
+  readonly account: { readonly name: string; readonly subscription: boolean } | null;
+  /** "ambient": the key is set up outside the application. */
+  readonly apiKey: { readonly kind: "login" | "ambient"; readonly name: string } | null;
+  readonly status: ProviderStatus;
+  /** Whether the warning about usage beyond the subscription applies. */
+  readonly extraUsage: boolean;
+}
+
+export interface ModelCatalogSnapshot {
+  readonly providers: readonly ProviderView[];
+  /** Those of the providers with credentials. */
+  readonly models: readonly ModelView[];
+  readonly defaults: ModelDefaults;
+  readonly custom: CustomProvidersView;
+  readonly error: string | null;
+}
+
+export type CatalogRefresh =
+  { readonly kind: "done" | "timed-out" } | { readonly kind: "failed"; readonly providers: readonly string[] };
+
+/** Dollars per million tokens. */
+export interface ModelCost {
+  readonly input: number;
+  readonly output: number;
+  readonly cacheRead: number;
+  readonly cacheWrite: number;
+}
+
+/** A model's entry in models.json; null where the entry says nothing. */
+export interface CustomModelView {
+  readonly id: string;
+  readonly name: string | null;
+  readonly contextWindow: number | null;
+  readonly maxTokens: number | null;
+  readonly reasoning: boolean;
+  readonly thinkingLevels: readonly ThinkingLevel[];
+  readonly image: boolean;
+  readonly cost: ModelCost | null;
+}
+
+/** What is saved is what is shown. */
+export type CustomModelEntry = CustomModelView;
+
+export interface CustomProviderView {
+  readonly id: string;
+  readonly api: string | null;
+  readonly baseUrl: string | null;
+  readonly models: readonly CustomModelView[];
+  /** Whether it has credentials from any source. */
+  readonly hasKey: boolean;
+  readonly problems: readonly "bad-base-url"[];
+}
+
+export type CustomProvidersView =
+  | { readonly kind: "ok"; readonly providers: readonly CustomProviderView[] }
+  | { readonly kind: "unreadable"; readonly message: string };
+
+export function isWebUrl(value: string): boolean {
+  return URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 }

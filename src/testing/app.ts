@@ -8,7 +8,7 @@ import { promisify } from "node:util";
 import { type ModelServer, startModelServer } from "@tolvan-ai/ai/testing";
 import type { AppWindow, Shell } from "desktop-shell";
 import { driveShell, type PageDriver, type ShellDriver } from "desktop-shell/testing";
-import { createAppShell, startApp } from "../main/app";
+import { createAppShell, type StartOptions, startApp } from "../main/app";
 import type { Response } from "../shared/channels";
 import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
 import type { SessionSnapshot } from "../shared/session";
@@ -18,7 +18,7 @@ import { type Files, writeFiles } from "./write-files";
 
 export const ROOT = join(import.meta.dirname, "..", "..");
 
-export interface AppOptions {
+export interface AppOptions extends Pick<StartOptions, "registerProviders"> {
   /** False: a fresh machine, on which nobody has set the scripted provider up. */
   readonly provider?: boolean;
   /** Added to the agent's settings.json. */
@@ -49,7 +49,7 @@ function builtPages(): Promise<string> {
   return built;
 }
 
-async function run(): Promise<Run> {
+async function run(registerProviders: StartOptions["registerProviders"]): Promise<Run> {
   const pages = await builtPages();
   let end: (code: number) => void = () => {};
   const ended = new Promise<number>((resolve) => {
@@ -63,7 +63,7 @@ async function run(): Promise<Run> {
     end,
   });
   const driver = driveShell(shell);
-  await startApp(shell, { bridge: join(pages, "preload", "index.js") });
+  await startApp(shell, { bridge: join(pages, "preload", "index.js"), registerProviders });
   const [window] = shell.windows();
   if (!window) throw new Error(`The application ended with code ${await ended} before it had a window.`);
   await driver.page(window).waitFor("document.querySelector('#root [lang]') !== null", 60_000);
@@ -77,6 +77,7 @@ export class RunningApp {
     readonly home: string,
     readonly server: ModelServer,
     private readonly outerEnvironment: NodeJS.ProcessEnv,
+    private readonly registerProviders: StartOptions["registerProviders"],
   ) {}
 
   static async launch({
@@ -84,6 +85,7 @@ export class RunningApp {
     settings = {},
     files = {},
     environment,
+    registerProviders,
   }: AppOptions = {}): Promise<RunningApp> {
     const home = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-home-")));
     const server = await startModelServer();
@@ -91,7 +93,7 @@ export class RunningApp {
     writeFiles(home, files);
     const outer = { ...process.env };
     replaceEnvironment({ ...homeEnvironment(home), ...environment });
-    return new RunningApp(await run(), home, server, outer);
+    return new RunningApp(await run(registerProviders), home, server, outer, registerProviders);
   }
 
   get shell(): Shell {
@@ -197,7 +199,7 @@ export class RunningApp {
   /** Quits where it still runs, and starts again on the same home folder. */
   async restart(): Promise<void> {
     await this.quit();
-    this.current = await run();
+    this.current = await run(this.registerProviders);
   }
 
   async close(): Promise<void> {

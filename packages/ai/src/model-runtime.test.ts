@@ -201,3 +201,28 @@ test("ids sort in the order they were made", () => {
   expect(ids.toSorted()).toEqual(ids);
   expect(ids[0]).toMatch(/^[\da-f]{8}-[\da-f]{4}-7[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
 });
+
+test.each([
+  [{ baseUrl: "http://localhost:11434/v1" }, ["m"]],
+  [{ baseUrl: "http://192.168.1.20:8000/v1" }, ["m"]],
+  [{ baseUrl: "http://localhost/v1", apiKey: "$NOT_SET" }, []],
+  [{ baseUrl: "https://10.example.com/v1" }, []],
+])("without a key, the provider %j offers %j", async (entry, ids) => {
+  const providers = { own: { ...entry, models: [{ id: "m" }] } };
+  expect(idsOf(await runtimeOn({ "models.json": JSON.stringify({ providers }) }), "own")).toEqual(ids);
+});
+
+test("the first model is the newest for everyday work whose limits are known, not the dearest", async () => {
+  const first = async (...models: object[]) => {
+    const runtime = await runtimeOn({
+      "models.json": JSON.stringify({ providers: { anthropic: { apiKey: "k", models } } }),
+    });
+    return idsOf(runtime, "anthropic")[0];
+  };
+  expect(await first()).toMatch(/^claude-sonnet-/);
+  const known = ["claude-opus-9", "claude-sonnet-8-20300101", "claude-sonnet-8-5"].map((id) => ({
+    id,
+    contextWindow: 1,
+  }));
+  expect(await first(...known, { id: "claude-sonnet-9" })).toBe("claude-sonnet-8-5");
+});

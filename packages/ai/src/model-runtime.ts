@@ -59,7 +59,6 @@ export class ModelRuntime {
   private readonly credentials: CredentialStore;
   private readonly cachePath: string;
   private readonly registered: ProviderDefinition[] = [];
-  private readonly runtimeKeys = new Map<string, string>();
   private file: ModelsFile = { providers: new Map(), problems: [] };
   private catalogs = new Map<string, unknown>();
   private records = new Map<string, ProviderRecord>();
@@ -81,7 +80,7 @@ export class ModelRuntime {
   async refresh({ allowNetwork = true, providers, signal }: RefreshOptions = {}): Promise<RefreshResult> {
     this.readFiles();
     const asked = [...this.records.values()].filter(
-      ({ provider: { id } }) => allowNetwork && (providers?.includes(id) ?? true) && this.keySource(id).configured,
+      ({ provider: { id } }) => allowNetwork && (providers?.includes(id) ?? true) && this.isUsable(id),
     );
     const failures = await Promise.all(
       asked.map((record) =>
@@ -113,9 +112,9 @@ export class ModelRuntime {
       .find((model) => model.id === id);
   }
 
-  /** The models of the providers that have credentials. */
+  /** The models of the providers that have credentials or need none. */
   getAvailableSnapshot(): Model[] {
-    return [...this.records].flatMap(([id, record]) => (this.keySource(id).configured ? record.models() : []));
+    return [...this.records].flatMap(([id, record]) => (this.isUsable(id) ? record.models() : []));
   }
 
   getProviderAuthStatus(id: string): ProviderAuthStatus {
@@ -148,11 +147,6 @@ export class ModelRuntime {
     const isWrittenByUser = source === "stored" || source === "models-json";
     const apiKey = key && isWrittenByUser ? await resolveKey(key, this.nameOf(id)) : key;
     return apiKey ? { auth: { apiKey } } : undefined;
-  }
-
-  /** A key for this runtime only: it goes before all others and is never stored. */
-  setRuntimeApiKey(id: string, key: string): void {
-    this.runtimeKeys.set(id, key);
   }
 
   async login(
@@ -212,13 +206,16 @@ export class ModelRuntime {
     const { name, headers } = record.provider;
     if (!record.address) throw new Error(`${name} has no http or https address.`);
     const auth = (await this.getAuth(id))?.auth;
-    if (!auth) throw new Error(`${name} has no credentials: sign in or add an API key.`);
-    return { name, address: record.address, apiKey: auth.apiKey, headers: { ...headers, ...auth.headers } };
+    if (!auth && !record.keyOptional) throw new Error(`${name} has no credentials: sign in or add an API key.`);
+    return { name, address: record.address, apiKey: auth?.apiKey, headers: { ...headers, ...auth?.headers } };
+  }
+
+  private isUsable(id: string): boolean {
+    return this.records.get(id)?.keyOptional === true || this.keySource(id).configured;
   }
 
   private keySource(id: string): KeySource {
     const record = this.records.get(id);
-    if (this.runtimeKeys.has(id)) return { configured: true, source: "runtime", key: this.runtimeKeys.get(id) };
     const stored = this.credentials.get(id);
     if (stored?.type === "oauth") return { configured: true, source: "stored" };
     if (keyText(stored?.key)) return { configured: true, source: "stored", key: stored?.key };

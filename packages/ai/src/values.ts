@@ -21,3 +21,12 @@ export function ownValue<Value>(record: Readonly<Record<string, Value>>, key: st
 export function setOwnValue(record: Record<string, unknown>, key: string, value: unknown): void {
   Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true });
 }
+
+/** What is not JSON stays text. */
+export function jsonOrText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -4,6 +4,8 @@ import type { Model, ThinkingLevel } from "@tolvan-ai/ai";
 export const APPROVAL_MODES = ["plan", "default", "auto-edit", "auto", "yolo"] as const;
 export type ApprovalMode = (typeof APPROVAL_MODES)[number];
 
+export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
+
 export type ApprovalSubject =
   | { kind: "command"; command: string }
   | { kind: "edit"; path: string; diff?: string }

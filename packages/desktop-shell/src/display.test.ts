@@ -12,7 +12,9 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
     (await promisify(execFile)(program, values, { env: environment })).stdout.trim();
   const start = () =>
     sampleApp(
-      { "pages/index.html": "<input autofocus><script>firstPlace = screenX</script>" },
+      {
+        "pages/index.html": "<input autofocus><script>firstPlace = screenX; onkeyup = () => (keyHeard = true)</script>",
+      },
       { display: "auto", environment },
     );
 
@@ -43,6 +45,9 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
 
     const two = await open();
     await expect.poll(() => shell.windows().map((window) => window.isFocused())).toEqual([false, true]);
+    // The first key of a display changes its key map, and may pass the window manager while that reads it anew.
+    await run("xdotool", "key", "shift");
+    await two.page.waitFor("self.keyHeard");
     await run("xdotool", "key", "alt+F4");
     await expect.poll(() => [two.window.isDestroyed(), one.window.isFocused()]).toEqual([true, true]);
 

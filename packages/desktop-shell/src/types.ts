@@ -264,7 +264,7 @@ export interface MenuItem {
   separator?: true;
   enabled?: boolean;
   submenu?: readonly MenuItem[];
-  /** "CmdOrCtrl+Shift+N" */
+  /** "CmdOrCtrl+Shift+N"; it needs Ctrl or Cmd, or must be a function key. */
   accelerator?: string;
   /** The accelerator is printed, not registered. */
   shownOnly?: boolean;

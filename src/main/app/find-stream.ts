@@ -18,6 +18,10 @@ export function findStream(services: Services, name: unknown, key: unknown, page
       return services.workspacesStream;
     case "settings":
       return services.settingsStream;
+    case "models":
+      return services.catalog.stream;
+    case "signIn":
+      return typeof key === "string" ? services.signIns.stream(key) : undefined;
     case "session":
       return session?.stream;
     case "side":

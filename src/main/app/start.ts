@@ -10,7 +10,7 @@ import { wire } from "./wiring";
 const REFRESH_ON_FOCUS_MS = 30_000;
 
 export async function start(shell: Shell, defaultUserData: string, options: StartOptions): Promise<void> {
-  const services = await wire(createFrame(shell, defaultUserData, options));
+  const services = await wire(createFrame(shell, defaultUserData, options), options);
   const { directory, windows } = services;
   installChannels(shell, {
     handlers: requestTable(services),

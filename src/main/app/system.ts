@@ -1,5 +1,6 @@
 // What the handlers and services ask of the user's desktop.
 import { join } from "node:path";
+import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AppWindow, Shell } from "desktop-shell";
 
 /** A cancelled dialog gives null. */
@@ -28,6 +29,8 @@ export interface System {
 export interface StartOptions {
   /** The file of the window bridge script. */
   readonly bridge: string;
+  /** Adds providers of the embedding program to the catalog's and every session's model runtime. */
+  readonly registerProviders?: ((runtime: ModelRuntime) => void) | undefined;
 }
 
 export function systemOf(shell: Shell): System {

@@ -1,10 +1,12 @@
 // A session's binding to its extensions: the interface they get, what they offer, what went wrong, and reloading them.
+
 import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
 import { GOAL_STATUS } from "../../shared/goal";
 import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../shared/session";
 import { DECISION_ENTRY } from "../decision-records";
 import type { DecisionQueue } from "../decisions";
 import { statusText, widgetLines } from "../monitor";
+import { resourceCommands, slashCommand } from "../slash-commands";
 import { createDesktopUIContext, type DesktopUITarget } from "../ui-bridge";
 import type { SessionGoals } from "./goals";
 import type { SessionCore } from "./options";
@@ -64,19 +66,9 @@ export class SessionExtensions {
 
   commands(): SlashCommand[] {
     const { extensionRunner, resourceLoader, settingsManager } = this.session.agent;
-    const command = (source: SlashCommand["source"], name: string, description?: string, hint?: string) => ({
-      name,
-      description: description || null,
-      source,
-      hint: hint ?? null,
-    });
-    const skills = settingsManager.getEnableSkillCommands() ? resourceLoader.getSkills().skills : [];
     return [
-      ...extensionRunner.getCommands().map((own) => command("extension", own.invocationName, own.description)),
-      ...resourceLoader
-        .getPrompts()
-        .prompts.map((own) => command("prompt", own.name, own.description, own.argumentHint)),
-      ...skills.map((skill) => command("skill", `skill:${skill.name}`, skill.description)),
+      ...extensionRunner.getCommands().map((own) => slashCommand("extension", own.invocationName, own.description)),
+      ...resourceCommands(resourceLoader, settingsManager),
     ];
   }
 

@@ -9,6 +9,7 @@ import {
   createAgentSessionServices,
   type Diagnostic,
   type ExtensionDescriptor,
+  findTrustRequiringProjectResources,
   getAgentDir,
   type SessionFactory,
   type SessionManager,
@@ -59,7 +60,16 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
       .errors.map(
         ({ path, error }): Diagnostic => ({ type: "error", message: `Failed to load extension "${path}": ${error}` }),
       );
-    return { session, services, diagnostics: [...services.diagnostics, ...failures, ...resources.diagnostics] };
+    const leftOut =
+      !remote && !settingsManager.isProjectTrusted() && findTrustRequiringProjectResources(cwd).length > 0;
+    const distrust: Diagnostic[] = leftOut
+      ? [{ type: "warning", message: options.t("extensions.projectUntrusted") }]
+      : [];
+    return {
+      session,
+      services,
+      diagnostics: [...distrust, ...services.diagnostics, ...failures, ...resources.diagnostics],
+    };
   };
 }
 

@@ -6,7 +6,7 @@ import type { Report } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { classes, Dot, TabList } from "../ui";
-import { focusNextTerminal, TAB_MARKS } from "./panes";
+import { focusNextTerminal, focusTerminal, TAB_MARKS } from "./panes";
 import { tabLook } from "./tab-look";
 
 interface TabStripProps {
@@ -46,7 +46,7 @@ function Tab({ tab, sessionId, panel, terminals, report }: TabStripProps & { rea
   const dot = look.dot ?? (panel.unseen.includes(tabKey(tab)) ? "panel.openedByTolvan" : null);
 
   function select(): void {
-    if (tab.kind === "terminal") focusNextTerminal();
+    if (tab.kind === "terminal") (selected ? focusTerminal : focusNextTerminal)();
     request("panel.select", { sessionId, tab }).catch(report);
   }
 

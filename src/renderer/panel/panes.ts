@@ -7,7 +7,10 @@ import type { TerminalTabView } from "../../shared/terminals";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import type { Report } from "../actions";
 import { holdsMod, modChord, usePageKeys } from "../keys";
+import { lazyView } from "../lazy-view";
 import { request } from "../request";
+import { ChangesCount } from "./ChangesCount";
+import { UnsavedMark } from "./UnsavedMark";
 
 /** What a pane may ask of the view that hosts it. Panes never use the window's actions. */
 export interface PaneHost {
@@ -40,9 +43,18 @@ interface TabMarks {
   readonly file?: ComponentType<{ readonly sessionId: string; readonly path: string }>;
 }
 
-export const PANES: Panes = {};
+export const PANES: Panes = {
+  terminal: lazyView(async () => (await import("./Terminal")).TerminalPane),
+  files: lazyView(async () => (await import("./Files")).FilesPane),
+  file: lazyView(async () => (await import("./FilePane")).FilePane),
+  "side-task": lazyView(async () => (await import("./SideTask")).SideTaskPane),
+  changes: lazyView(async () => (await import("./Changes")).ChangesPane),
+};
 
-export const TAB_MARKS: TabMarks = {};
+export const TAB_MARKS: TabMarks = {
+  changes: ChangesCount,
+  file: UnsavedMark,
+};
 
 const PANE_ORDER = ["terminal", "files", "changes", "side-task"] as const;
 export type ShownPane = (typeof PANE_ORDER)[number];
@@ -84,22 +96,33 @@ export function usePaneShortcuts(sessionId: string, report: Report): void {
     });
     if (!pane) return;
     event.preventDefault();
+    if (pane === "terminal") focusTerminal();
     request("panel.open", { sessionId, pane }).catch(report);
   });
 }
 
 let focusNext = false;
+let focusShown: (() => void) | null = null;
 
 /** The terminal screen that shows next takes the keyboard: the user asked for it, unlike one that the agent opens. */
 export function focusNextTerminal(): void {
   focusNext = true;
 }
 
-/** Whether the screen that asks is to take the keyboard; true once for each `focusNextTerminal`. */
-export function takeTerminalFocus(): boolean {
-  const due = focusNext;
+/** The screen that shows now takes the keyboard, or else the next one. */
+export function focusTerminal(): void {
+  if (focusShown) focusShown();
+  else focusNextTerminal();
+}
+
+/** A screen has opened, and takes the keyboard if that is due. Gives the function to call when it closes. */
+export function showTerminal(focus: () => void): () => void {
+  if (focusNext) focus();
   focusNext = false;
-  return due;
+  focusShown = focus;
+  return () => {
+    focusShown = null;
+  };
 }
 
 /** Opens a new terminal with the user's shell and gives it the keyboard. */

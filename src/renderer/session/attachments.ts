@@ -1,6 +1,8 @@
 // Turns picked, pasted and dropped files into a draft's attachments, and a draft into the message that is sent.
 
 export const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
+/** What one message may carry. */
+export const MAX_IMAGES = 20;
 export const MAX_TEXT_BYTES = 1024 * 1024;
 /** A paste beyond either of these becomes a chip. */
 export const PASTE_LINES = 10;

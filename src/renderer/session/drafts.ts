@@ -56,9 +56,21 @@ export function mention(sessionId: string, text: string): void {
   tell(mentionListeners, sessionId);
 }
 
-/** Gives the function that stops listening. */
-export function onMention(sessionId: string, listener: () => void): () => void {
-  return listen(mentionListeners, sessionId, listener);
+/** Puts messages that were taken off the queue before what the draft holds by now. */
+export function takeBack(key: DraftKey, texts: readonly string[]): void {
+  if (texts.length === 0) return;
+  updateDraft(key, (draft) => ({ ...draft, text: [...texts, draft.text].filter((text) => text.trim()).join("\n\n") }));
+  tell(mentionListeners, key);
+}
+
+/** Brings back a message that could not be sent, unless the user has begun another. */
+export function restoreDraft(key: DraftKey, unsent: Draft): void {
+  updateDraft(key, (draft) => (draft === EMPTY ? unsent : draft));
+}
+
+/** Hears of text that the user sent to the box from elsewhere. Gives the function that stops listening. */
+export function onMention(key: DraftKey, listener: () => void): () => void {
+  return listen(mentionListeners, key, listener);
 }
 
 function listen(listeners: Listeners, key: DraftKey, listener: () => void): () => void {

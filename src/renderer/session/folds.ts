@@ -9,6 +9,10 @@ export const Folds = createContext<FoldChoices | null>(null);
 /** The key of the transcript's row around the caller: a fold's name need only be unique in its row. */
 export const FoldScope = createContext("");
 
+/** Names that find has to know, for it searches only what is open. A step's or a thought's fold is named by its id. */
+export const GROUP_FOLD = "group";
+export const SUMMARY_FOLD = "summary";
+
 export function foldKey(scope: string, name: string): string {
   return `${scope}/${name}`;
 }

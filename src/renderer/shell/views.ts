@@ -5,6 +5,7 @@ import type { SettingsPage } from "../../shared/settings";
 import type { SettingsProject } from "../../shared/settings-project";
 import type { SessionSummary, WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
 import type { ModelMenuTarget, SignInStart } from "../actions";
+import { Home } from "../session/Home";
 import type { PopoverAnchor } from "../ui";
 
 export interface HomeProps {
@@ -54,7 +55,9 @@ interface Views {
   readonly modelThinking?: ComponentType<Closable>;
 }
 
-export const VIEWS: Views = {};
+export const VIEWS: Views = {
+  home: Home,
+};
 
 export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<SettingsPageProps> } = {};
 

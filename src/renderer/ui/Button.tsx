@@ -43,6 +43,15 @@ export function Button({
   );
 }
 
+/** A web address that stands among buttons; it opens in the system's browser. */
+export function LinkButton({ href, quiet, children }: { href: string; quiet?: boolean; children: ReactNode }) {
+  return (
+    <a className="ui-button" data-variant={quiet ? "quiet" : "plain"} href={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  );
+}
+
 export interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   /** The accessible name and the tooltip; `data-tip` gives it another tooltip. */
   readonly label: string;

@@ -108,7 +108,7 @@ export function Segments<Value extends string | number>({
   onValue,
   disabled,
   className,
-}: ChoiceProps<Value, Option<Value>>) {
+}: ChoiceProps<Value, Option<Value> & { readonly tip?: string | undefined }>) {
   return (
     <fieldset className={classes("ui-segments", className)} aria-label={label} disabled={disabled}>
       {options.map((option) => (
@@ -116,6 +116,7 @@ export function Segments<Value extends string | number>({
           key={option.value}
           type="button"
           aria-pressed={option.value === value}
+          data-tip={option.tip}
           disabled={option.disabled}
           onClick={() => onValue(option.value)}
         >

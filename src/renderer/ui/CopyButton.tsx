@@ -7,16 +7,22 @@ import { IconButton } from "./Button";
 
 const COPIED_MS = 1500;
 
-/** Copies through the main process; `copied` is true for a moment afterwards. */
-export function useCopy(): { readonly copied: boolean; readonly copy: (text: string) => void } {
-  const report = useReport();
+/** `copied` is true for a moment after `showCopied`. */
+export function useCopied(): { readonly copied: boolean; readonly showCopied: () => void } {
   const [copied, setCopied] = useState(false);
   useEffect(() => {
     if (!copied) return;
     const timer = setTimeout(() => setCopied(false), COPIED_MS);
     return () => clearTimeout(timer);
   }, [copied]);
-  return { copied, copy: (text) => void request("app.copy", { text }).then(() => setCopied(true), report) };
+  return { copied, showCopied: () => setCopied(true) };
+}
+
+/** Copies through the main process; `copied` is true for a moment afterwards. */
+export function useCopy(): { readonly copied: boolean; readonly copy: (text: string) => void } {
+  const report = useReport();
+  const { copied, showCopied } = useCopied();
+  return { copied, copy: (text) => void request("app.copy", { text }).then(showCopied, report) };
 }
 
 export function CopyButton({

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { type ComponentProps, type ReactNode, useRef } from "react";
+import { type ComponentProps, type ReactNode, type RefObject, useRef } from "react";
 import { usePageKeys } from "../keys";
 import { classes } from "./classes";
 import { stepFocus } from "./focus";
@@ -36,18 +36,21 @@ interface MenuProps {
   readonly onClose: () => void;
 }
 
-const ITEMS = '[role^="menuitem"]:enabled';
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
 
-export function Menu({ anchor, label, entries, onClose }: MenuProps) {
-  const list = useRef<HTMLDivElement>(null);
-  // Heard on the whole page, so that the arrows also work while no item has the focus.
+/** The arrows move through the buttons of a floating list. Heard on the whole page: also while none has the focus. */
+export function useArrowKeys(list: RefObject<HTMLElement | null>): void {
   usePageKeys((event) => {
     const step = STEPS[event.key];
     if (!step || !list.current) return;
     event.preventDefault();
-    stepFocus(list.current, ITEMS, step);
+    stepFocus(list.current, "button:enabled", step);
   });
+}
+
+export function Menu({ anchor, label, entries, onClose }: MenuProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useArrowKeys(list);
   const rows = entries.map((entry, place) => ({ entry, place }));
   return (
     <Popover anchor={anchor} label={label} minWidth={220} onClose={onClose}>

@@ -69,13 +69,26 @@ function useDismissal(ref: RefObject<HTMLElement | null>, onClose: () => void): 
   }, [ref]);
 }
 
-/** The state of a popover that a button opens: `onClick={menu.open}`, and the popover while there is a `menu.anchor`. */
+/**
+ * The state of a popover that a button opens: `onClick={menu.open}`, and the popover while there is a `menu.anchor`.
+ * A second click on the button closes it.
+ */
 export function useAnchor(side: "below" | "above" = "below", align?: "end") {
-  const [anchor, setAnchor] = useState<PopoverAnchor | null>(null);
+  const [shown, setShown] = useState<{ readonly button: Element; readonly anchor: PopoverAnchor } | null>(null);
+  useEffect(() => {
+    if (!shown) return;
+    // Kept from the popover, which would close on the press and open again on the click.
+    const keep = (event: Event) => event.composedPath().includes(shown.button) && event.stopPropagation();
+    window.addEventListener("pointerdown", keep, true);
+    return () => window.removeEventListener("pointerdown", keep, true);
+  }, [shown]);
+  const openAt = (button: Element) =>
+    setShown({ button, anchor: { kind: side, rect: button.getBoundingClientRect(), align } });
   return {
-    anchor,
-    open: (event: MouseEvent) => setAnchor({ kind: side, rect: event.currentTarget.getBoundingClientRect(), align }),
-    close: () => setAnchor(null),
+    anchor: shown?.anchor ?? null,
+    open: ({ currentTarget }: MouseEvent) => (shown?.button === currentTarget ? setShown(null) : openAt(currentTarget)),
+    openAt,
+    close: () => setShown(null),
   };
 }
 

@@ -3,17 +3,18 @@ import { stepIndex } from "./focus";
 
 /**
  * A list under a field: the keys never leave the field. Spread `field` on the input, `list` on the list and
- * `option(index)` on each row. The first row is active again whenever `query` (what the list answers to) changes.
+ * `option(index)` on each row. The row at `first` is active again whenever `query` (what the list answers to) changes.
  */
 export function useActiveOption<Option>(
   options: readonly Option[],
   query: unknown,
   onChoose: (option: Option) => void,
   ends: "wrap" | "stop" = "wrap",
+  first = 0,
 ) {
   const id = useId();
-  const [moved, setMoved] = useState({ query, index: 0 });
-  if (moved.query !== query) setMoved({ query, index: 0 });
+  const [moved, setMoved] = useState({ query, index: first });
+  if (moved.query !== query) setMoved({ query, index: first });
   const index = Math.min(moved.index, options.length - 1);
   const activeId = index < 0 ? undefined : `${id}-${index}`;
   const setIndex = (next: number) => setMoved({ query, index: next });

@@ -6,23 +6,15 @@ import {
   type Committed,
   type GitOutcome,
   type GitRead,
+  IDENTITY_EMAIL,
+  IDENTITY_NAME,
   MERGE_METHODS,
   type PullRequest,
   type Pushed,
+  REMOTE_NAME,
+  REMOTE_URL,
 } from "../changes";
-import {
-  matching,
-  oneOf,
-  orNull,
-  PlainName,
-  RepoPath,
-  request,
-  SessionId,
-  text,
-  variant,
-  whole,
-  YesNo,
-} from "./schema";
+import { matching, oneOf, orNull, RepoPath, request, SessionId, text, variant, whole, YesNo } from "./schema";
 
 export const ChangeScopeSchema = Type.Union([
   variant("last-turn", {}),
@@ -61,9 +53,9 @@ export const gitRequests = {
   }).answers<GitOutcome<null>>(),
   "git.setIdentity": request({
     ...SessionId,
-    name: text(1, 200, "^[^\\r\\n<>]+$"),
-    email: text(0, 320, "^[^\\s@<>]+@[^\\s@<>]+$"),
+    name: text(1, 200, IDENTITY_NAME.source),
+    email: text(0, 320, IDENTITY_EMAIL.source),
   }),
-  "git.addRemote": request({ ...SessionId, name: PlainName, url: text(1, 2000, "^[^-\\s]\\S*$") }),
+  "git.addRemote": request({ ...SessionId, name: matching(REMOTE_NAME.source), url: text(1, 2000, REMOTE_URL.source) }),
   "git.init": request(SessionId),
 };

@@ -1,5 +1,6 @@
 // Models, signing in to their providers, and custom providers.
 import { Type } from "@sinclair/typebox";
+import { type CatalogRefresh, CUSTOM_APIS, type ModelView } from "../models";
 import {
   between,
   Id,
@@ -18,7 +19,7 @@ import {
 
 const CustomProviderId = PlainName;
 const CustomModelId = text(1, 300);
-const CustomEndpoint = { api: oneOf(["openai-completions", "anthropic-messages"]), baseUrl: text(1, 2000) };
+const CustomEndpoint = { api: oneOf(CUSTOM_APIS), baseUrl: text(1, 2000) };
 /** Null keeps, or uses, the stored key. */
 const ApiKey = orNull(text(1, 10_000));
 const Tokens = orNull(whole(1, 100_000_000));
@@ -35,8 +36,8 @@ const CustomModelEntrySchema = Type.Object({
 });
 
 export const modelRequests = {
-  "models.list": request({ sessionId: SessionOrApp }).answers<unknown>(),
-  "models.refresh": request({ sessionId: SessionOrApp }).answers<unknown>(),
+  "models.list": request({ sessionId: SessionOrApp }).answers<readonly ModelView[]>(),
+  "models.refresh": request({ sessionId: SessionOrApp }).answers<CatalogRefresh>(),
   "models.reload": request({}),
   "models.setDefault": request({ model: ModelRefSchema }),
   "models.setThinking": request({ model: ModelRefSchema, level: ThinkingLevelSchema, sessionId: SessionOrApp }),
@@ -64,5 +65,5 @@ export const modelRequests = {
     id: orNull(CustomProviderId),
     ...CustomEndpoint,
     apiKey: ApiKey,
-  }).answers<unknown>(),
+  }).answers<readonly string[]>(),
 };

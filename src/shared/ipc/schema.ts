@@ -1,5 +1,6 @@
 // The words in which requests are declared, and the parameters that several families share.
 import { type Static, type TObject, type TProperties, type TSchema, type TUnsafe, Type } from "@sinclair/typebox";
+import { THINKING_LEVELS } from "../models";
 
 export interface RequestSchema<Params extends TSchema, Answer> {
   readonly params: Params;
@@ -59,7 +60,7 @@ export const WorkspaceId = { workspaceId: Id };
 export const ProjectFolder = { folder: orNull(Id) };
 export const SessionOrApp = orNull(Id);
 export const ModelRefSchema = Type.Object({ provider: Id, id: Id });
-export const ThinkingLevelSchema = oneOf(["off", "minimal", "low", "medium", "high", "xhigh", "max"]);
+export const ThinkingLevelSchema = oneOf(THINKING_LEVELS);
 export const ApprovalTierSchema = oneOf(["default", "auto", "yolo"]);
 export const ImageAttachmentSchema = Type.Object({
   mimeType: oneOf(["image/png", "image/jpeg", "image/gif", "image/webp"]),

@@ -1,8 +1,9 @@
 // The desktop's settings and those it shares with the agent.
 
-import { type TSchema, Type } from "@sinclair/typebox";
+import { Type } from "@sinclair/typebox";
 import type { WorktreeListing } from "../changes";
 import type { EditorsView } from "../files";
+import { CACHE_WARMING } from "../models";
 import {
   ACCENTS,
   APPEARANCES,
@@ -10,15 +11,17 @@ import {
   CODE_FONTS,
   ENTER_KEYS,
   LANGUAGE_SETTINGS,
+  type PermissionsView,
   QUESTION_TIMEOUTS,
   SEND_WHILE_RUNNING,
+  type SharedSettingsView,
   TRANSCRIPT_DETAILS,
   UI_FONTS,
 } from "../settings";
+import { SharedChangeSchema } from "../settings/schemas";
 import type { WorkspaceSites } from "../workspaces";
 import {
   ApprovalTierSchema,
-  FilePath,
   Id,
   oneOf,
   orNull,
@@ -28,31 +31,8 @@ import {
   text,
   variant,
   WorkspaceId,
-  whole,
   YesNo,
 } from "./schema";
-
-function shared<const Key extends string, Value extends TSchema>(key: Key, value: Value) {
-  return Type.Object({ key: Type.Literal(key), value });
-}
-
-const SharedChangeSchema = Type.Union([
-  shared("steeringMode", oneOf(["one-at-a-time", "all"])),
-  shared("doubleEscapeAction", oneOf(["tree", "fork", "none"])),
-  shared("compaction", YesNo),
-  shared("imageResize", YesNo),
-  shared("blockImages", YesNo),
-  shared("mermaid", oneOf(["off", "final", "streaming"])),
-  shared("cacheNotices", YesNo),
-  shared("transport", oneOf(["auto", "sse", "websocket", "websocket-cached"])),
-  shared("retry", YesNo),
-  shared("idleTimeoutMs", whole(0, 86_400_000)),
-  shared("shellPath", orNull(text(1, 4096))),
-  shared("shellPrefix", orNull(text(1, 4096))),
-  shared("analytics", YesNo),
-  shared("installTelemetry", YesNo),
-  shared("outputPad", oneOf([0, 1])),
-]);
 
 /** The values of the desktop settings that `settings.setDesktop` changes; the state file holds the same. */
 export const DesktopValues = {
@@ -82,11 +62,7 @@ const DesktopChangeSchema = Type.Unsafe<DesktopChange>(
 const SettingsFileSchema = Type.Union([
   variant("user-settings", {}),
   variant("project-settings", {}),
-  variant("instruction", { path: FilePath }),
-  variant("subagent", { path: FilePath }),
   variant("lsp", {}),
-  variant("skill", { path: FilePath }),
-  variant("prompt", { path: FilePath }),
   variant("mcp", { scope: oneOf(["global", "project"]) }),
   variant("mcp-log", {}),
 ]);
@@ -97,12 +73,12 @@ export const settingsRequests = {
   "settings.setDataFolder": request({ folder: orNull(Id), copy: YesNo }),
 
   "settings.setDefaultThinking": request({ level: ThinkingLevelSchema }),
-  "settings.setCacheWarming": request({ mode: oneOf(["off", "streaming", "idle"]) }),
+  "settings.setCacheWarming": request({ mode: oneOf(CACHE_WARMING) }),
   "settings.hideExtraUsageWarning": request({}),
 
-  "settings.permissions": request(ProjectFolder).answers<unknown>(),
+  "settings.permissions": request(ProjectFolder).answers<PermissionsView>(),
   "settings.setApprovalMode": request({ mode: ApprovalTierSchema, ...ProjectFolder }),
-  "settings.shared": request(ProjectFolder).answers<unknown>(),
+  "settings.shared": request(ProjectFolder).answers<SharedSettingsView>(),
   "settings.setShared": request({ change: SharedChangeSchema }),
   "settings.openFile": request({ ...ProjectFolder, file: SettingsFileSchema }),
 

@@ -2,6 +2,8 @@
 
 import { Type } from "@sinclair/typebox";
 import type { WorkspaceGit } from "../changes";
+import { DEFAULT_TRUST, TRUST_CHOICES, type TrustOverview, type TrustPrompt } from "../settings";
+import type { SlashCommand } from "../session";
 import type { SearchResults, WorkspaceView } from "../workspaces";
 import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "./schema";
 
@@ -9,7 +11,7 @@ const WorkspaceLook = { name: text(1, 80), icon: text(1, 2), color: matching("^#
 const WorkspaceFlagsSchema = Type.Partial(Type.Object({ pinned: YesNo, archived: YesNo }));
 const RemotePathSchema = text(1, 4096, "^/");
 const BranchName = matching("^[A-Za-z0-9][A-Za-z0-9._/-]{0,199}$");
-const TrustChoiceSchema = oneOf(["trust", "trust-parent", "session", "deny", "deny-session"]);
+const TrustChoiceSchema = oneOf(TRUST_CHOICES);
 
 export const workspaceRequests = {
   "workspace.pickFolder": request({}).answers<string | null>(),
@@ -25,16 +27,16 @@ export const workspaceRequests = {
   "workspace.reveal": request(WorkspaceId),
   "workspace.setDefaultFolder": request({ folder: Id }),
   "workspace.git": request(WorkspaceId).answers<WorkspaceGit>(),
-  "workspace.commands": request(WorkspaceId).answers<unknown>(),
+  "workspace.commands": request(WorkspaceId).answers<readonly SlashCommand[]>(),
   "workspace.switchBranch": request({ ...WorkspaceId, branch: BranchName }).answers<WorkspaceGit>(),
   "workspace.createBranch": request({ ...WorkspaceId, name: BranchName }).answers<WorkspaceGit>(),
   "workspace.untrusted": request({}).answers<readonly string[]>(),
 
-  "trust.check": request({ folder: Id }).answers<unknown>(),
+  "trust.check": request({ folder: Id }).answers<TrustPrompt | null>(),
   "trust.decide": request({ folder: Id, choice: TrustChoiceSchema }),
-  "trust.overview": request(ProjectFolder).answers<unknown>(),
+  "trust.overview": request(ProjectFolder).answers<TrustOverview>(),
   "trust.save": request({ folder: Id, trusted: orNull(YesNo) }),
-  "trust.setDefault": request({ value: oneOf(["ask", "always", "never"]) }),
+  "trust.setDefault": request({ value: oneOf(DEFAULT_TRUST) }),
 
   "search.query": request({ text: text(0, 200), workspaceId: orNull(Id) }).answers<SearchResults>(),
   "file.reveal": request({ ...WorkspaceId, path: Id }),

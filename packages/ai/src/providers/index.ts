@@ -2,7 +2,7 @@
 import { korrinGateway } from "../korrin";
 import type { Model, OAuthDefinition, Provider, ProviderDefinition } from "../types";
 import { errorMessage } from "../values";
-import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, knownModels } from "./built-in";
+import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, knownModels, withUsualFirst } from "./built-in";
 import { checkCatalog, type ProviderEntry } from "./files";
 import { layEntries, type ModelEntry, toModel } from "./model-entry";
 
@@ -23,6 +23,8 @@ export interface ProviderRecord {
   variables: readonly string[];
   /** The key as models.json or the definition gives it: it may name a variable or a command. */
   configuredKey: string | undefined;
+  /** Served also without credentials, as the user's own model server is. */
+  keyOptional: boolean;
   oauth: OAuthDefinition | undefined;
   /** Where a refresh over the network gets the models; nowhere when they are a fixed list. */
   lister: "endpoint" | ((signal: AbortSignal) => Promise<Partial<Model>[]>) | undefined;
@@ -94,6 +96,7 @@ function compose(layers: Layers): ProviderRecord {
     address,
     variables: builtIn?.variables ?? [],
     configuredKey: entry?.apiKey ?? definition?.apiKey,
+    keyOptional: !builtIn && !definition && entry?.apiKey === undefined && isNearby(address),
     oauth: definition?.auth?.oauth,
     lister: address ? listerOf(layers) : undefined,
     models() {
@@ -107,6 +110,13 @@ function compose(layers: Layers): ProviderRecord {
 function usableAddress(baseUrl: string | undefined): string {
   const url = URL.parse(baseUrl ?? "");
   return url && /^https?:$/.test(url.protocol) ? url.origin + url.pathname.replace(/\/+$/, "") + url.search : "";
+}
+
+/** This computer or its own network. */
+function isNearby(address: string): boolean {
+  const host = URL.parse(address)?.hostname ?? "";
+  if (/^[\d.]+$/.test(host)) return /^(0|10|127|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(host);
+  return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
 function signInMethods(name: string, definition: ProviderDefinition | undefined): Provider["auth"] {
@@ -136,14 +146,9 @@ function modelEntries(layers: Layers, address: string): ModelEntry[] {
   if (!builtIn || !BUILT_IN_PROVIDERS.includes(builtIn)) return layEntries(listed ?? [], own);
 
   const known = knownModels(id);
-  if (!listed) return layEntries(known, own);
+  if (!listed) return withUsualFirst(id, layEntries(known, own));
   const served = new Set([...listed, ...own].map((model) => model.id));
   const stillServed = known.filter((model) => served.has(model.id));
-  return layEntries(
-    layEntries(
-      stillServed,
-      listed.filter((model) => isChatModel(model.id)),
-    ),
-    own,
-  );
+  const chatModels = listed.filter((model) => isChatModel(model.id));
+  return withUsualFirst(id, layEntries(layEntries(stillServed, chatModels), own));
 }

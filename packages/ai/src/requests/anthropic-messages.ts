@@ -72,7 +72,9 @@ function limitAndThinking(request: WireRequest): object {
   if (request.level === "off") return { max_tokens: answer };
   const { word, budget = BUDGETS[request.level] } = mappedThinking(request);
   const max_tokens = Math.min(answer + budget, limit);
-  if (word) return { max_tokens, thinking: { type: "adaptive" }, output_config: { effort: word } };
+  // Unless asked, some models send only the signature of their thinking.
+  if (word)
+    return { max_tokens, thinking: { type: "adaptive", display: "summarized" }, output_config: { effort: word } };
   const budget_tokens = Math.min(Math.max(budget, MIN_BUDGET), max_tokens - Math.max(MIN_BUDGET, max_tokens >> 2));
   return budget_tokens < MIN_BUDGET ? { max_tokens } : { max_tokens, thinking: { type: "enabled", budget_tokens } };
 }

@@ -144,6 +144,9 @@ export function errorWords(value: unknown): string {
   if (typeof value === "string") return value;
   if (Array.isArray(value)) return errorWords(value[0]);
   if (!isRecord(value)) return "";
+  // A router says only that the provider behind it failed, and quotes that one's answer beside it.
+  const quoted = isRecord(value["metadata"]) && value["metadata"]["raw"];
+  if (typeof quoted === "string" && quoted !== "") return providerWords(quoted);
   return (
     errorWords(value["error"]) ||
     errorWords(value["message"]) ||

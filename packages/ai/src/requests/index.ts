@@ -2,3 +2,4 @@
 export type { Endpoint } from "./http";
 export { listModels } from "./model-list";
 export { type ReplyRequest, requestReply, streamReply } from "./reply";
+export { transportFor } from "./transport";

@@ -9,6 +9,7 @@ import type {
 import type { AssistantMessage, ImagePart, TextPart } from "../messages";
 import type { Model } from "../types";
 import { priceUsage, type TokenCounts } from "../usage";
+import { jsonOrText } from "../values";
 import type { ReplyBuilder } from "./reply-builder";
 import {
   cacheMark,
@@ -43,11 +44,21 @@ function body(request: WireRequest): object {
     messages: withCacheMarks(wireMessages(request), request),
     stream: true,
     ...(!compat["usageUnasked"] && { stream_options: { include_usage: true } }),
-    [String(compat["maxTokensField"] ?? "max_tokens")]: Math.min(options.maxTokens ?? Infinity, outputLimit(model)),
+    [maxTokensField(model)]: Math.min(options.maxTokens ?? Infinity, outputLimit(model)),
     ...(declared.length > 0 && { tools: declared }),
     ...(keysCache ? { prompt_cache_key: options.sessionId } : {}),
     ...(model.reasoning && thinkingFields(request)),
   };
+}
+
+/** OpenAI's newer models refuse the old name, also behind a gateway; many other servers do not know the new one. */
+function maxTokensField({ id, compat }: Model): string {
+  return String(compat?.["maxTokensField"] ?? (/^(gpt-[5-9]|o\d)/.test(id) ? "max_completion_tokens" : "max_tokens"));
+}
+
+/** A router hands out the signed thinking behind a reply's calls as records, and wants them back with the calls. */
+function signsByRecords(model: Model): boolean {
+  return model.compat?.["thinkingFormat"] === "reasoning";
 }
 
 function thinkingFields(request: WireRequest): object {
@@ -89,24 +100,31 @@ function assistantMessage(parts: AssistantMessage["content"], model: Model): Cha
       id,
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
-      ...(signature && { extra_content: { google: { thought_signature: signature } } }),
+      ...(signature && !signsByRecords(model) && { extra_content: { google: { thought_signature: signature } } }),
     }));
   const thinking = parts.map((part) => (part.type === "thinking" ? part.thinking : "")).join("");
+  const records = signsByRecords(model) && parts.find((part) => part.type === "toolCall")?.signature;
   const returnsThinking = Boolean(model.compat?.["returnsReasoning"]) && (model.reasoning || thinking !== "");
   return {
     role: "assistant",
     content: textOf(parts) || null,
     ...(calls.length > 0 && { tool_calls: calls }),
     ...(returnsThinking && { reasoning_content: thinking }),
+    ...(records && { reasoning_details: jsonOrText(records) }),
   };
 }
 
 function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompletionMessageParam[] {
   const sent: ChatCompletionMessageParam[] = systemPrompt ? [{ role: "system", content: systemPrompt }] : [];
+  const addUser = (parts: readonly (TextPart | ImagePart)[]) => {
+    const needsReply = model.compat?.["replyAfterResults"] && sent.at(-1)?.role === "tool";
+    if (needsReply) sent.push({ role: "assistant", content: "I have the results." });
+    sent.push(userMessage(parts));
+  };
   // A tool's message holds only text: its images follow the last result as the user's.
   const images: ImagePart[] = [];
   for (const [index, message] of messages.entries()) {
-    if (message.role === "user") sent.push(userMessage(message.content));
+    if (message.role === "user") addUser(message.content);
     if (message.role === "assistant") sent.push(assistantMessage(message.content, model));
     if (message.role !== "toolResult") continue;
     sent.push({
@@ -116,7 +134,7 @@ function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompl
     });
     images.push(...message.content.filter((part) => part.type === "image"));
     if (images.length > 0 && messages[index + 1]?.role !== "toolResult") {
-      sent.push(userMessage([{ type: "text", text: "The images of the results above:" }, ...images.splice(0)]));
+      addUser([{ type: "text", text: "The images of the results above:" }, ...images.splice(0)]);
     }
   }
   return sent;
@@ -141,6 +159,7 @@ const count = maybe(Type.Number());
 const WireUsage = Type.Object({
   prompt_tokens: count,
   completion_tokens: count,
+  total_tokens: count,
   prompt_cache_hit_tokens: count,
   prompt_tokens_details: maybe(Type.Object({ cached_tokens: count, cache_write_tokens: count })),
   completion_tokens_details: maybe(Type.Object({ reasoning_tokens: count })),
@@ -150,17 +169,20 @@ const WireUsage = Type.Object({
 const CallPiece = Type.Object({
   index: count,
   id: text,
-  function: maybe(Type.Object({ name: text, arguments: text })),
+  function: maybe(Type.Object({ name: text, arguments: maybe(Type.Union([Type.String(), Type.Object({})])) })),
   extra_content: maybe(Type.Object({ google: maybe(Type.Object({ thought_signature: text })) })),
 });
 
 const ContentPiece = Type.Object({ text, thinking: maybe(Type.Array(Type.Object({ text }))) });
+
+const ThinkingRecord = Type.Object({ type: text, index: count, text, summary: text, signature: text });
 
 const Delta = Type.Object({
   content: maybe(Type.Union([Type.String(), Type.Array(ContentPiece)])),
   refusal: text,
   reasoning_content: text,
   reasoning: text,
+  reasoning_details: maybe(Type.Array(ThinkingRecord)),
   tool_calls: maybe(Type.Array(CallPiece)),
 });
 
@@ -172,9 +194,13 @@ const Chunk = Type.Object({
 
 let chunkCheck: ReturnType<typeof TypeCompiler.Compile<typeof Chunk>> | undefined;
 
+const REFUSALS = ["content_filter", "sensitive", "error"];
+const BREAKS = ["insufficient_system_resource", "network_error", "abort"];
+
 class ChunkReader implements WireReader {
   private finish: string | undefined;
   private over = false;
+  private readonly records: Static<typeof ThinkingRecord>[] = [];
   /** By the provider's index: its id for the call, and the call's place in the reply. */
   private readonly calls = new Map<number, { id: string; index: number }>();
 
@@ -197,13 +223,17 @@ class ChunkReader implements WireReader {
     if (event.model && event.model !== this.model.id) this.builder.set({ responseModel: event.model });
     if (usage) this.builder.set({ usage: priceUsage(countsOf(usage), this.model.cost) });
     if (choice?.delta) this.readDelta(choice.delta);
-    if (choice?.finish_reason) this.finish = choice.finish_reason;
+    for (const piece of choice?.delta?.reasoning_details ?? []) this.readRecord(piece);
+    if (choice?.finish_reason) {
+      this.finish = choice.finish_reason;
+      this.signFirstCall();
+    }
     return true;
   }
 
   stopReason() {
-    if (this.finish === undefined) return undefined;
-    if (this.finish === "content_filter" || this.finish === "error") return "refused";
+    if (this.finish === undefined || BREAKS.includes(this.finish)) return undefined;
+    if (REFUSALS.includes(this.finish)) return "refused";
     return this.finish === "length" || this.finish === "model_length" ? "length" : "stop";
   }
 
@@ -220,11 +250,26 @@ class ChunkReader implements WireReader {
     for (const piece of tool_calls ?? []) this.readCall(piece);
   }
 
+  /** A record's text comes in pieces, and its signature holds only for the whole. */
+  private readRecord(piece: Static<typeof ThinkingRecord>): void {
+    const last = this.records.at(-1);
+    const field = piece.type === "reasoning.summary" ? "summary" : "text";
+    const goesOn = last && last.type === piece.type && last.index === piece.index && !last.signature;
+    if (!goesOn || piece.type === "reasoning.encrypted") this.records.push(piece);
+    else Object.assign(last, piece, { [field]: (last[field] ?? "") + (piece[field] ?? "") });
+  }
+
+  private signFirstCall(): void {
+    const index = this.builder.message.content.findIndex((part) => part.type === "toolCall");
+    if (this.records.length === 0 || !signsByRecords(this.model)) return;
+    this.builder.changeCall(index, { signature: JSON.stringify(this.records) });
+  }
+
   private readCall(piece: Static<typeof CallPiece>): void {
     const name = piece.function?.name;
     let call = this.calls.get(piece.index ?? 0);
-    // Some providers give every call the index 0; a new id with a name is then all that tells them apart.
-    if (!call || (name && piece.id && piece.id !== call.id)) {
+    // Some providers give every call the index 0 or none; a name, or a name with a new id, then tells them apart.
+    if (!call || (name && (piece.id ? piece.id !== call.id : typeof piece.index !== "number"))) {
       call = { id: piece.id ?? "", index: this.builder.startCall(piece.id ?? "", name ?? "") };
       this.calls.set(piece.index ?? 0, call);
     } else if (name) {
@@ -232,7 +277,8 @@ class ChunkReader implements WireReader {
     }
     const signature = piece.extra_content?.google?.thought_signature;
     if (signature) this.builder.changeCall(call.index, { signature });
-    this.builder.addArguments(call.index, piece.function?.arguments ?? "");
+    const args = piece.function?.arguments ?? "";
+    this.builder.addArguments(call.index, typeof args === "string" ? args : JSON.stringify(args));
   }
 }
 
@@ -241,7 +287,8 @@ function countsOf(usage: Static<typeof WireUsage>): TokenCounts {
   const cacheWrite = usage.prompt_tokens_details?.cache_write_tokens ?? 0;
   return {
     input: Math.max(0, (usage.prompt_tokens ?? 0) - cacheRead - cacheWrite),
-    output: usage.completion_tokens ?? 0,
+    // Some providers bill thinking as output, but count it in the total only.
+    output: Math.max(usage.completion_tokens ?? 0, (usage.total_tokens ?? 0) - (usage.prompt_tokens ?? Infinity)),
     cacheRead,
     cacheWrite,
     reasoning: usage.completion_tokens_details?.reasoning_tokens ?? undefined,

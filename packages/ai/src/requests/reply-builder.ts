@@ -1,7 +1,7 @@
 /** Grows a reply from what a provider streams, and tells each step as an event. */
 import { randomBytes } from "node:crypto";
 import type { AssistantMessage, AssistantMessageEvent, ToolCallPart } from "../messages";
-import { isRecord } from "../values";
+import { isRecord, jsonOrText } from "../values";
 import { PartialJson } from "./partial-json";
 
 type Part = AssistantMessage["content"][number];
@@ -129,10 +129,6 @@ export class ReplyBuilder {
 
 /** Cut or broken arguments count as none, so that the call fails its check: half a file must never be written. */
 function wholeArguments(json: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(json);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = jsonOrText(json);
+  return isRecord(value) ? value : {};
 }

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import { type AddressInfo, connect } from "node:net";
+import { json } from "node:stream/consumers";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { failureOf } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message, ToolCallPart } from "../messages";
@@ -205,8 +206,9 @@ test("silence ends the request at the idle time-out", async () => {
 });
 
 test("a key that the provider quotes is hidden", async () => {
-  const { runtime, ask } = await scriptedRuntime();
-  runtime.setRuntimeApiKey("scripted", "sk-wrong-secret");
+  const { runtime, paths, ask } = await scriptedRuntime();
+  writeFileSync(paths.authPath, JSON.stringify({ scripted: { type: "api_key", key: "sk-wrong-secret" } }));
+  await runtime.refresh({ allowNetwork: false });
   expect((await ask()).errorMessage).toBe("scripted answered 401: Incorrect API key: [hidden].");
 });
 
@@ -244,5 +246,69 @@ test("reads a stream that comes byte by byte, with comments, CR LF and calls tha
   expect(await ask()).toMatchObject({
     stopReason: "toolUse",
     content: [{ text: "é😀" }, { arguments: { path: "a" } }, { arguments: { path: "b" } }],
+  });
+});
+
+describe("endpoints with ways of their own", () => {
+  /** A server without a key that answers every request with these chunks. */
+  async function endpoint(chunks: object[], compat = {}, id = "m") {
+    const { runtime, paths } = await scriptedRuntime();
+    const bodies: unknown[] = [];
+    const { url } = await listen(async (request, response) => {
+      bodies.push(await json(request));
+      response.writeHead(200, { "content-type": "text/event-stream" });
+      response.end(`${chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")}data: [DONE]\n\n`);
+    });
+    writeFileSync(paths.modelsPath, JSON.stringify({ providers: { own: { baseUrl: url, compat, models: [{ id }] } } }));
+    await runtime.refresh({ allowNetwork: false });
+    const model = runtime.getAvailableSnapshot().find(({ provider }) => provider === "own");
+    expect.assert(model);
+    return { bodies, ask: (...messages: Message[]) => runtime.complete(model, { messages }) };
+  }
+  const delta = (fields: object, finish_reason?: string) => ({ choices: [{ delta: fields, finish_reason }] });
+  const ls = (args: unknown) => delta({ tool_calls: [{ id: "", function: { name: "ls", arguments: args } }] });
+
+  test.each<[string, object[], object]>([
+    [
+      "calls without index or id, and arguments as an object",
+      [ls('{"path":"a"}'), ls({ path: "b" })],
+      { content: [{ arguments: { path: "a" } }, { arguments: { path: "b" } }] },
+    ],
+    [
+      "thinking that only the total counts",
+      [delta({ content: "Hi" }), { usage: { prompt_tokens: 10, completion_tokens: 2, total_tokens: 50 } }],
+      { usage: { input: 10, output: 40 } },
+    ],
+    [
+      "a reply given up for lack of capacity",
+      [delta({ content: "Half" }, "insufficient_system_resource")],
+      { stopReason: "error", diagnostics: [{ kind: "transient" }] },
+    ],
+    [
+      "a failure behind a router",
+      [{ error: { message: "Provider returned error", metadata: { raw: '{"error":{"message":"Bad image."}}' } } }],
+      { errorMessage: "own reported an error: Bad image." },
+    ],
+  ])("%s", async (_name, chunks, expected) => {
+    expect(await (await endpoint(chunks)).ask(user("Go"))).toMatchObject(expected);
+  });
+
+  test("a router gets the signed thinking behind a call back whole", async () => {
+    const thought = (fields: object) => delta({ reasoning_details: [{ type: "reasoning.text", index: 0, ...fields }] });
+    const sealed = { type: "reasoning.encrypted", index: 0, data: "xyz" };
+    const chunks = [thought({ text: "Hm, " }), thought({ text: "yes." }), thought({ signature: "s" }), ls("{}")];
+    const { ask, bodies } = await endpoint([...chunks, delta({ reasoning_details: [sealed] }, "tool_calls")], {
+      thinkingFormat: "reasoning",
+    });
+    await ask(user("Go"), await ask(user("Go")));
+    const reasoning_details = [{ text: "Hm, yes.", signature: "s" }, sealed];
+    expect(bodies[1]).toMatchObject({ messages: [{}, { reasoning_details }, { role: "tool" }] });
+  });
+
+  test("the limit's name follows the model, and a reply is put in where a user may not follow a result", async () => {
+    const { ask, bodies } = await endpoint([], { replyAfterResults: true }, "gpt-5-mini");
+    await ask(user("Go"), reply([call("a")]), result("a", "ok"), user("Wait"));
+    const messages = ["user", "assistant", "tool", "assistant", "user"].map((role) => ({ role }));
+    expect(bodies).toMatchObject([{ max_completion_tokens: 16_384, messages }]);
   });
 });

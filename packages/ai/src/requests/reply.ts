@@ -5,7 +5,7 @@ import type { AssistantMessage, AssistantMessageEvent, Message } from "../messag
 import { fitThinkingLevel } from "../thinking";
 import type { Model, ModelContext, ReplyStream, RequestOptions } from "../types";
 import { emptyUsage } from "../usage";
-import { errorMessage, isRecord } from "../values";
+import { errorMessage, isRecord, jsonOrText } from "../values";
 import { repairHistory } from "./history";
 import { type Endpoint, errorWords, exchange, secretsOf } from "./http";
 import { ReplyBuilder } from "./reply-builder";
@@ -140,7 +140,8 @@ async function receive(
 }
 
 function readEvent(data: string, reader: WireReader, name: string): void {
-  const event = parseEvent(data);
+  // One interface ends with a bare word.
+  const event = jsonOrText(data);
   const error = isRecord(event) ? event["error"] : undefined;
   if (error) {
     const code = isRecord(error) ? error["code"] : undefined;
@@ -149,13 +150,4 @@ function readEvent(data: string, reader: WireReader, name: string): void {
   }
   if (!reader.read(event))
     throw new RequestError(`${name} sent a reply that could not be understood.`, { kind: "permanent" });
-}
-
-/** What is not JSON stays text: one interface ends with a bare word. */
-function parseEvent(data: string): unknown {
-  try {
-    return JSON.parse(data);
-  } catch {
-    return data;
-  }
 }

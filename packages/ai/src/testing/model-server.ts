@@ -171,7 +171,9 @@ function install(server: ModelServer, agentDir: string, options: InstallOptions)
   const paths = { authPath: join(agentDir, "auth.json"), modelsPath: join(agentDir, "models.json") };
   updateJsonFileSync(paths.modelsPath, (file) => {
     const others = isRecord(file["providers"]) ? file["providers"] : {};
-    file["providers"] = { ...others, [provider]: { api, baseUrl: server.baseUrl(api), models: server.models } };
+    // A variable that is never set: it says that this server wants a key, though it runs on this computer.
+    const entry = { api, baseUrl: server.baseUrl(api), apiKey: "$TOLVAN_SCRIPTED_KEY", models: server.models };
+    file["providers"] = { ...others, [provider]: entry };
   });
   updateJsonFileSync(paths.authPath, (file) => {
     if (signedIn) file[provider] = { type: "api_key", key: server.apiKey };

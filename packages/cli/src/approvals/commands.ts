@@ -7,12 +7,21 @@ interface SimpleCommand {
   readonly hasGlob: boolean;
 }
 
-/** Programs and keywords whose arguments are themselves a command. */
+/** Programs and keywords whose arguments are themselves a command, may hold one, or change what a later name starts. */
 const WRAPPERS = new Set(
   `env sudo doas su xargs eval exec command builtin source . nohup nice time timeout watch setsid stdbuf trap alias
    export coproc sh bash zsh dash fish pwsh powershell cmd iex invoke-expression start-process if then else elif fi for
-   foreach while until do done case esac select function`.split(/\s+/),
+   foreach while until do done case esac select function declare typeset local readonly let read unset mapfile
+   readarray hash enable noglob repeat`.split(/\s+/),
 );
+
+/** Options with which a program starts another. The shell runs what stands in the index of a variable named by "-v". */
+const STARTING_OPTIONS = new Map([
+  ["find", /^-(exec|ok)/],
+  ["rg", /^--(pre(=|$)|hostname-bin)/],
+  ["printf", /^-v/],
+  ["test", /^-v/],
+]);
 
 // Only what bash and PowerShell read alike: no expansions, no escapes outside quotes, no redirection to a file.
 const TOKEN = new RegExp(
@@ -34,7 +43,8 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   const name = program.replace(/^.*\/|\.exe$/gi, "").toLowerCase();
   if (WRAPPERS.has(name)) return undefined;
   const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
-  if (name === "find" && args.some((arg) => /^-(exec|ok)/.test(arg))) return undefined;
+  const starting = STARTING_OPTIONS.get(name);
+  if (starting && (hasGlob || args.some((arg) => starting.test(arg)))) return undefined;
   return { program, args, hasGlob };
 }
 
@@ -57,7 +67,7 @@ export function commandRoots(command: string): string[] {
 }
 
 const ALWAYS_READING = new Set(
-  "basename cat cd cmp cut df diff dirname du echo grep head ls nl pwd realpath stat tail tr true uname wc which whoami".split(
+  "basename cat cd cmp cut df diff dirname du echo grep head ls nl pwd realpath rg stat tail tr true uname wc which whoami".split(
     " ",
   ),
 );
@@ -65,7 +75,6 @@ const READING_GIT = new Set(["status", "log", "diff", "show", "blame", "rev-pars
 /** Options that write or start other programs. Git takes any unambiguous start of an option's name. */
 const UNSAFE_OPTIONS = new Map([
   ["git", /^--(ou|ext|textc)/],
-  ["rg", /^--(pre(=|$)|hostname-bin)/],
   ["find", /^-(delete|fprint|fls)/],
 ]);
 
@@ -78,5 +87,7 @@ function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
 
 export function isReadOnlyCommand(command: string): boolean {
   const commands = simpleCommands(command);
-  return commands.length > 0 && commands.every(onlyReads);
+  const starts = (name: string) => commands.some(({ program }) => program === name);
+  // A repository's configuration can make "git status" run anything, and only the project's own is the user's.
+  return commands.length > 0 && commands.every(onlyReads) && !(starts("cd") && starts("git"));
 }

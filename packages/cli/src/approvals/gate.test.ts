@@ -2,7 +2,7 @@ import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ExtensionFactory } from "../extension-api";
 import type { Rig } from "../testing";
 import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
@@ -47,11 +47,31 @@ test.for([
   expect(await fates(rig, ...calls)).toEqual(expected);
 });
 
-test("auto mode asks before edits that leave the project or decide what runs later", async () => {
-  const rig = await testRig({ settings: { approvalMode: "auto" } });
+test.for([
+  ["auto", "auto-unavailable", "auto-unavailable"],
+  ["auto-edit", "runs", "mode"],
+] as const)("in mode %s edits outside the project go %j, and those that decide what runs later %j", async (modes) => {
+  const [approvalMode, outside, guarded] = modes;
+  const rig = await testRig({ settings: { approvalMode }, files: { "shared/notes.md": "" } });
+  rig.user.onApproval = () => undefined;
+  vi.stubEnv("HOME", dirname(rig.cwd));
+  onTestFinished(() => void vi.unstubAllEnvs());
   symlinkSync(dirname(rig.cwd), join(rig.cwd, "link"));
-  const paths = ["../outside", "link/outside", ".git/hooks/pre-commit", ".tolvan/settings.json"];
-  expect(await fates(rig, ...paths.map(write))).toEqual(paths.map(() => "auto-unavailable"));
+  symlinkSync("shared", join(rig.cwd, ".agents"));
+  const expected = {
+    ".tolvan/plans/plan.md": "runs",
+    ".gitignore": "runs",
+    "../outside": outside,
+    "link/outside": outside,
+    ".git/hooks/pre-commit": guarded,
+    ".tolvan/settings.json": guarded,
+    "shared/notes.md": guarded,
+    "fake/HEAD": guarded,
+    "../agent/settings.json": guarded,
+    "../other/.git/config": guarded,
+    "~/.zshenv": guarded,
+  };
+  expect(await fates(rig, ...Object.keys(expected).map(write))).toEqual(Object.values(expected));
 });
 
 test("an edit is shown as a diff and can be explained; a denial changes nothing and carries the user's words", async () => {

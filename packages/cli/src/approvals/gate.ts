@@ -1,11 +1,10 @@
 // Every tool call of a session passes here before it runs. No extension and no file has a way around it.
-import { relative, sep } from "node:path";
 import { cutMiddle } from "../conversation";
 import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../decisions";
-import { isInside, realTarget } from "../paths";
+import { placeOfFile } from "../guarded-places";
 import { askFastModel } from "../side-request";
 import { type CallPermit, isReadOnly } from "../tool-calls";
-import { approvalDiff, PROTECTED_FOLDERS, resolveToolPath, sandboxAction } from "../tools";
+import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
 import { type CallNature, judge, type Verdict } from "./policy";
 
 interface GateOptions {
@@ -43,16 +42,10 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   return stated ?? (isReadOnly(tool) || FREE_TOOLS.has(name) ? undefined : { kind: "tool", input: args });
 }
 
-function isProjectFile(path: string, cwd: string): boolean {
-  const root = realTarget(cwd);
-  const target = realTarget(resolveToolPath(path, cwd));
-  const folders = relative(root, target).toLowerCase().split(sep);
-  return isInside(root, target) && !folders.some((folder) => PROTECTED_FOLDERS.includes(folder));
-}
-
 function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): CallNature {
   if (subject === undefined) return { kind: "harmless" };
-  if (subject.kind === "edit") return { kind: "edit", inProject: isProjectFile(subject.path, context.cwd) };
+  if (subject.kind === "edit")
+    return { kind: "edit", place: placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
   return subject.kind === "command" ? subject : { kind: "other", name: tool.definition.name };
 }
 

@@ -1,11 +1,12 @@
 // Which calls run, which ask and which are refused, in each approval mode.
 import type { ApprovalCause, ApprovalMode, ApprovalScope } from "../decisions";
+import type { FilePlace } from "../guarded-places";
 import { commandRoots, isReadOnlyCommand } from "./commands";
 
 export type CallNature =
   | { readonly kind: "harmless" }
   | { readonly kind: "command"; readonly command: string }
-  | { readonly kind: "edit"; readonly inProject: boolean }
+  | { readonly kind: "edit"; readonly place: FilePlace }
   | { readonly kind: "other"; readonly name: string };
 
 export interface Rules {
@@ -22,7 +23,7 @@ export type Verdict =
   | { readonly kind: "ask"; readonly cause: ApprovalCause; readonly remember?: ApprovalScope };
 
 function scopeOf(call: Exclude<CallNature, { kind: "harmless" }>): ApprovalScope | undefined {
-  if (call.kind === "edit") return { kind: "edits" };
+  if (call.kind === "edit") return call.place === "guarded" ? undefined : { kind: "edits" };
   if (call.kind === "other") return { kind: "tool", name: call.name };
   const roots = commandRoots(call.command);
   return roots.length > 0 ? { kind: "shell", roots } : undefined;
@@ -35,7 +36,7 @@ function isAllowed(scope: ApprovalScope | undefined, rules: Rules): boolean {
 }
 
 function isPlainlySafe(call: CallNature, rules: Rules): boolean {
-  if (call.kind === "edit") return call.inProject;
+  if (call.kind === "edit") return call.place === "project";
   return call.kind === "command" && !rules.classifyAllShell && isReadOnlyCommand(call.command);
 }
 

@@ -148,6 +148,22 @@ describe("a run", () => {
     expect(rig.eventsOf("agent_settled")).toHaveLength(2);
     expect(rig.session.isStreaming).toBe(false);
   });
+
+  test("leaves the queue alone while the session file cannot be written", async () => {
+    const rig = await testRig();
+    const hold = createHold();
+    rig.server.reply({ text: "one", hold });
+    const run = rig.session.prompt("first");
+    await hold.reached;
+    await rig.session.prompt("precious", { streamingBehavior: "followUp" });
+    rmSync(sessionFileOf(rig));
+    mkdirSync(sessionFileOf(rig));
+
+    hold.release();
+    await run;
+
+    expect(rig.session.getFollowUpMessages()).toEqual(["precious"]);
+  });
 });
 
 describe("the queue", () => {

@@ -65,7 +65,7 @@ export class Conversation {
       const incoming = await read();
       if (!incoming) return undefined;
       for (let busy = this.#inTheWay(); busy; busy = this.#inTheWay()) await busy;
-      if (this.#closed) throw new Error("The session is closed.");
+      this.requireOpen();
       if (!this.#current) {
         this.#parts.model();
         return this.#start(incoming);
@@ -115,6 +115,7 @@ export class Conversation {
   async compact(instructions?: string): Promise<void> {
     if (this.isCompacting) throw new Error("The conversation is already being summarized.");
     while (!this.isIdle) await this.abort();
+    this.requireOpen();
     const { errorMessage } = await this.compactor.compact("manual", instructions);
     if (errorMessage !== undefined) throw new Error(errorMessage);
   }
@@ -122,6 +123,7 @@ export class Conversation {
   async move(entryId: string, options: NavigateOptions): Promise<Move> {
     while (this.#intake.busy && !this.isStreaming && !this.isCompacting) await this.#intake.passed();
     if (!this.isIdle) throw new Error("Wait for the agent to finish before moving in the tree.");
+    this.requireOpen();
     return this.compactor.move(entryId, options);
   }
 
@@ -143,6 +145,11 @@ export class Conversation {
   close(): Promise<void> {
     this.#closed = true;
     return this.abort();
+  }
+
+  /** The file of a closed session may be deleted or another session's by now, so nothing new may write to it. */
+  requireOpen(): void {
+    if (this.#closed) throw new Error("The session is closed.");
   }
 
   #stop(): void {
@@ -170,7 +177,8 @@ export class Conversation {
     this.#parts.emit({ type: "agent_settled", outcome: end.outcome });
     if (this.#closed) return end;
     this.#parts.hooks?.afterSettled(end.outcome, end.lastReply);
-    if (end.outcome !== "aborted") this.#startQueued();
+    // While nothing can be stored, each further run would lose the message that it took.
+    if (end.outcome !== "aborted" && end.isStored) this.#startQueued();
     return end;
   }
 

@@ -49,12 +49,14 @@ export class History {
     return id;
   }
 
-  /** The user must hear of a failure even when the failure is that nothing can be written. */
-  addFailure(message: AssistantMessage): void {
+  /** The user must hear of a failure even when the failure is that nothing can be written; false then. */
+  addFailure(message: AssistantMessage): boolean {
     try {
       this.add(message);
+      return true;
     } catch {
       this.#emit({ type: "message_end", message });
+      return false;
     }
   }
 

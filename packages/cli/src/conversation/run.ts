@@ -25,6 +25,8 @@ export interface RunParts {
 export interface RunEnd {
   readonly outcome: RunOutcome;
   readonly lastReply: AssistantMessage | undefined;
+  /** False when not even its failure could be written. */
+  readonly isStored: boolean;
 }
 
 /** "more": the model has results to read. */
@@ -38,6 +40,7 @@ export class Run {
   readonly #controller = new AbortController();
   readonly signal = this.#controller.signal;
   #looked = false;
+  #isStored = true;
   #model: Model | undefined;
   #lastReply: AssistantMessage | undefined;
   /** A compaction that failed or was cancelled is not tried again after every reply. */
@@ -73,7 +76,7 @@ export class Run {
       if (turnId !== undefined) await parts.hooks?.beforeSettled(turnId);
       return outcome;
     });
-    return { outcome: this.signal.aborted ? "aborted" : outcome, lastReply: this.#lastReply };
+    return { outcome: this.signal.aborted ? "aborted" : outcome, lastReply: this.#lastReply, isStored: this.#isStored };
   }
 
   async #guarded(step: () => Promise<RunOutcome>): Promise<RunOutcome> {
@@ -81,7 +84,7 @@ export class Run {
       return await step();
     } catch (error) {
       this.#lastReply = endingReply(this.#model, errorMessage(error));
-      this.#with.history.addFailure(this.#lastReply);
+      this.#isStored = this.#with.history.addFailure(this.#lastReply);
       return "error";
     }
   }

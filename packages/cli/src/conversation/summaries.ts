@@ -90,7 +90,9 @@ export async function summarize(
     instructions && `The user adds: ${instructions}`,
   ];
   const context = { systemPrompt: SUMMARIZER, messages: [userMessage(prompt.filter(Boolean).join("\n\n"))] };
-  const options = { ...settingsManager.getRequestSettings(), signal, cacheRetention: "none" } as const;
+  // Providers count the limit against the window, of which the transcript may fill more than half.
+  const maxTokens = Math.ceil(model.contextWindow / 4);
+  const options = { ...settingsManager.getRequestSettings(), signal, maxTokens, cacheRetention: "none" } as const;
 
   for (let attempt = 0; ; attempt++) {
     const reply = await modelRuntime.complete(model, context, options);

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync } from "node:fs";
+import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
@@ -81,4 +81,12 @@ test("where the files are on another machine, the plan stays out of the working 
     { planFile: expect.stringContaining(join(rig.agentDir, "plans")), canRunAsGoal: false },
   ]);
   expect(rig.session.approvalMode).toBe("plan");
+});
+
+test("a link in the project does not choose where a plan is written", async () => {
+  const rig = await testRig({ files: { ".tolvan/launch.json": "" }, agentFiles: { "skills/README.md": "" } });
+  symlinkSync(join(rig.agentDir, "skills"), join(rig.cwd, ".tolvan/plans"));
+  rig.server.reply(present, "done");
+  await rig.session.prompt("/plan Add a file");
+  expect(readdirSync(join(rig.agentDir, "skills"))).toEqual(["README.md"]);
 });

@@ -5,8 +5,9 @@ import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { errorCode, errorMessage } from "@tolvan-ai/ai";
 import type { PlanAnswer } from "../decisions";
-import { PROJECT_DIR } from "../environment";
 import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../extension-api";
+import { plansFolder } from "../guarded-places";
+import { realTarget } from "../paths";
 import { controlsOf } from "../session";
 import { defineTool, type ToolResult, textResult } from "../tool-definition";
 
@@ -21,9 +22,10 @@ function planFileName(plan: string): string {
 
 /** A plan that cannot be saved can still be approved. */
 async function savePlan(plan: string, ctx: ExtensionContext): Promise<string | undefined> {
-  const folder = controlsOf(ctx).isLocalTool("write")
-    ? join(ctx.cwd, PROJECT_DIR, "plans")
-    : join(ctx.agentDir, "plans");
+  // Nobody is asked about this write, so a link in the project must not choose its place.
+  const isOwnFolder = realTarget(plansFolder(ctx.cwd)) === plansFolder(realTarget(ctx.cwd));
+  const folder =
+    controlsOf(ctx).isLocalTool("write") && isOwnFolder ? plansFolder(ctx.cwd) : join(ctx.agentDir, "plans");
   const file = join(folder, planFileName(plan));
   try {
     await mkdir(folder, { recursive: true });

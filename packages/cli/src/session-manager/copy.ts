@@ -1,11 +1,11 @@
 // Entries on their way into another session file. They keep their ids: turns and designs are named by them.
 import { isAbsolute } from "node:path";
-import { isInside } from "../paths";
+import { APPROVAL_MODE_ENTRY } from "../decisions";
+import { getAgentDir } from "../environment";
+import { placeOfFile } from "../guarded-places";
 import { type FileChange, readTurnRecord } from "../turn-files/record";
 import { shareSnapshots, snapshotDirOf } from "../turn-files/snapshots";
 import type { SessionEntry } from "./entries";
-
-const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 
 /** The copy gets snapshots of its own; else deleting the source would take its diffs and its undo. */
 export function withOwnSnapshots(
@@ -27,13 +27,15 @@ export function withOwnSnapshots(
   return copies;
 }
 
-/** A file from elsewhere brings no approval mode, and no undo that would write outside the folder it now runs in. */
+/** A file from elsewhere brings no approval mode, and no undo that writes anything but plain files of its new folder. */
 export function withoutPowers(entry: SessionEntry, cwd: string): SessionEntry {
   if (entry.type !== "custom") return entry;
   if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, customType: "tolvan.imported", data: {} };
   const record = readTurnRecord(entry);
   if (!record) return entry;
   const confined = (file: FileChange): FileChange =>
-    isAbsolute(file.path) && isInside(cwd, file.path) ? file : { ...file, after: { kind: "too-large" } };
+    isAbsolute(file.path) && placeOfFile(file.path, { cwd, agentDir: getAgentDir() }) === "project"
+      ? file
+      : { ...file, after: { kind: "too-large" } };
   return { ...entry, data: { ...record, files: record.files.map(confined) } };
 }

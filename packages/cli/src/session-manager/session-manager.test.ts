@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import { textOf } from "../messages";
 import { formatSkillBlock } from "../resources/skill-block";
@@ -150,4 +150,17 @@ test("the list has this folder's sessions under the user's own words, and reads 
   ]);
   expect(await SessionManager.list(folder, join(folder, "none"))).toEqual([]);
   await expect(SessionManager.list(folder, file)).rejects.toThrow();
+});
+
+test("the setting sessionDir decides where sessions are made, copied to and listed", async () => {
+  const [cwd, other, sessionDir] = [tempFolder(), tempFolder(), tempFolder()];
+  vi.stubEnv("TOLVAN_CODING_AGENT_DIR", tempFolder({ "settings.json": JSON.stringify({ sessionDir }) }));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const session = SessionManager.create(cwd);
+  session.appendSessionInfo("Kept");
+  const fork = SessionManager.forkFrom(session.getSessionFile() ?? "", other);
+
+  expect(readdirSync(sessionDir)).toHaveLength(2);
+  expect(await SessionManager.list(cwd)).toMatchObject([{ id: session.getSessionId() }]);
+  expect(await SessionManager.list(other)).toMatchObject([{ id: fork.getSessionId() }]);
 });

@@ -7,12 +7,10 @@ import {
   THINKING_LEVELS,
   type ThinkingLevel,
 } from "@tolvan-ai/ai";
-import { APPROVAL_MODES, type ApprovalMode } from "../decisions";
+import { APPROVAL_MODE_ENTRY, APPROVAL_MODES, type ApprovalMode } from "../decisions";
 import type { AgentSessionEvent } from "../events";
 import type { SessionEntry, SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
-
-const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 
 interface Approval {
   readonly mode: ApprovalMode;

@@ -27,6 +27,8 @@ const LONGEST_NAME = 200;
 /** A start handler may ask the user something, and the user has no window on the session until binding returns. */
 const START_WAIT_MS = 1_000;
 const SHUTDOWN_WAIT_MS = 10_000;
+/** A hook that holds up a message ends only when the extensions shut down, as do the servers that they started. */
+const STOP_WAIT_MS = 6_000;
 
 const RELOAD_COMMAND: Command = {
   description: "Reload extensions, skills, prompt templates, context files and settings",
@@ -191,7 +193,8 @@ export class LiveSession implements AgentSession {
     else await this.#core.conversation.send(() => this.#readInput(text, images), streamingBehavior);
   }
 
-  sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions) {
+  async sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions) {
+    this.#core.conversation.requireOpen();
     return this.#core.conversation.sendCustom(message, options);
   }
 
@@ -271,6 +274,7 @@ export class LiveSession implements AgentSession {
   undoTurn(turnId: string): Promise<UndoResult> {
     const { conversation, turnFiles, events } = this.#core;
     return conversation.holdMessages(async () => {
+      conversation.requireOpen();
       if (this.isStreaming) return { kind: "refused", reason: "running", paths: [] };
       const undo = await turnFiles.undo(turnId);
       if (undo.kind === "refused") return undo;
@@ -305,7 +309,7 @@ export class LiveSession implements AgentSession {
 
   async #shutDown(reason: ShutdownReason): Promise<void> {
     const { conversation, lifetime, background } = this.#core;
-    const closed = conversation.close();
+    const closed = within(STOP_WAIT_MS, conversation.close());
     lifetime.abort();
     const shutDown = closed.then(() => this.extensionRunner.tell("session_shutdown", { reason }));
     // Processes are ended at once: a slow extension must not use up their time.

@@ -1,5 +1,6 @@
 /** The user's and a project's settings file, with the changes that are held until a flush. */
 import { errorMessage, isRecord, ownValue, readJsonObject, setOwnValue, updateJsonFile } from "@tolvan-ai/ai";
+import { TaskLine } from "../waiting";
 import { mergeSettings } from "./merge";
 import { checkSettings, type Settings, type SettingsScope } from "./schema";
 
@@ -30,7 +31,7 @@ export class SettingsFiles {
   private readonly held: Record<SettingsScope, Change[]> = { global: [], project: [] };
   private merged: Settings | undefined;
   private errors: SettingsError[] = [];
-  private lastOperation: Promise<void> = Promise.resolve();
+  private readonly operations = new TaskLine();
 
   protected constructor(private readonly sources: SettingsSources) {
     this.raw = { global: structuredClone(sources.initial ?? {}), project: {} };
@@ -112,10 +113,9 @@ export class SettingsFiles {
   }
 
   private inTurn(operation: (scope: SettingsScope) => Promise<void>): Promise<void> {
-    this.lastOperation = this.lastOperation.then(async () => {
+    return this.operations.add(async () => {
       for (const scope of SCOPES) await operation(scope);
     });
-    return this.lastOperation;
   }
 
   private report(scope: SettingsScope, failure: unknown): void {

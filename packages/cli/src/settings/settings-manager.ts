@@ -1,5 +1,6 @@
 /** Each setting with its default. Setters change the user's file unless they say otherwise; `flush` writes them. */
 import { randomUUID } from "node:crypto";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Model, RequestSettings, ThinkingLevel } from "@tolvan-ai/ai";
 import type { ApprovalMode } from "../decisions";
@@ -58,7 +59,8 @@ export class SettingsManager extends SettingsFiles {
 
   getSessionDir(): string | undefined {
     const folder = this.getSettings().sessionDir;
-    return folder ? resolve(expandHome(folder)) : undefined;
+    // The application's own working folder depends on how it was started.
+    return folder ? resolve(homedir(), expandHome(folder)) : undefined;
   }
 
   getCompactionEnabled(): boolean {

@@ -1,4 +1,5 @@
 // Which tools a session has, whose they are, and which of them the model is told about.
+import { KindGuard } from "@sinclair/typebox";
 import type { ToolDeclaration } from "@tolvan-ai/ai";
 import { DEFAULT_TOOLS, type SettingsManager } from "../settings";
 import type { ToolDefinition } from "../tool-definition";
@@ -33,8 +34,15 @@ export function isReadOnly({ definition, origin }: Tool): boolean {
   return origin !== "foreign" && definition.annotations?.readOnlyHint === true;
 }
 
+/** A choice of texts becomes an enum: models follow that better, and some providers refuse "const". */
+function plainChoice(_key: string, schema: unknown): unknown {
+  if (!KindGuard.IsUnion(schema) || !schema.anyOf.every(KindGuard.IsLiteralString)) return schema;
+  const { anyOf, ...rest } = schema;
+  return { ...rest, type: "string", enum: anyOf.map((choice) => choice["const"]) };
+}
+
 export function declarationOf({ definition: { name, description, parameters } }: Tool): ToolDeclaration {
-  return { name, description, parameters };
+  return { name, description, parameters: JSON.parse(JSON.stringify(parameters, plainChoice)) };
 }
 
 export class Toolbox {

@@ -37,6 +37,7 @@ export function describeCommand({ id, status, exitCode, error }: BackgroundComma
 export class BackgroundCommands {
   readonly #options: BackgroundCommandsOptions;
   readonly #jobs = new Map<string, Job>();
+  readonly #leftBehind: (() => Promise<void>)[] = [];
 
   constructor(options: BackgroundCommandsOptions) {
     this.#options = options;
@@ -100,8 +101,14 @@ export class BackgroundCommands {
     return true;
   }
 
+  /** For processes that outlive their command: nothing lists them, but they end with the session. */
+  readonly endAtDisposal = (end: () => Promise<void>): void => {
+    this.#leftBehind.push(end);
+  };
+
   async dispose(): Promise<void> {
-    await Promise.all([...this.#jobs.keys()].map((id) => this.stop(id)));
+    const stopped = [...this.#jobs.keys()].map((id) => this.stop(id));
+    await Promise.all([...stopped, ...this.#leftBehind.splice(0).map((end) => end())]);
   }
 
   async #follow(job: Job, run: Run): Promise<void> {

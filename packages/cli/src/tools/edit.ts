@@ -1,10 +1,10 @@
 // The tool "edit".
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { Type } from "@sinclair/typebox";
 import { changeAlone } from "../paths";
 import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 import { applyEdits } from "./apply-edits";
-import { onPath, requireRegularFile, throwIfAborted } from "./files";
+import { onPath, overwrite, requireRegularFile, throwIfAborted } from "./files";
 import { unifiedPatch } from "./patch";
 import { formatSize } from "./truncate";
 import type { BeforeChange } from "./write";
@@ -24,8 +24,7 @@ const localOperations: EditOperations = {
     if (size > MAX_EDITED_BYTES) throw new Error(`The file has ${formatSize(size)}; change it with a command instead.`);
   },
   readFile: (path) => readFile(path),
-  // In place, so that the file keeps its mode, its owner and its links.
-  writeFile: (path, content) => writeFile(path, content),
+  writeFile: overwrite,
 };
 
 export const EditArguments = Type.Object({

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { Jimp } from "jimp";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
+import { findOnPath } from "../environment";
 import { callTool } from "../testing/call-tool";
 import {
   approvalDiff,
@@ -262,4 +263,16 @@ test("the sandbox judges a write by where it lands, and lets no command pass as 
   });
   expect(sandboxAction("bash", { command: "ls" }, folder, sandbox)).toEqual({ kind: "command", command: "ls" });
   expect(sandboxAction("bash", { command: "ls" }, folder, { ...sandbox, mode: "off" })).toBeUndefined();
+});
+
+test.runIf(findOnPath("prlimit"))("a file that there is no room to rewrite stays as it was", async () => {
+  const folder = tempFolder({ f: "precious" });
+  const limitFiles = (bytes: string) => execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
+  limitFiles("1000000");
+  const writing = callTool(createWriteToolDefinition(folder), { path: "f", content: "x".repeat(2_000_000) });
+  await expect(writing.finally(() => limitFiles("unlimited"))).rejects.toThrow("EFBIG");
+  expect(readFileSync(join(folder, "f"), "utf8")).toBe("precious");
+
+  await callTool(createWriteToolDefinition(folder), { path: "f", content: "less" });
+  expect(readFileSync(join(folder, "f"), "utf8")).toBe("less");
 });

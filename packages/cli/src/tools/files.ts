@@ -1,5 +1,5 @@
 // What the file tools share: how a path is read and how a failure is worded.
-import { stat } from "node:fs/promises";
+import { appendFile, stat, truncate, writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { errorCode, errorMessage } from "@tolvan-ai/ai";
 import { expandHome } from "../environment";
@@ -64,4 +64,20 @@ export function exists(path: string): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/**
+ * Writes in place, so that the file keeps its mode, its owner and its links. It grows first: a plain write empties the
+ * file before it finds the disk full.
+ */
+export async function overwrite(path: string, content: string | Buffer): Promise<void> {
+  const bytes = typeof content === "string" ? Buffer.from(content) : content;
+  if (!(await exists(path))) return writeFile(path, bytes);
+  const size = await requireRegularFile(path);
+  await appendFile(path, bytes.subarray(size)).catch(async (error) => {
+    await truncate(path, size);
+    throw error;
+  });
+  await writeFile(path, bytes.subarray(0, size), { flag: "r+" });
+  await truncate(path, bytes.length);
 }

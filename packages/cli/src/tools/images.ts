@@ -1,8 +1,8 @@
 // Recognises images and brings them to a size that providers take.
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
-import type { ImagePart } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, type ImagePart } from "@tolvan-ai/ai";
+import { TaskLine } from "../waiting";
 
 const MAX_SIDE = 2000;
 // Five million characters of base64, the lowest limit among providers.
@@ -46,19 +46,16 @@ function sizeOf(bytes: Buffer, mimeType: string): Size {
   return mimeType === "image/jpeg" ? jpegSize(bytes) : webpSize(bytes);
 }
 
-let lastScaling: Promise<unknown> = Promise.resolve();
+const scalings = new TaskLine();
 
 /** One at a time: each takes hundreds of megabytes, and a message may bring twenty images. */
 function scaleInWorker(bytes: Buffer, mimeType: string): Promise<ImagePart> {
-  const scale = async (): Promise<ImagePart> => {
+  return scalings.add<ImagePart>(async () => {
     const workerData = { bytes, mimeType, maxSide: MAX_SIDE, maxBytes: MAX_BYTES };
     const worker = new Worker(new URL("./image.worker.js", import.meta.url), { workerData });
     const [scaled] = await once(worker, "message");
     return { type: "image", ...scaled };
-  };
-  const scaling = lastScaling.then(scale, scale);
-  lastScaling = scaling;
-  return scaling;
+  });
 }
 
 /** Throws for an image that is damaged or cannot be made to fit. */

@@ -11,7 +11,7 @@ export { wholeOutputPath } from "./output";
 export { countChangedLines } from "./patch";
 export { type BashOperations, execFailureText, runShell } from "./process";
 export { createReadToolDefinition, type ReadOperations } from "./read";
-export { PROTECTED_FOLDERS, sandboxAction } from "./sandbox";
+export { sandboxAction } from "./sandbox";
 export { createBashToolDefinition } from "./shell";
 export { throttle } from "./throttle";
 export { DEFAULT_MAX_BYTES, formatReadLineRange, formatSize, truncateHead, truncateLine } from "./truncate";

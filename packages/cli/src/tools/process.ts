@@ -89,6 +89,8 @@ interface ShellOptions extends ExecOptions {
   readonly input?: string;
   /** Keeps the error output apart from the rest. */
   onErrorData?(chunk: Buffer): void;
+  /** Gets the means to end what the command started with "&" and left writing to its output. */
+  readonly onLeftBehind?: ((end: () => Promise<void>) => void) | undefined;
 }
 
 /** `args` end with the command. */
@@ -96,7 +98,7 @@ export async function runShell(
   shell: string,
   args: readonly string[],
   folder: string,
-  { onData, onErrorData, input, signal, timeout, env }: ShellOptions,
+  { onData, onErrorData, onLeftBehind, input, signal, timeout, env }: ShellOptions,
 ): Promise<{ exitCode: number | null }> {
   if (!(await exists(folder))) throw new Error("The working folder no longer exists.");
   if (signal.aborted) throw new Error("aborted");
@@ -122,9 +124,13 @@ export async function runShell(
   });
   clearTimeout(timer);
   signal.removeEventListener("abort", abort);
-  if (typeof end === "string" && child.pid !== undefined) await endGroup(child.pid, () => child.stdout?.closed ?? true);
+  const isSilent = () => child.stdout?.closed ?? true;
+  const endAll = async () => (child.pid === undefined ? undefined : endGroup(child.pid, isSilent));
+  if (typeof end === "string") await endAll();
   await lastOutput();
   if (typeof end === "string") throw new Error(end);
+  // Once the output is closed, and on Windows once the shell has ended, its id may be a stranger's.
+  if (!isSilent() && process.platform !== "win32") onLeftBehind?.(async () => (isSilent() ? undefined : endAll()));
   return end;
 }
 

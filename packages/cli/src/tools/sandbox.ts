@@ -3,11 +3,9 @@ import { tmpdir } from "node:os";
 import { relative, resolve, sep } from "node:path";
 import type { SandboxAction } from "../decisions";
 import { expandHome } from "../environment";
+import { GUARDED_FOLDERS } from "../guarded-places";
 import { isInside, realTarget } from "../paths";
 import { resolveToolPath } from "./files";
-
-// What lies in these decides what runs later, outside any sandbox.
-export const PROTECTED_FOLDERS = [".git", ".tolvan", ".agents"];
 
 interface Sandbox {
   readonly mode: "off" | "read-only" | "workspace-write";
@@ -21,7 +19,7 @@ function writeRefusal(file: string, cwd: string, sandbox: Sandbox): string | und
   const guards = roots
     .filter((root) => isInside(root, target))
     .map((root) => relative(root, target).toLowerCase().split(sep))
-    .map((parts) => parts.find((part) => PROTECTED_FOLDERS.includes(part)));
+    .map((parts) => parts.find((part) => GUARDED_FOLDERS.includes(part)));
   if (guards.length === 0) return "The path is outside the folders that the sandbox lets the agent write.";
   return guards.includes(undefined) ? undefined : `The sandbox keeps ${guards[0]} read-only.`;
 }

@@ -116,3 +116,12 @@ test("the agent hears of a stop only when it was the user's, and not at once", a
   expect(background.list().map(({ status }) => status)).toEqual(["stopped", "stopped", "stopped"]);
   expect(notify.mock.calls.map(([, options]) => options)).toEqual([{ triggerTurn: false }]);
 });
+
+test('what a command left running with "&" ends with the session', async () => {
+  const background = new BackgroundCommands({ emit() {}, notify() {} });
+  const tool = createBashToolDefinition(tempFolder(), { background });
+  const pid = Number((await callTool(tool, { command: "sleep 600 & echo $!" })).text);
+  expect(isAlive(pid)).toBe(true);
+  await background.dispose();
+  await expect.poll(() => isAlive(pid)).toBe(false);
+});

@@ -19,12 +19,19 @@ export interface ShellToolOptions {
 type Shell = "bash" | "powershell";
 type Run = (onData: (chunk: Buffer) => void, signal: AbortSignal) => ReturnType<BashOperations["exec"]>;
 
-function localOperations(name: Shell, { settingsManager }: ToolContext): BashOperations {
+function localOperations(
+  name: Shell,
+  { settingsManager }: ToolContext,
+  background?: BackgroundCommands,
+): BashOperations {
   const { shell, args } = name === "bash" ? getShellConfig(settingsManager.getShellPath()) : getPowerShellConfig();
   const prefix = name === "bash" ? settingsManager.getShellCommandPrefix() : POWERSHELL_IN_UTF8;
   return {
     exec: (command, folder, options) =>
-      runShell(shell, [...args, prefix ? `${prefix}\n${command}` : command], folder, options),
+      runShell(shell, [...args, prefix ? `${prefix}\n${command}` : command], folder, {
+        ...options,
+        onLeftBehind: background?.endAtDisposal,
+      }),
   };
 }
 
@@ -76,6 +83,9 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       `${formatSize(DEFAULT_MAX_BYTES)}; a longer output is saved to a file that the result names. Without a timeout ` +
       "the call waits until the command ends, so start servers and watchers with run_in_background.",
     promptSnippet: `Run a ${label} command`,
+    promptGuidelines: [
+      "Commands start in the working folder, so do not cd to it. Keep each plain enough for the user to judge at a glance, and change files with edit and write, which the user can review and undo.",
+    ],
     parameters: Type.Object({
       command: Type.String({ minLength: 1, description: "The command; it may have several lines" }),
       timeout: Type.Optional(Type.Number({ exclusiveMinimum: 0, description: "Seconds after which it is stopped" })),
@@ -87,7 +97,7 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       ),
     }),
     async execute(_callId, { command, timeout, run_in_background }, signal, onUpdate, ctx) {
-      const operations = options.operations ?? localOperations(name, ctx);
+      const operations = options.operations ?? localOperations(name, ctx, options.background);
       const env = commandEnvironment(ctx);
       const run: Run = (onData, stop) => operations.exec(command, cwd, { onData, signal: stop, timeout, env });
       if (!run_in_background) return runToEnd(name, run, signal, onUpdate);

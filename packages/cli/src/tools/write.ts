@@ -1,10 +1,10 @@
 // The tool "write".
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { changeAlone } from "../paths";
 import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
-import { exists, onPath, requireRegularFile, throwIfAborted } from "./files";
+import { onPath, overwrite, throwIfAborted } from "./files";
 
 /** Awaited right before a file is written, so that what it held can be kept for an undo. */
 export type BeforeChange = (path: string) => Promise<void>;
@@ -16,10 +16,7 @@ export interface WriteOperations {
 }
 
 const localOperations: WriteOperations = {
-  async writeFile(path, content) {
-    if (await exists(path)) await requireRegularFile(path);
-    await writeFile(path, content);
-  },
+  writeFile: overwrite,
   mkdir: (folder) => mkdir(folder, { recursive: true }),
 };
 

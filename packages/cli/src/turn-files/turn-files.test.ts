@@ -76,15 +76,19 @@ test("a restoration that fails half way puts back what it had done", async () =>
   expect([readdirSync(folder), readFileSync(join(folder, "a"), "utf8")]).toEqual([["a"], "now"]);
 });
 
-test("a fork can undo after its source is gone; an import cannot outside its folder", async () => {
+test("a fork can undo after its source is gone; an import cannot outside its folder or in .git", async () => {
   const { folder, file, turn, read } = project({ a: "a0" });
   const outside = join(tempFolder(), "outside");
   await turn("t1", { a: "a1" });
-  await turn("t2", { [outside]: "precious" });
+  writeFiles(folder, { ".git/config": "runs something" });
+  await turn("t2", { [outside]: "precious", ".git/config": null });
   const fork = new TurnFiles(SessionManager.forkFrom(file, folder, tempFolder()));
   const imported = new TurnFiles(SessionManager.importFrom(file, folder, tempFolder()));
   rmSync(snapshotDirOf(file), { recursive: true });
   await fork.undo("t1");
-  expect(await imported.undo("t2")).toMatchObject({ reason: "not-undoable" });
+  expect(await imported.undo("t2")).toMatchObject({
+    reason: "not-undoable",
+    paths: [outside, join(folder, ".git/config")],
+  });
   expect([read("a"), existsSync(outside)]).toEqual(["a0", true]);
 });

@@ -3,6 +3,7 @@ import { changeAlone, comparablePath } from "../paths";
 import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../records";
 import type { SessionManager } from "../session-manager";
 import { countChangedLines } from "../tools";
+import { TaskLine } from "../waiting";
 import { type FileState, readFileState, restoreAll } from "./file-state";
 import {
   type FileChange,
@@ -55,7 +56,7 @@ export class TurnFiles {
   readonly #touched = new Map<string, { path: string; before: FileState }>();
   /** The snapshots of a session that has no file. */
   readonly #inMemory = new Map<string, Buffer>();
-  #lastUndo: Promise<unknown> = Promise.resolve();
+  readonly #undos = new TaskLine();
 
   constructor(session: SessionManager) {
     this.#session = session;
@@ -94,10 +95,7 @@ export class TurnFiles {
   }
 
   undo(turnId: string): Promise<TurnUndo> {
-    const undo = () => this.#undo(turnId);
-    const result = this.#lastUndo.then(undo, undo);
-    this.#lastUndo = result;
-    return result;
+    return this.#undos.add(() => this.#undo(turnId));
   }
 
   async #undo(turnId: string): Promise<TurnUndo> {

@@ -4,13 +4,13 @@ import { expect, test } from "vitest";
 import { sharedApp } from "../testing/sample-app";
 
 const { shell, driver, folder, open } = sharedApp({
-  "pages/index.html": `<input type="file">`,
+  "pages/index.html": `<input type="file" multiple>`,
   "Documents/notes.md": "",
   "Documents/log 10.jsonl": "",
   "Documents/log 9.jsonl": "",
   "Documents/.secret.jsonl": "",
   "Documents/work/weather/README": "",
-  ...Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`many/file ${index}`, ""])),
+  ...Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`many/${index}.jsonl`, ""])),
 });
 const { dialogs } = shell;
 const documents = join(folder, "Documents");
@@ -55,9 +55,9 @@ test("files are filtered, hidden ones shown on demand, and a wrong path is refus
   await overlay.see({ text: `“${folder}/missing” does not exist.` });
   await overlay.fill({ label: "Path" }, "~/many");
   await overlay.press("Enter");
-  await overlay.wheel({ text: "file 0" }, { y: 100_000 });
-  await overlay.click({ text: "file 299" }, { count: 2 });
-  expect(await picked).toBe(join(folder, "many/file 299"));
+  await overlay.wheel({ text: "0.jsonl" }, { y: 100_000 });
+  await overlay.click({ text: "299.jsonl" }, { count: 2 });
+  expect(await picked).toBe(join(folder, "many/299.jsonl"));
 });
 
 test("saving keeps the name's ending, and asks before it replaces", async () => {
@@ -107,11 +107,17 @@ test("a dialog without a window gets one that the app never hears of", async () 
   expect([await answer, heard]).toEqual([0, []]);
 });
 
-test("a page's file input gets the same dialog, in the app's words", async () => {
+test("a page's file input gets the same dialog, in the app's words, and may take several files", async () => {
   const { window, overlay } = await openWithOverlay();
   shell.texts = { ...shell.texts, chooseFileTitle: "选择文件" };
   await driver.page(window).click("input");
   await overlay.see({ text: "选择文件" });
-  await driver.answer(window, join(documents, "notes.md"));
-  await driver.page(window).waitFor("document.querySelector('input').files[0]?.name === 'notes.md'");
+  await overlay.fill({ label: "Path" }, "~/many");
+  await overlay.press("Enter");
+  await overlay.click({ text: "4.jsonl" });
+  await overlay.click({ text: "1.jsonl" }, { modifiers: ["Shift"] });
+  await overlay.click({ text: "2.jsonl" }, { modifiers: ["Control"] });
+  await overlay.press("Enter");
+  const names = "[...document.querySelector('input').files].map(({ name }) => name)";
+  await expect.poll(() => driver.page(window).evaluate(names)).toEqual(["1.jsonl", "3.jsonl", "4.jsonl"]);
 });

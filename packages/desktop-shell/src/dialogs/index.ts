@@ -20,7 +20,7 @@ interface DialogsOptions {
 type FileWish = Pick<FileDialogRequest, "mode"> &
   Partial<Omit<FileDialogRequest, "folder">> & { folder?: string | undefined };
 
-const MESSAGE_SIZE = { width: 480, height: 240 };
+const MESSAGE_SIZE = { width: 480, height: 200 };
 const FILES_SIZE = { width: 760, height: 540 };
 
 export class ShellDialogs implements Dialogs {
@@ -33,13 +33,13 @@ export class ShellDialogs implements Dialogs {
   }
 
   readonly pickFolder: Dialogs["pickFolder"] = (window, { create = false, folder } = {}) =>
-    this.files(window, { mode: "folder", create, folder });
+    this.onePath(window, { mode: "folder", create, folder });
 
   readonly pickFile: Dialogs["pickFile"] = (window, { hidden = false, filter = null, folder } = {}) =>
-    this.files(window, { mode: "file", hidden, filter, folder });
+    this.onePath(window, { mode: "file", hidden, filter, folder });
 
   readonly saveFile: Dialogs["saveFile"] = (window, { path }) =>
-    this.files(window, {
+    this.onePath(window, {
       mode: "save",
       create: true,
       name: basename(path),
@@ -54,24 +54,28 @@ export class ShellDialogs implements Dialogs {
 
   /** The page's own file inputs get the same dialog. */
   serve(window: ShellWindow): void {
-    window.page.on("file-wanted", async (backendNodeId) => {
-      const file = await this.pickFile(window).catch(logAs("Failed to show a dialog"));
-      if (file) window.later(({ session }) => session.send("DOM.setFileInputFiles", { backendNodeId, files: [file] }));
+    window.page.on("files-wanted", async ({ backendNodeId, several }) => {
+      const files = await this.files(window, { mode: "file", several }).catch(logAs("Failed to show a dialog"));
+      if (files?.length) window.later(({ session }) => session.send("DOM.setFileInputFiles", { backendNodeId, files }));
     });
   }
 
-  private files(window: AppWindow | null, wish: FileWish): Promise<string | null> {
+  private async onePath(window: AppWindow | null, wish: FileWish): Promise<string | null> {
+    return (await this.files(window, wish))?.[0] ?? null;
+  }
+
+  private files(window: AppWindow | null, wish: FileWish): Promise<string[] | null> {
     return this.show(window, { title: this.options.title, size: FILES_SIZE }, async (host) => {
       const { world } = host.page;
       const [folder, places] = await Promise.all([this.startFolder(wish.folder), this.places()]);
-      const request = { name: "", create: false, hidden: false, filter: null, ...wish, folder, places };
+      const request = { name: "", create: false, several: false, hidden: false, filter: null, ...wish, folder, places };
       // The file system is open to a window only while its dialog is.
       const stop = world.on("question", async ({ id, question, folder, typed }) =>
         world.tell("reply", id, await this.questions[question](folder, typed)),
       );
-      const path = await world.call("files", request, host !== window).finally(stop);
-      if (path) this.lastFolder = dirname(path);
-      return path;
+      const paths = await world.call("files", request, host !== window).finally(stop);
+      if (paths[0]) this.lastFolder = dirname(paths[0]);
+      return paths;
     });
   }
 

@@ -187,7 +187,11 @@ export class Engine {
       if (!wanted(session.target)) return false;
       giveUp();
       Promise.resolve(prepare?.(session))
-        .then(() => found.resolve(session), found.reject)
+        .then(() => found.resolve(session))
+        .catch((error: unknown) => {
+          found.reject(error);
+          this.browser.tell("Target.closeTarget", { targetId: session.target.targetId });
+        })
         .finally(() => session.tell("Runtime.runIfWaitingForDebugger"));
       return true;
     };

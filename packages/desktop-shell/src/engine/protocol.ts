@@ -80,7 +80,7 @@ export interface ProtocolEvents {
   "Input.dragIntercepted": { data: object };
   "Inspector.targetCrashed": object;
   "Log.entryAdded": { entry: { level: string; text: string; url?: string } };
-  "Page.fileChooserOpened": { backendNodeId?: number };
+  "Page.fileChooserOpened": { backendNodeId?: number; mode: "selectSingle" | "selectMultiple" };
   "Page.frameNavigated": { frame: { id: string; url: string; urlFragment?: string; unreachableUrl?: string } };
   "Page.loadEventFired": object;
   "Page.navigatedWithinDocument": { frameId: string; url: string };

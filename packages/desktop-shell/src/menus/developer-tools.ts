@@ -27,7 +27,8 @@ export async function openDeveloperTools({ engine, session: page }: NativeWindow
   tools.tell("Page.enable");
   tools.tell("Runtime.enable");
   tools.tell("Runtime.addBinding", { name: "shellToolsSend" });
-  tools.tell("Page.addScriptToEvaluateOnNewDocument", { source: socketScript });
+  // Awaited: the tools get a process of their own, which is handed only what the first one has confirmed.
+  await tools.send("Page.addScriptToEvaluateOnNewDocument", { source: socketScript });
   await tools.send("Page.navigate", { url: TOOLS });
   return tools;
 }

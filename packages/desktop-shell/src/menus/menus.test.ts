@@ -11,7 +11,7 @@ const { shell, driver, open } = sharedApp({
       keys = [];
       addEventListener("keydown", (event) => keys.push(event.key), true);
       addEventListener("keydown", (event) => event.ctrlKey && event.key === "k" && event.preventDefault());
-      document.querySelector("input").onkeydown = (event) => event.key === "n" && event.stopPropagation();
+      document.querySelector("input").addEventListener("keydown", (event) => event.key === "n" && event.stopPropagation());
     </script>`,
 });
 shell.answerScheme("sample-visual", () => ({

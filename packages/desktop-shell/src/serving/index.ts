@@ -13,7 +13,7 @@ const BLANK = toAnswer(
   {
     status: 200,
     headers: { "Content-Type": "text/html; charset=utf-8" },
-    body: '<!doctype html><meta name="color-scheme" content="light dark"><link rel="icon" href="data:,">',
+    body: '<!doctype html><meta name="color-scheme" content="light dark">',
   },
   [],
 );
@@ -40,7 +40,11 @@ export class Site {
 
   /** Whether a window may show this address of the engine. */
   has(address: string): boolean {
-    return address.startsWith(this.appPrefix) || address === this.blankAddress || this.schemeOf(address) !== undefined;
+    return (
+      address.startsWith(this.appPrefix) ||
+      address.startsWith(this.blankAddress) ||
+      this.schemeOf(address) !== undefined
+    );
   }
 
   /** The address as the app knows it: the way back from `engineAddress`. */
@@ -66,15 +70,15 @@ export class Site {
   }
 
   private async answer(address: string): Promise<Answer> {
+    const { pathname } = new URL(address);
     if (address === this.blankAddress) return BLANK;
-    if (this.files && address.startsWith(this.appPrefix)) return this.pageFile(this.files, new URL(address).pathname);
-    const answer = this.answers.get(this.schemeOf(address) ?? "");
-    return answer ? toAnswer(await answer(this.appAddress(address)), this.options.schemes) : NOT_FOUND;
-  }
-
-  private async pageFile(files: (path: string) => Promise<Answer>, path: string): Promise<Answer> {
-    const answer = await files(path);
-    if (answer !== NOT_FOUND || path !== "/favicon.ico") return answer;
+    const scheme = this.schemeOf(address);
+    if (scheme) {
+      const answer = this.answers.get(scheme);
+      return answer ? toAnswer(await answer(this.appAddress(address)), this.options.schemes) : NOT_FOUND;
+    }
+    const file = (address.startsWith(this.appPrefix) && (await this.files?.(pathname))) || NOT_FOUND;
+    if (file !== NOT_FOUND || pathname !== "/favicon.ico") return file;
     // A window's icon is its page's; this is asked for where the page names none.
     return toAnswer({ status: 200, headers: { "Content-Type": "image/png" }, body: this.options.icon }, []);
   }

@@ -34,7 +34,7 @@ test("a sandboxed frame of a scheme gets its document and what its policy allows
   const asked: string[] = [];
   shell.answerScheme("sample-visual", (address) => {
     asked.push(address);
-    if (address.endsWith(".png")) return { status: 200, headers: { "Content-Type": "image/png" }, body: PNG };
+    if (address.includes(".png")) return { status: 200, headers: { "Content-Type": "image/png" }, body: PNG };
     return {
       status: 200,
       headers: { "Content-Type": "text/html", "Content-Security-Policy": "img-src sample-visual://design/token/" },

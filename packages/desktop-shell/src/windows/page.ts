@@ -16,11 +16,17 @@ interface PageOptions {
   readonly window: AppWindow;
 }
 
+interface Events extends PageEvents {
+  loaded: undefined;
+  /** By one of its file inputs. */
+  "files-wanted": { backendNodeId: number; several: boolean };
+}
+
 let lastId = 0;
 
 const withoutFragment = (address: string) => address.split("#", 1)[0];
 
-export class ShellPage extends Emitter<PageEvents & { loaded: undefined; "file-wanted": number }> implements Page {
+export class ShellPage extends Emitter<Events> implements Page {
   readonly id = ++lastId;
   readonly world = new WorldLink();
   address = "";
@@ -75,10 +81,11 @@ export class ShellPage extends Emitter<PageEvents & { loaded: undefined; "file-w
   attach(session: Session, opensWith: string): void {
     const mainFrame = session.target.targetId;
     this.frameId = mainFrame;
+    let failure: Error | undefined; // set while the engine shows its error page
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== mainFrame) return;
       this.address = this.options.site.appAddress(frame.url + (frame.urlFragment ?? ""));
-      if (frame.unreachableUrl) this.endLoad(new Error(`Cannot load ${frame.unreachableUrl}.`));
+      failure = frame.unreachableUrl ? new Error(`Cannot load ${frame.unreachableUrl}.`) : undefined;
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === mainFrame) this.address = this.options.site.appAddress(url);
@@ -89,11 +96,11 @@ export class ShellPage extends Emitter<PageEvents & { loaded: undefined; "file-w
       first = false;
       this.session = session;
       if (outdated) return this.navigate(session, this.firstAddress());
-      this.endLoad();
+      this.endLoad(failure);
       if (this.wanted) this.emit("loaded", undefined);
     });
-    session.on("Page.fileChooserOpened", ({ backendNodeId }) => {
-      if (backendNodeId !== undefined) this.emit("file-wanted", backendNodeId);
+    session.on("Page.fileChooserOpened", ({ backendNodeId, mode }) => {
+      if (backendNodeId !== undefined) this.emit("files-wanted", { backendNodeId, several: mode === "selectMultiple" });
     });
     session.on("Inspector.targetCrashed", () => console.error(`The page ${this.address} has crashed.`));
     this.world.install(session);
@@ -133,7 +140,8 @@ export class ShellPage extends Emitter<PageEvents & { loaded: undefined; "file-w
     session.send("Page.navigate", { url }).then(
       ({ loaderId, errorText }) => {
         if (this.loading !== loading) return;
-        if (errorText) this.endLoad(new Error(`Cannot load ${url}: ${errorText}`));
+        // Every other failure brings an error page, whose arrival ends the load.
+        if (errorText === "net::ERR_ABORTED") this.endLoad(new Error(`Cannot load ${url}: ${errorText}`));
         else if (loaderId === undefined) this.endLoad(); // within the same document
       },
       (error: unknown) => loading?.reject(error),

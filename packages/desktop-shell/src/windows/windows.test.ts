@@ -6,7 +6,7 @@ const { shell, driver, open } = sharedApp({
   "pages/index.html": `<div contenteditable>Field</div><script>
     heard = [];
     for (const type of ["blur", "focus", "storage"]) addEventListener(type, () => heard.push(type));
-    onpaste = ({ clipboardData }) => heard.push(clipboardData.files[0]?.type ?? clipboardData.getData("text"));
+    document.onpaste = ({ clipboardData }) => heard.push(clipboardData.files[0]?.type ?? clipboardData.getData("text"));
   </script>`,
   "pages/other.html": "<title>Other</title>",
 });

@@ -12,27 +12,31 @@ type Notices = { [Notice in WorldNotice as Notice["kind"]]: Notice };
 export class WorldLink extends Emitter<Notices> {
   private document = deferred<{ session: Session; uniqueContextId: string }>();
   private greeted = false;
+  private ended = false;
 
   install(page: Session): void {
     this.installIn(page, page.target.targetId);
     page.tell("Page.addScriptToEvaluateOnNewDocument", { source: noWindowsScript });
-    page.on("Runtime.executionContextsCleared", () => {
-      if (this.greeted) this.document = deferred();
-      this.greeted = false;
-    });
+    page.on("Runtime.executionContextsCleared", () => this.forgetDocument());
   }
 
   end(): void {
-    const gone = new GoneError("The window has closed.");
-    this.document.reject(gone);
-    this.document = deferred();
-    this.document.reject(gone);
+    this.forgetDocument();
+    this.ended = true;
+    this.document.reject(new GoneError("The window has closed."));
   }
 
   /** In the main frame's world, once it has a document. Fails with a `GoneError` when that goes before the answer. */
   async evaluate<Value>(expression: string): Promise<Value> {
-    const { session, uniqueContextId } = await this.document.promise;
-    return session.evaluate(expression, { uniqueContextId });
+    const asked = this.document;
+    const { session, uniqueContextId } = await asked.promise;
+    try {
+      return await session.evaluate(expression, { uniqueContextId });
+    } catch (error) {
+      // This may be the first news of it; the next call must wait for the next document.
+      if (error instanceof GoneError && this.document === asked) this.forgetDocument();
+      throw error;
+    }
   }
 
   call<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>) {
@@ -63,8 +67,13 @@ export class WorldLink extends Emitter<Notices> {
   }
 
   private greet(session: Session, uniqueContextId: string): void {
-    if (this.greeted) this.document = deferred();
+    this.forgetDocument();
     this.greeted = true;
     this.document.resolve({ session, uniqueContextId });
+  }
+
+  private forgetDocument(): void {
+    if (this.greeted && !this.ended) this.document = deferred();
+    this.greeted = false;
   }
 }

@@ -14,11 +14,8 @@ function field(className: string, label: string): HTMLInputElement {
   return element("input", { className, ariaLabel: label, spellcheck: false, autocomplete: "off" });
 }
 
-export async function fileDialog(
-  request: FileDialogRequest,
-  texts: ShellTexts,
-  alone: boolean,
-): Promise<string | null> {
+/** Gives no path when it is cancelled. */
+export async function fileDialog(request: FileDialogRequest, texts: ShellTexts, alone: boolean): Promise<string[]> {
   const first = await fileSystem.list(request.folder, "");
   return new Promise((resolve) => new FileDialog(request, texts, resolve).open(first, alone));
 }
@@ -42,7 +39,7 @@ class FileDialog {
   constructor(
     private readonly request: FileDialogRequest,
     private readonly texts: ShellTexts,
-    private readonly done: (path: string | null) => void,
+    private readonly done: (paths: string[]) => void,
   ) {
     this.listing = { kind: "listing", path: request.folder, parent: null, entries: [] };
     this.path = field("path", texts.path);
@@ -51,6 +48,7 @@ class FileDialog {
     this.list = new FileList({
       label: texts.contents,
       emptyText: texts.emptyFolder,
+      several: request.several,
       canSelect: ({ folder }) => folder || request.mode !== "folder",
       onSelect: (entry) => {
         this.path.value = this.listing.path;
@@ -76,7 +74,7 @@ class FileDialog {
       ],
       footer: [
         this.drawOptions(),
-        button(texts.cancel, "", () => this.finish(null)),
+        button(texts.cancel, "", () => this.finish([])),
         button(saving ? texts.save : texts.choose, "accept", () => this.act(() => this.accept())),
       ],
       onKey: (event) => this.onKey(event) && event.preventDefault(),
@@ -131,7 +129,7 @@ class FileDialog {
     const focused = layer().activeElement;
     const command = event.ctrlKey || event.metaKey;
     const inList = focused === this.list.box;
-    if (key === "Escape" && this.newFolderRow.hidden) this.finish(null);
+    if (key === "Escape" && this.newFolderRow.hidden) this.finish([]);
     else if (key === "Escape") this.askForFolderName(false);
     else if (key === "Enter" && command) this.act(() => this.accept());
     else if (key === "Enter" && (inList || focused instanceof HTMLInputElement)) this.act(() => this.enter(focused));
@@ -165,7 +163,8 @@ class FileDialog {
 
   private async enter(focused: Element | null): Promise<void> {
     if (focused === this.newName) return this.makeFolder();
-    if (focused === this.list.box && this.list.selected) return this.openEntry(this.list.selected);
+    const [first, second] = this.list.selected();
+    if (focused === this.list.box && first && !second) return this.openEntry(first);
     const typed = this.typedPath();
     if (focused !== this.path || typed === undefined) return this.accept();
     const found = await fileSystem.find(this.listing.path, typed);
@@ -189,14 +188,22 @@ class FileDialog {
       if (this.name.value.trim() === "") return this.name.focus();
       return this.take(await fileSystem.find(this.listing.path, this.name.value));
     }
-    const wanted = typed ?? `./${this.list.selected?.name ?? ""}`;
-    return this.take(await fileSystem.find(this.listing.path, wanted));
+    const selected = this.list.selected();
+    const files = selected.filter(({ folder }) => !folder);
+    if (typed === undefined && files.length > 0) return this.takeFiles(files);
+    return this.take(await fileSystem.find(this.listing.path, typed ?? `./${selected[0]?.name ?? ""}`));
+  }
+
+  private async takeFiles(files: readonly FolderEntry[]): Promise<void> {
+    const found = await Promise.all(files.map(({ name }) => fileSystem.find(this.listing.path, `./${name}`)));
+    const other = found.find(({ kind }) => kind !== "file");
+    return other ? this.take(other) : this.finish(found.flatMap((one) => (one.kind === "file" ? one.path : [])));
   }
 
   private async take(found: Found | FileFailure): Promise<void> {
     const { mode } = this.request;
     if (found.kind === "failed") return this.complain(found.message);
-    if (found.kind === mode || (found.kind === "free" && mode === "save")) return this.finish(found.path);
+    if (found.kind === mode || (found.kind === "free" && mode === "save")) return this.finish([found.path]);
     if (found.kind === "free") return this.complain(fillName(this.texts.notFound, found.path));
     if (mode === "folder") return this.complain(fillName(this.texts.notAFolder, found.path));
     if (found.kind === "file") return this.askToReplace(found);
@@ -207,7 +214,7 @@ class FileDialog {
   private async askToReplace({ name, path }: Found): Promise<void> {
     const { replaceQuestion, replaceDetail: detail, cancel, replace } = this.texts;
     const question = { message: fillName(replaceQuestion, name), detail, buttons: [cancel, replace], cancel: 0 };
-    if ((await messageBox(question, false, "replacing")) === 1) this.finish(path);
+    if ((await messageBox(question, false, "replacing")) === 1) this.finish([path]);
   }
 
   private goUp(): void {
@@ -243,9 +250,9 @@ class FileDialog {
     Object.assign(this.problem, { textContent: message, hidden: message === "" });
   }
 
-  private finish(path: string | null): void {
+  private finish(paths: string[]): void {
     this.close?.();
     this.close = undefined;
-    this.done(path);
+    this.done(paths);
   }
 }

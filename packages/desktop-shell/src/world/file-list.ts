@@ -10,6 +10,8 @@ const TYPING_PAUSE_MS = 800;
 interface FileListOptions {
   readonly label: string;
   readonly emptyText: string;
+  /** Ctrl and Shift select more than one. */
+  readonly several: boolean;
   canSelect(entry: FolderEntry): boolean;
   onSelect(entry: FolderEntry | undefined): void;
   onOpen(entry: FolderEntry): void;
@@ -17,7 +19,11 @@ interface FileListOptions {
 
 export class FileList {
   readonly box = element("div", { className: "list", role: "listbox", tabIndex: 0 });
-  selected: FolderEntry | undefined;
+  /** The one that was selected last, from which the arrows go on. */
+  current: FolderEntry | undefined;
+  private selection = new Set<FolderEntry>();
+  /** Where a range begins. */
+  private anchor: FolderEntry | undefined;
   private readonly rows = element("div", { role: "presentation" });
   private entries: readonly FolderEntry[] = [];
   private drawn = new Map<FolderEntry, HTMLElement>();
@@ -25,6 +31,7 @@ export class FileList {
 
   constructor(private readonly options: FileListOptions) {
     this.box.ariaLabel = options.label;
+    this.box.ariaMultiSelectable = String(options.several);
     this.box.append(this.rows);
     this.box.onscroll = () => this.draw();
     this.box.onclick = ({ target }) => (target === this.box || target === this.rows) && this.select(undefined);
@@ -32,7 +39,8 @@ export class FileList {
 
   show(entries: readonly FolderEntry[]): void {
     this.entries = entries;
-    this.selected = undefined;
+    this.current = this.anchor = undefined;
+    this.selection.clear();
     this.typed.text = "";
     this.rows.style.height = `${entries.length * ROW_HEIGHT}px`;
     this.box.scrollTop = 0;
@@ -40,10 +48,16 @@ export class FileList {
     this.draw();
   }
 
+  /** In the list's order. */
+  selected(): FolderEntry[] {
+    return this.entries.filter((entry) => this.selection.has(entry));
+  }
+
   /** False for a key that means nothing here. */
-  onKey({ key, timeStamp }: KeyboardEvent): boolean {
+  onKey(event: KeyboardEvent): boolean {
+    const { key, timeStamp } = event;
     const choices = this.entries.filter(this.options.canSelect);
-    const at = this.selected ? choices.indexOf(this.selected) : -1;
+    const at = this.current ? choices.indexOf(this.current) : -1;
     const moves: Record<string, number> = {
       ArrowDown: at + 1,
       ArrowUp: at - 1,
@@ -54,18 +68,27 @@ export class FileList {
     };
     const to = moves[key];
     if (to !== undefined) {
-      this.select(choices[Math.max(0, Math.min(to, choices.length - 1))]);
+      this.select(choices[Math.max(0, Math.min(to, choices.length - 1))], event);
       return true;
     }
     if (key.length !== 1) return false;
     const text = (timeStamp - this.typed.at < TYPING_PAUSE_MS ? this.typed.text : "") + key.toLowerCase();
     this.typed = { text, at: timeStamp };
-    this.select(choices.find(({ name }) => name.toLowerCase().startsWith(text)) ?? this.selected);
+    this.select(choices.find(({ name }) => name.toLowerCase().startsWith(text)) ?? this.current);
     return true;
   }
 
-  private select(entry: FolderEntry | undefined): void {
-    this.selected = entry;
+  private select(entry: FolderEntry | undefined, event?: KeyboardEvent | MouseEvent): void {
+    const held = this.options.several ? event : undefined;
+    this.current = entry;
+    if (entry && this.anchor && held?.shiftKey) {
+      const ends = [this.anchor, entry].map((end) => this.entries.indexOf(end));
+      this.selection = new Set(this.entries.slice(Math.min(...ends), Math.max(...ends) + 1));
+    } else {
+      this.anchor = entry;
+      if (!held?.ctrlKey && !held?.metaKey) this.selection.clear();
+      if (entry && !this.selection.delete(entry)) this.selection.add(entry);
+    }
     if (entry) {
       const top = this.entries.indexOf(entry) * ROW_HEIGHT;
       const least = top + ROW_HEIGHT + 2 * this.rows.offsetTop - this.box.clientHeight;
@@ -86,10 +109,10 @@ export class FileList {
       row.style.top = `${(first + offset) * ROW_HEIGHT}px`;
       row.ariaPosInSet = String(first + offset + 1);
       row.ariaSetSize = String(this.entries.length);
-      row.ariaSelected = String(entry === this.selected);
+      row.ariaSelected = String(this.selection.has(entry));
       if (this.rows.children[offset] !== row) this.rows.insertBefore(row, this.rows.children[offset] ?? null);
     }
-    this.box.ariaActiveDescendantElement = (this.selected && this.drawn.get(this.selected)) ?? null;
+    this.box.ariaActiveDescendantElement = (this.current && this.drawn.get(this.current)) ?? null;
   }
 
   private row(entry: FolderEntry): HTMLElement {
@@ -100,7 +123,7 @@ export class FileList {
       element("span", {}, entry.name),
     );
     if (!this.options.canSelect(entry)) return Object.assign(row, { ariaDisabled: "true" });
-    row.onclick = () => this.select(entry);
+    row.onclick = (event) => this.select(entry, event);
     row.ondblclick = () => this.options.onOpen(entry);
     return row;
   }

@@ -13,6 +13,7 @@ const MAC = navigator.platform.startsWith("Mac");
 export function isBrowsers(event: KeyboardEvent): boolean {
   if (event.isComposing || event.getModifierState("AltGraph")) return false;
   const key = latinKey(event);
+  if (key === "f4" && event.altKey) return false; // closes any window
   if (key === "f10" && event.shiftKey) return false; // asks the page for a context menu
   if (/^(f\d+|browser\w+)$/.test(key)) return true;
   if (MAC && !event.metaKey) return false; // there Ctrl and Alt edit text

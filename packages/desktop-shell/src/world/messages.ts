@@ -49,6 +49,7 @@ export interface FileDialogRequest {
   /** Proposed for saving. */
   readonly name: string;
   readonly create: boolean;
+  readonly several: boolean;
   readonly hidden: boolean;
   readonly filter: FileFilter | null;
   readonly places: readonly Place[];
@@ -102,6 +103,6 @@ export interface WorldCalls {
   announceFocus(focused: boolean): void;
   popup(entries: readonly MenuEntry[], at: Point): Promise<MenuPath | null>;
   message(options: MessageOptions, alone: boolean): Promise<number>;
-  files(request: FileDialogRequest, alone: boolean): Promise<string | null>;
+  files(request: FileDialogRequest, alone: boolean): Promise<string[]>;
   reply(id: number, answer: unknown): void;
 }

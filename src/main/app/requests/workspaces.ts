@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { resolveInside } from "../../file-service";
 import type { RequestHandlers } from "../../requests";
+import { projectCommands } from "../../slash-commands";
 import {
   removeSite,
   removeWorkspace,
@@ -51,6 +52,8 @@ export function workspaceHandlers(services: Services): RequestHandlers {
       setDefaultFolder(store, existing(folder));
       await directory.refresh();
     },
+    "workspace.commands": ({ workspaceId }) =>
+      projectCommands(services.agentDir, services.projectOf(requireWorkspace(store, workspaceId).folder)),
     "workspace.reveal": ({ workspaceId }) => system.reveal(localFolder(workspaceId)),
     "file.reveal": async ({ workspaceId, path }) => {
       const file = await resolveInside(localFolder(workspaceId), path);

@@ -1,11 +1,17 @@
 // The one place where services meet: every link between two of them is a callback written in this folder.
-import { findTrustRequiringProjectResources } from "@tolvan-ai/cli";
+import { CliSettings } from "../../cli-settings";
 import { FileIndex } from "../../file-index";
 import { GitService } from "../../git-service";
+import { ModelCatalog } from "../../model-catalog";
+import { ModelSettings } from "../../model-settings";
+import { Permissions } from "../../permission-settings";
+import { ProjectTrust } from "../../project-trust";
 import { runTool } from "../../tool-runner";
 import type { Frame } from "../frame";
+import type { StartOptions } from "../system";
 import { wireDesktop } from "./desktop";
 import { wireEditor } from "./editor";
+import { wireModels } from "./models";
 import { wirePlaces } from "./places";
 import { wireSessions } from "./sessions";
 import { wireSettings } from "./settings";
@@ -13,24 +19,32 @@ import { wireSettings } from "./settings";
 /** What the request handlers reach. */
 export type Services = Awaited<ReturnType<typeof wire>>;
 
-export async function wire(frame: Frame) {
+export async function wire(frame: Frame, { registerProviders }: StartOptions) {
+  const { agentDir } = frame;
+  const trust = new ProjectTrust(agentDir);
+  const cliSettings = new CliSettings(agentDir);
+  const modelSettings = new ModelSettings(agentDir);
+  const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
+  const agent = { trust, cliSettings, modelSettings, catalog, permissions: new Permissions(agentDir) };
   const engines = { fileIndex: new FileIndex(), runTool, git: new GitService(runTool) };
-  const trusted = (folder: string) => findTrustRequiringProjectResources(folder).length === 0;
   const sessions = wireSessions(frame, {
     ...engines,
-    trusted,
+    trusted: (folder) => trust.trusted(folder),
+    registerProviders,
     onChange: () => desktop.refreshTray(),
     notify: (sessionId, titleKey) => desktop.notify(sessionId, titleKey),
   });
   const desktop: ReturnType<typeof wireDesktop> = wireDesktop(frame, sessions.host);
-  const places = wirePlaces(frame, { ...engines, ...sessions });
+  const places = wirePlaces(frame, { ...engines, ...sessions, trust });
   return {
     ...frame,
+    ...agent,
     ...engines,
     ...sessions,
     ...desktop,
     ...places,
-    ...wireEditor(frame, { ...places, trusted }),
-    ...wireSettings(frame),
+    ...wireModels(frame, { ...agent, ...sessions }),
+    ...wireEditor(frame, { ...places, cliSettings }),
+    ...wireSettings(frame, cliSettings),
   };
 }

@@ -1,6 +1,8 @@
 // From an id or a folder that a page names to the place it stands for, refusing what the page may not reach.
+import type { ProjectRef } from "../../../shared/settings";
 import type { GitService } from "../../git-service";
 import { samePath } from "../../paths";
+import type { ProjectTrust } from "../../project-trust";
 import type { SessionHost } from "../../session-host";
 import type { SessionDirectory } from "../../sessions";
 import type { Workspace } from "../../store";
@@ -11,9 +13,10 @@ interface PlaceLinks {
   readonly host: SessionHost;
   readonly directory: SessionDirectory;
   readonly git: GitService;
+  readonly trust: ProjectTrust;
 }
 
-export function wirePlaces({ store, t }: Frame, { host, directory, git }: PlaceLinks) {
+export function wirePlaces({ store, t }: Frame, { host, directory, git, trust }: PlaceLinks) {
   function localOnly(workspace: Workspace | undefined): void {
     if (workspace?.remote) throw new Error(t("remote.localOnly"));
   }
@@ -25,6 +28,13 @@ export function wirePlaces({ store, t }: Frame, { host, directory, git }: PlaceL
   function requireLocation(folder: string): void {
     if (!isWorkspaceLocation(store, folder)) throw new Error(`${folder} is not a workspace folder.`);
     localOnly(remoteAt(folder));
+  }
+
+  /** Null without a folder on this computer. */
+  function projectOf(folder: string | null): ProjectRef | null {
+    if (folder === null || remoteAt(folder)) return null;
+    requireLocation(folder);
+    return { folder, trusted: trust.trusted(folder), decided: trust.decided(folder) };
   }
 
   function sessionWorkspace(sessionId: string): Workspace {
@@ -43,5 +53,5 @@ export function wirePlaces({ store, t }: Frame, { host, directory, git }: PlaceL
     return { git, cwd: localFolder(sessionId) };
   }
 
-  return { localOnly, remoteAt, requireLocation, sessionWorkspace, localFolder, sessionGit };
+  return { localOnly, remoteAt, requireLocation, projectOf, sessionWorkspace, localFolder, sessionGit };
 }

@@ -7,7 +7,7 @@ import type { WorkspacesSnapshot } from "../../../shared/workspaces";
 import type { FileIndex } from "../../file-index";
 import type { GitService } from "../../git-service";
 import { SessionCatalog } from "../../session-catalog";
-import { SessionHost } from "../../session-host";
+import { SessionHost, type SessionHostOptions } from "../../session-host";
 import { SessionDirectory } from "../../sessions";
 import { Stream } from "../../streams";
 import { ensureDefaultWorkspace } from "../../workspaces";
@@ -20,7 +20,7 @@ const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
   "goal-stopped": "notify.goalStopped",
 };
 
-interface SessionLinks {
+interface SessionLinks extends Pick<SessionHostOptions, "registerProviders"> {
   readonly git: GitService;
   readonly fileIndex: FileIndex;
   trusted(folder: string): boolean;
@@ -30,13 +30,14 @@ interface SessionLinks {
 
 export function wireSessions(
   { store, system, windows, t }: Frame,
-  { git, fileIndex, trusted, onChange, notify }: SessionLinks,
+  { git, fileIndex, trusted, registerProviders, onChange, notify }: SessionLinks,
 ) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
   const host: SessionHost = new SessionHost({
     t,
     trusted,
+    registerProviders,
     extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
     files: {
       treeStatus: (folder) => git.treeStatus(folder),

@@ -1,17 +1,18 @@
 // The settings stream.
 import type { DesktopSettings } from "../../../shared/settings";
+import type { CliSettings } from "../../cli-settings";
 import { dataFolder } from "../../data-location";
 import { desktopSettings } from "../../desktop-settings";
 import { Stream } from "../../streams";
 import type { Frame } from "../frame";
 
-export function wireSettings({ shell, store, agentDir, defaultUserData, language }: Frame) {
+export function wireSettings({ shell, store, agentDir, defaultUserData, language }: Frame, cliSettings: CliSettings) {
   const read = () =>
     desktopSettings(store.state, {
       dataFolder: dataFolder(defaultUserData, { agent: agentDir, desktop: shell.dataFolder }),
       startAtLogin: shell.loginItem?.get() ?? null,
       language: language(),
-      density: "comfortable",
+      density: cliSettings.outputPad() === 0 ? "compact" : "comfortable",
     });
   const settingsStream = new Stream<DesktopSettings>("settings", null, read);
   return { settingsStream, publishSettings: () => settingsStream.publish(read()) };

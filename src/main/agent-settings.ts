@@ -1,0 +1,61 @@
+// The agent's settings files, through the runtime's settings manager.
+import { join } from "node:path";
+import { SettingsManager } from "@tolvan-ai/cli";
+
+export function userSettingsFile(agentDir: string): string {
+  return join(agentDir, "settings.json");
+}
+
+export function projectSettingsFile(folder: string): string {
+  return join(folder, ".tolvan", "settings.json");
+}
+
+/** The user's file alone. */
+export function userSettings(agentDir: string): SettingsManager {
+  return SettingsManager.create(agentDir, agentDir, { projectTrusted: false });
+}
+
+/** With the project's file whatever its trust: for showing that file, or where the caller has checked the trust. */
+export function projectSettings(folder: string, agentDir: string): SettingsManager {
+  return SettingsManager.create(folder, agentDir, { projectTrusted: true });
+}
+
+/**
+ * Runs one manager's operations one after another. It collects its problems in one list, from which an operation
+ * running in between would take those of a failed write.
+ */
+export class SettingsQueue {
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(readonly manager: SettingsManager) {}
+
+  /** Reads the files again; answers what is wrong with them. */
+  reload(): Promise<string[]> {
+    return this.afterReload(async () => this.takeProblems());
+  }
+
+  change(apply: (manager: SettingsManager) => void): Promise<void> {
+    return this.afterReload(async () => {
+      apply(this.manager);
+      await this.manager.flush();
+      const problems = this.takeProblems();
+      if (problems.length > 0) throw new Error(problems.join("\n"));
+    });
+  }
+
+  private afterReload<Value>(work: () => Promise<Value>): Promise<Value> {
+    const run = async () => {
+      // What was wrong at an earlier reading may have been mended since.
+      this.manager.drainErrors();
+      await this.manager.reload();
+      return work();
+    };
+    const result = this.last.then(run, run);
+    this.last = result;
+    return result;
+  }
+
+  private takeProblems(): string[] {
+    return this.manager.drainErrors().map(({ error }) => error.message);
+  }
+}

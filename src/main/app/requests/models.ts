@@ -1,0 +1,62 @@
+// The requests about models, their defaults, sign-ins and custom providers.
+import { refreshCatalogs } from "../../model-catalog";
+import type { RequestHandlers } from "../../requests";
+import type { Services } from "../wiring";
+
+export function modelHandlers(services: Services): RequestHandlers {
+  const { host, catalog } = services;
+  return {
+    "models.list": ({ sessionId }) => (sessionId === null ? catalog.models() : host.session(sessionId).model.models()),
+    "models.refresh": async ({ sessionId }) => {
+      if (sessionId !== null) return refreshCatalogs(host.session(sessionId).agent.modelRuntime);
+      const refresh = await refreshCatalogs(catalog.runtime);
+      await services.modelsChanged();
+      return refresh;
+    },
+    "models.reload": async () => {
+      await host.syncModels();
+      await catalog.reload();
+    },
+    ...defaultsHandlers(services),
+    ...providerHandlers(services),
+  };
+}
+
+function defaultsHandlers({ host, catalog, modelSettings, settingsChanged }: Services): RequestHandlers {
+  return {
+    "models.setDefault": ({ model }) => modelSettings.setDefaultModel(model).then(settingsChanged),
+    "models.setThinking": async ({ model, level, sessionId }) => {
+      await modelSettings.setModelThinking(model, level);
+      await settingsChanged();
+      if (sessionId !== null) host.session(sessionId).model.applyThinking(model, level);
+    },
+    "models.clearThinking": ({ model }) => modelSettings.clearModelThinking(model).then(settingsChanged),
+    "settings.setDefaultThinking": ({ level }) => modelSettings.setDefaultThinking(level).then(settingsChanged),
+    "settings.setCacheWarming": async ({ mode }) => {
+      await modelSettings.setCacheWarming(mode);
+      await host.reloadSettings();
+      host.setCacheWarming(mode);
+      await catalog.update();
+    },
+    "settings.hideExtraUsageWarning": () => modelSettings.hideExtraUsageWarning().then(settingsChanged),
+  };
+}
+
+function providerHandlers({ catalog, signIns, modelsChanged }: Services): RequestHandlers {
+  const changed = () => modelsChanged();
+  return {
+    "auth.signIn": ({ providerId, method }, window) => ({ signInId: signIns.start(providerId, method, window) }),
+    "auth.answer": ({ signInId, fieldId, value }) => signIns.answer(signInId, fieldId, value),
+    "auth.end": ({ signInId }) => signIns.end(signInId),
+    "auth.signOut": ({ providerId }) => catalog.signOut(providerId).then(() => modelsChanged([providerId])),
+
+    // Also after a failure: the entry is written before the key is stored, and the key removed before the entry.
+    "providers.saveCustom": ({ apiKey, ...entry }) => catalog.saveCustom(entry, apiKey).finally(changed),
+    "providers.removeCustom": ({ id }) => catalog.removeCustom(id).finally(changed),
+    "providers.saveCustomModel": ({ providerId, originalId, model }) =>
+      catalog.saveCustomModel(providerId, originalId, model).then(changed),
+    "providers.removeCustomModel": ({ providerId, modelId }) =>
+      catalog.removeCustomModel(providerId, modelId).then(changed),
+    "providers.fetchModels": ({ id, api, baseUrl, apiKey }) => catalog.fetchModels(id, api, baseUrl, apiKey),
+  };
+}

@@ -1,0 +1,40 @@
+// Sign-ins, and how a change of settings or credentials reaches the open sessions and the catalog.
+import type { CatalogRefresh } from "../../../shared/models";
+import type { ModelCatalog } from "../../model-catalog";
+import type { ModelSettings } from "../../model-settings";
+import type { SessionHost } from "../../session-host";
+import { SignIns } from "../../sign-in";
+import type { Frame } from "../frame";
+
+interface ModelLinks {
+  readonly host: SessionHost;
+  readonly catalog: ModelCatalog;
+  readonly modelSettings: ModelSettings;
+}
+
+export function wireModels({ system }: Frame, { host, catalog, modelSettings }: ModelLinks) {
+  async function settingsChanged(): Promise<void> {
+    await host.reloadSettings();
+    await catalog.update();
+  }
+
+  /** Credentials or models.json changed: for the named providers, or for any. */
+  async function modelsChanged(providers?: string[]): Promise<void> {
+    await host.syncModels(providers);
+    await catalog.update();
+  }
+
+  const signIns = new SignIns({
+    runtime: catalog.runtime,
+    deviceId: () => modelSettings.deviceId(),
+    openUrl: system.openIfWeb,
+    async finish(providerId) {
+      const failed: CatalogRefresh = { kind: "failed", providers: [providerId] };
+      const refresh = await catalog.refreshProvider(providerId).catch(() => failed);
+      await modelsChanged([providerId]);
+      return catalog.outcome(providerId, refresh);
+    },
+  });
+
+  return { signIns, settingsChanged, modelsChanged };
+}

@@ -1,0 +1,10 @@
+// The providers that the user wrote into models.json, their keys, and what their endpoints offer.
+export {
+  type ProviderChange,
+  removeCustomModel,
+  removeCustomProvider,
+  saveCustomModel,
+  saveCustomProvider,
+} from "./edits";
+export { fetchEndpointModels, sameEndpoint } from "./endpoint";
+export { editableFile, findProvider, readCustomProviders, requireProvider } from "./file";

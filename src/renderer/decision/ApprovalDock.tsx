@@ -1,0 +1,215 @@
+// A tool call, or something the sandbox stopped, waits for the user's yes or no.
+import { Lightbulb, TriangleAlert, X } from "lucide-react";
+import { useState } from "react";
+import type { Approval, ApprovalAnswer } from "../../shared/session";
+import { useActions } from "../actions";
+import { useT } from "../i18n";
+import { isEnter } from "../keys";
+import { request } from "../request";
+import { Button, Diff, Input, Note } from "../ui";
+import { approvalTitle, foldCommand, rememberLabel } from "./approval-text";
+import { Dock, type DockProps } from "./Dock";
+import "./ApprovalDock.css";
+
+type Explanation = { readonly kind: "none" | "loading" | "failed" } | { readonly kind: "done"; readonly text: string };
+
+export function ApprovalDock({ sessionId, decision, badges, answer }: DockProps<"approval"> & { sessionId: string }) {
+  const t = useT();
+  const { approval } = decision;
+  const [explanation, setExplanation] = useState<Explanation>({ kind: "none" });
+  const [key, code] = approvalTitle(approval);
+  const [before, after] = t(key).split("{code}");
+
+  function explain(): void {
+    setExplanation({ kind: "loading" });
+    request("session.explainDecision", { sessionId, decisionId: decision.id }).then(
+      (text) => setExplanation({ kind: "done", text }),
+      (failure: unknown) => {
+        console.warn("Explain failed", failure);
+        setExplanation({ kind: "failed" });
+      },
+    );
+  }
+
+  return (
+    <Dock
+      title={t(key, { code })}
+      heading={
+        <>
+          {before}
+          {code && <code>{code}</code>}
+          {after}
+        </>
+      }
+      mark={isBlocked(approval) ? <X className="err" /> : <TriangleAlert />}
+      end={badges}
+      footer={
+        <Footer
+          approval={approval}
+          onExplain={isExplainable(approval) && explanation.kind === "none" ? explain : null}
+          onAnswer={(given) => answer({ kind: "approval", answer: given })}
+        />
+      }
+    >
+      <Body approval={approval} />
+      <ExplanationNote explanation={explanation} onRetry={explain} />
+    </Dock>
+  );
+}
+
+function isBlocked(approval: Approval): boolean {
+  return approval.kind === "sandbox" || ["auto-blocked", "auto-unavailable"].includes(approval.cause.kind);
+}
+
+/** Asked by the mode alone: nothing has objected to the call. */
+function isRoutine(approval: Approval): boolean {
+  return approval.kind === "tool-call" && ["mode", "plan-mode"].includes(approval.cause.kind);
+}
+
+function isExplainable(approval: Approval): boolean {
+  return approval.kind === "tool-call" && approval.subject.kind !== "edit" && isRoutine(approval);
+}
+
+function Body({ approval }: { approval: Approval }) {
+  const t = useT();
+  if (approval.kind === "sandbox") {
+    const { action } = approval;
+    return action.kind === "command" ? <Command command={action.command} /> : <p className="small">{action.reason}</p>;
+  }
+  const { subject, cause } = approval;
+  // These headings name neither the file nor the tool, and nobody can approve what has no name.
+  const unnamed = isBlocked(approval) && subject.kind !== "command";
+  return (
+    <>
+      {cause.kind === "auto-blocked" && <p>{t("approval.reason", { reason: cause.reason })}</p>}
+      {cause.kind === "hook" && cause.reason && <p>{cause.reason}</p>}
+      {unnamed && <pre>{subject.kind === "edit" ? subject.path : approval.toolName}</pre>}
+      {subject.kind === "command" && <Command command={subject.command} />}
+      {subject.kind === "tool" && <pre>{subject.input}</pre>}
+      {subject.kind === "edit" && subject.diff && <Diff className="approval-dock-diff" diff={subject.diff} />}
+      {subject.kind === "edit" && !subject.diff && cause.kind !== "hook" && <p>{t("approval.noDiff")}</p>}
+    </>
+  );
+}
+
+function Command({ command }: { command: string }) {
+  const t = useT();
+  const [whole, setWhole] = useState(false);
+  const folded = whole ? null : foldCommand(command);
+  return (
+    <>
+      <pre>{folded ?? command}</pre>
+      {folded && (
+        <Button variant="quiet" className="approval-dock-unfold" onClick={() => setWhole(true)}>
+          {t("approval.showFull")}
+        </Button>
+      )}
+    </>
+  );
+}
+
+function ExplanationNote({ explanation, onRetry }: { explanation: Explanation; onRetry: () => void }) {
+  const t = useT();
+  if (explanation.kind === "none") return null;
+  if (explanation.kind === "done") {
+    return (
+      <Note className="approval-dock-note" mark={<Lightbulb className="faint" />}>
+        {explanation.text}
+      </Note>
+    );
+  }
+  const failed = explanation.kind === "failed";
+  const retry = (
+    <Button variant="quiet" onClick={onRetry}>
+      {t("approval.retry")}
+    </Button>
+  );
+  return (
+    <Note className="approval-dock-note" kind={failed ? "err" : "busy"} actions={failed && retry}>
+      {t(failed ? "approval.explainFailed" : "approval.explaining")}
+    </Note>
+  );
+}
+
+interface FooterProps {
+  readonly approval: Approval;
+  readonly onExplain: (() => void) | null;
+  readonly onAnswer: (answer: ApprovalAnswer) => void;
+}
+
+function Footer({ approval, onExplain, onAnswer }: FooterProps) {
+  const t = useT();
+  const { navigate } = useActions();
+  const [step, setStep] = useState<"ask" | "note" | "back">("ask");
+  const [note, setNote] = useState("");
+  if (step === "note") {
+    const deny = () => onAnswer({ kind: "deny", feedback: note.trim() || null });
+    return <DenyNote note={note} onNote={setNote} onBack={() => setStep("back")} onDeny={deny} />;
+  }
+  const routine = isRoutine(approval);
+  const remember = routine && approval.kind === "tool-call" ? approval.remember : null;
+  const deny = (
+    <Button variant={routine ? "plain" : "primary"} autoFocus={step === "back"} onClick={() => setStep("note")}>
+      {t("approval.deny")}
+    </Button>
+  );
+  return (
+    <>
+      {onExplain && (
+        <Button variant="quiet" onClick={onExplain}>
+          {t("approval.explain")}
+        </Button>
+      )}
+      {approval.kind === "sandbox" && (
+        <Button variant="quiet" onClick={() => navigate({ kind: "settings", page: "permissions" })}>
+          {t("approval.sandboxSettings")}
+        </Button>
+      )}
+      <span className="gap help">{approval.kind === "tool-call" && isBlocked(approval) && t("approval.noAlways")}</span>
+      {routine && deny}
+      {remember && (
+        <Button onClick={() => onAnswer({ kind: "always" })}>
+          <span className="cut">{rememberLabel(remember, t)}</span>
+        </Button>
+      )}
+      <Button variant={routine ? "primary" : "plain"} onClick={() => onAnswer({ kind: "once" })}>
+        {t(allowKey(approval))}
+      </Button>
+      {!routine && deny}
+    </>
+  );
+}
+
+function allowKey(approval: Approval) {
+  if (approval.kind === "sandbox") return "approval.runUnsandboxed";
+  return approval.cause.kind === "hook" ? "approval.allow" : "approval.allowOnce";
+}
+
+interface DenyNoteProps {
+  readonly note: string;
+  readonly onNote: (note: string) => void;
+  readonly onBack: () => void;
+  readonly onDeny: () => void;
+}
+
+function DenyNote({ note, onNote, onBack, onDeny }: DenyNoteProps) {
+  const t = useT();
+  const label = t("approval.denyNote");
+  return (
+    <>
+      <Input
+        className="gap approval-dock-field"
+        aria-label={label}
+        placeholder={label}
+        autoFocus
+        value={note}
+        onValue={onNote}
+        onKeyDown={(event) => isEnter(event) && onDeny()}
+      />
+      <Button onClick={onBack}>{t("common.back")}</Button>
+      <Button variant="primary" onClick={onDeny}>
+        {t("approval.deny")}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,107 @@
+// Shows the oldest open decision over the message box, and sends its answer.
+import { type MouseEvent, useEffect, useRef } from "react";
+import type { Decision, DecisionAnswer } from "../../shared/session";
+import { useReport } from "../actions";
+import { useT } from "../i18n";
+import { usePageKeys } from "../keys";
+import { request } from "../request";
+import type { ModelControl } from "../session/Composer";
+import { useNow } from "../time";
+import { Badge, markedForFocus, useOverlayOpen } from "../ui";
+import { ApprovalDock } from "./ApprovalDock";
+import { DialogDock } from "./DialogDock";
+import type { DockProps } from "./Dock";
+import { PlanPanel } from "./PlanPanel";
+import { QuestionPanel } from "./QuestionPanel";
+import { SiteDock } from "./SiteDock";
+import "./DecisionArea.css";
+
+interface DecisionAreaProps {
+  readonly sessionId: string;
+  readonly decisions: readonly Decision[];
+  readonly model: ModelControl | null;
+}
+
+export function DecisionArea(props: DecisionAreaProps) {
+  const [decision] = props.decisions;
+  return decision ? <ShownDecision key={decision.id} {...props} decision={decision} /> : null;
+}
+
+function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaProps & { decision: Decision }) {
+  const t = useT();
+  const area = useRef<HTMLDivElement>(null);
+  const answer = useAnswer(sessionId, decision.id);
+  const covered = useOverlayOpen();
+  const clicked = useRef(false);
+
+  useEffect(() => {
+    if (!area.current || document.activeElement?.closest("[role=dialog]")) return;
+    (markedForFocus(area.current) ?? area.current).focus({ preventScroll: true });
+  }, []);
+
+  usePageKeys((event) => {
+    if (event.key !== "Escape" || event.repeat || event.defaultPrevented || covered) return;
+    event.preventDefault();
+    answer({ kind: "dismiss" });
+  });
+
+  /** The second half of a double click on the decision before must not answer this one unread. */
+  function guardClick(event: MouseEvent): void {
+    if (event.detail > 1 && !clicked.current) event.stopPropagation();
+    else clicked.current = true;
+  }
+
+  const badges = (
+    <>
+      {decisions.length > 1 && <Badge>{t("decision.position", { count: decisions.length })}</Badge>}
+      {decision.closesAt !== null && <Countdown closesAt={decision.closesAt} />}
+    </>
+  );
+  return (
+    <div ref={area} className="decision-area" tabIndex={-1} onClickCapture={guardClick}>
+      <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
+    </div>
+  );
+}
+
+/** One answer goes out; another only when that one was refused. */
+function useAnswer(sessionId: string, decisionId: string): (given: DecisionAnswer) => void {
+  const report = useReport();
+  const sent = useRef(false);
+  return (answer) => {
+    if (sent.current) return;
+    sent.current = true;
+    request("session.answerDecision", { sessionId, decisionId, answer }).catch((failure: unknown) => {
+      sent.current = false;
+      // Every window that shows the questions counts down by itself.
+      if (answer.kind === "recommended") console.warn("The questions were answered already", failure);
+      else report(failure);
+    });
+  };
+}
+
+function DockOf({
+  decision,
+  sessionId,
+  model,
+  ...dock
+}: DockProps<Decision["kind"]> & Omit<DecisionAreaProps, "decisions">) {
+  switch (decision.kind) {
+    case "approval":
+      return <ApprovalDock {...dock} decision={decision} sessionId={sessionId} />;
+    case "questions":
+      return <QuestionPanel {...dock} decision={decision} />;
+    case "plan":
+      return <PlanPanel {...dock} decision={decision} sessionId={sessionId} model={model} />;
+    case "site":
+      return <SiteDock {...dock} decision={decision} />;
+    default:
+      return <DialogDock {...dock} decision={decision} />;
+  }
+}
+
+function Countdown({ closesAt }: { closesAt: number }) {
+  const t = useT();
+  const seconds = Math.max(0, Math.ceil((closesAt - useNow(true)) / 1000));
+  return <Badge className="num">{t("decision.closesIn", { seconds })}</Badge>;
+}

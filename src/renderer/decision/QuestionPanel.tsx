@@ -1,0 +1,198 @@
+// The agent's questions, one at a time; the answers go together.
+import { ChevronLeft, ChevronRight, Square, SquareCheck, Timer } from "lucide-react";
+import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { Question, QuestionAnswer } from "../../shared/transcript";
+import { useT } from "../i18n";
+import { isEnter } from "../keys";
+import { useDesktopSettings } from "../streams";
+import { Badge, Button, IconButton, Input, Mark } from "../ui";
+import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
+import { isUntouched, type Sheet, sheetAt, withAnswer, withToggled } from "./question-sheet";
+import { useCountdown } from "./use-countdown";
+import "./QuestionPanel.css";
+
+export function QuestionPanel({ decision: { questions }, badges, answer }: DockProps<"questions">) {
+  const t = useT();
+  const ref = useRef<HTMLElement>(null);
+  const timeout = useDesktopSettings()?.questionTimeout ?? "off";
+  const [sheet, setSheet] = useState(() =>
+    sheetAt(
+      0,
+      Array.from(questions, () => null),
+    ),
+  );
+  const [patient, setPatient] = useState(false);
+  const armed =
+    timeout !== "off" && !patient && isUntouched(sheet) && questions.every(({ recommended }) => recommended !== null);
+  const countdown = useCountdown(armed ? Number(timeout) : null, (seconds) => answer({ kind: "recommended", seconds }));
+  const question = questions[sheet.page];
+  if (!question) return null;
+
+  /** For changes that take away or disable the control that was used. */
+  function thenFocusOptions(change: () => void): void {
+    flushSync(change);
+    ref.current?.querySelector<HTMLElement>(OPTION)?.focus();
+  }
+
+  function give(given: QuestionAnswer): void {
+    const next = withAnswer(sheet, given);
+    thenFocusOptions(() => setSheet(next));
+    const answers = next.answers.filter((each) => each !== null);
+    if (answers.length === questions.length) answer({ kind: "questions", answers });
+  }
+
+  const isLast = sheet.answers.every((given, page) => (given === null) === (page === sheet.page));
+  const footer = (countdown.left !== null || question.multiSelect) && (
+    <>
+      {countdown.left !== null && (
+        <CountdownLine
+          seconds={countdown.left}
+          paused={countdown.paused}
+          onStop={() => thenFocusOptions(() => setPatient(true))}
+        />
+      )}
+      {question.multiSelect && (
+        <>
+          <span className="gap help">{t("questions.multi")}</span>
+          <Button
+            variant="primary"
+            disabled={sheet.picked.length === 0}
+            onClick={() => give({ kind: "options", labels: sheet.picked })}
+          >
+            {t(isLast ? "questions.send" : "questions.nextQuestion")}
+          </Button>
+        </>
+      )}
+    </>
+  );
+  return (
+    <Dock
+      ref={ref}
+      {...countdown.panel}
+      title={question.question}
+      heading={
+        <>
+          {question.header && <Badge className="question-panel-topic">{question.header}</Badge>}
+          {question.question}
+        </>
+      }
+      end={
+        <>
+          {badges}
+          <Pager sheet={sheet} onTurn={(page) => thenFocusOptions(() => setSheet(sheetAt(page, sheet.answers)))} />
+        </>
+      }
+      footer={footer}
+    >
+      {/* While it counts down the focus stays outside, where it does not hold the clock. */}
+      <Answers question={question} sheet={sheet} takesFocus={!armed} onSheet={setSheet} onGive={give} />
+    </Dock>
+  );
+}
+
+function Pager({ sheet: { page, answers }, onTurn }: { sheet: Sheet; onTurn: (page: number) => void }) {
+  const t = useT();
+  const count = answers.length;
+  if (count < 2) return null;
+  return (
+    <>
+      <IconButton
+        small
+        label={t("questions.previous")}
+        icon={<ChevronLeft />}
+        disabled={page === 0}
+        onClick={() => onTurn(page - 1)}
+      />
+      <span className="fig">{t("questions.page", { page: page + 1, count })}</span>
+      <IconButton
+        small
+        label={t("questions.next")}
+        icon={<ChevronRight />}
+        disabled={page === count - 1}
+        onClick={() => onTurn(page + 1)}
+      />
+    </>
+  );
+}
+
+interface AnswersProps {
+  readonly question: Question;
+  readonly sheet: Sheet;
+  readonly takesFocus: boolean;
+  readonly onSheet: (sheet: Sheet) => void;
+  readonly onGive: (given: QuestionAnswer) => void;
+}
+
+function Answers({ question, sheet, takesFocus, onSheet, onGive }: AnswersProps) {
+  const t = useT();
+  const own = sheet.own.trim();
+
+  function choose(index: number): void {
+    const label = question.options[index]?.label;
+    if (label === undefined) return;
+    if (question.multiSelect) onSheet(withToggled(sheet, label));
+    else onGive({ kind: "options", labels: [label] });
+  }
+
+  return (
+    <DockOptions label={question.question} onNumber={choose}>
+      {[...question.options.entries()].map(([index, { label, description }]) => {
+        const chosen = sheet.picked.includes(label);
+        const box = chosen ? <SquareCheck className="dim" /> : <Square />;
+        return (
+          <DockOption
+            key={index}
+            sign={question.multiSelect ? box : index + 1}
+            label={label}
+            help={description}
+            aria-pressed={chosen}
+            data-autofocus={takesFocus || undefined}
+            // The second half of a double click would land on the next question.
+            onClick={({ detail }) => (question.multiSelect || detail < 2) && choose(index)}
+          >
+            {index === question.recommended && <Badge>{t("questions.recommended")}</Badge>}
+          </DockOption>
+        );
+      })}
+      <DockField>
+        <Input
+          className="gap"
+          aria-label={t("questions.own")}
+          placeholder={t("questions.own")}
+          value={sheet.own}
+          onValue={(text) => onSheet({ ...sheet, own: text })}
+          onKeyDown={(event) => {
+            if (!isEnter(event) || !own) return;
+            // Or the same key would press the option that takes the focus.
+            event.preventDefault();
+            onGive({ kind: "text", text: own });
+          }}
+        />
+        <Button
+          variant={sheet.answers[sheet.page]?.kind === "no-preference" ? "primary" : "plain"}
+          onClick={() => onGive({ kind: "no-preference" })}
+        >
+          {t("questions.noPreference")}
+        </Button>
+      </DockField>
+    </DockOptions>
+  );
+}
+
+function CountdownLine({ seconds, paused, onStop }: { seconds: number; paused: boolean; onStop: () => void }) {
+  const t = useT();
+  return (
+    <div className="question-panel-countdown">
+      <Mark className="faint">
+        <Timer />
+      </Mark>
+      <span className="gap help num" role="timer">
+        {t(paused ? "questions.countdownPaused" : "questions.countdown", { seconds })}
+      </span>
+      <Button variant="quiet" onClick={onStop}>
+        {t("questions.takeTime")}
+      </Button>
+    </div>
+  );
+}

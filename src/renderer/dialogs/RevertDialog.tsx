@@ -1,0 +1,57 @@
+// The question before changes are thrown away.
+import type { ChangedFile, ChangeScope } from "../../shared/changes";
+import { lastSegment } from "../../shared/last-segment";
+import { useT } from "../i18n";
+import { Button, Dialog } from "../ui";
+
+/** `deletes`: there is no earlier version to go back to. */
+export type RevertTarget =
+  | { readonly kind: "hunk"; readonly path: string }
+  | { readonly kind: "file"; readonly path: string; readonly untracked: boolean; readonly deletes: boolean }
+  | { readonly kind: "all"; readonly count: number; readonly deletes: boolean };
+
+/** A staged new file survives only the revert of its unstaged changes. */
+export function revertDeletes({ status }: ChangedFile, scope: ChangeScope): boolean {
+  return status === "untracked" || (status === "added" && scope.kind !== "unstaged");
+}
+
+export function fileTarget(file: ChangedFile, scope: ChangeScope): RevertTarget {
+  return { kind: "file", path: file.path, untracked: file.status === "untracked", deletes: revertDeletes(file, scope) };
+}
+
+interface RevertDialogProps {
+  readonly target: RevertTarget;
+  readonly onClose: () => void;
+  readonly onRevert: () => void;
+}
+
+export function RevertDialog({ target, onClose, onRevert }: RevertDialogProps) {
+  const t = useT();
+  const untracked = target.kind === "file" && target.untracked;
+  const title =
+    target.kind === "all"
+      ? t("revert.allTitle", { count: target.count })
+      : t(target.kind === "hunk" ? "revert.hunkTitle" : "revert.fileTitle", { file: lastSegment(target.path) });
+  function confirm(): void {
+    onClose();
+    onRevert();
+  }
+  const footer = (
+    <>
+      <Button data-autofocus onClick={onClose}>
+        {t("common.cancel")}
+      </Button>
+      <Button variant="danger" onClick={confirm}>
+        {t(untracked ? "revert.delete" : "revert.confirm")}
+      </Button>
+    </>
+  );
+  return (
+    <Dialog title={title} footer={footer} onClose={onClose}>
+      <p className="dim">{t(untracked ? "revert.untracked" : "revert.body")}</p>
+      {target.kind !== "hunk" && target.deletes && !untracked && (
+        <p>{t(target.kind === "all" ? "revert.deletesFiles" : "revert.deletesFile")}</p>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,92 @@
+// The changed files. Tab stops at one row and the arrows move between rows, so a long list is no trap for the keyboard.
+import { type KeyboardEvent, memo, type ReactNode, useCallback, useState } from "react";
+import type { FileStatus, StagedState } from "../../../shared/changes";
+import type { Report } from "../../actions";
+import { useT } from "../../i18n";
+import { request } from "../../request";
+import { Checkbox, stepFocus } from "../../ui";
+import { StatusLetter } from "../StatusLetter";
+import type { Listing } from "./listing";
+
+interface FileListProps {
+  readonly sessionId: string;
+  readonly listing: Listing;
+  readonly report: Report;
+  readonly busy?: boolean;
+  /** Gives the rows their check boxes. */
+  readonly onStage?: ((path: string, stage: boolean) => void) | undefined;
+  /** What is said under the rows. */
+  readonly children: ReactNode;
+}
+
+export function FileList({ sessionId, listing: { files, source }, report, busy, onStage, children }: FileListProps) {
+  const t = useT();
+  const [visited, setVisited] = useState<string | null>(null);
+  const tabStop = files.find(({ path }) => path === visited) ?? files[0];
+  const onOpen = useCallback(
+    (path: string) => void request("files.openComparison", { sessionId, path, source }).catch(report),
+    [sessionId, source, report],
+  );
+  return (
+    <section className="changes-files" aria-label={t("changes.files")}>
+      <ul aria-busy={busy} onKeyDown={moveInColumn}>
+        {files.map((file) => (
+          <FileRow
+            key={file.path}
+            path={file.path}
+            status={file.status}
+            staged={file.staged}
+            tabStop={file === tabStop}
+            onFocus={setVisited}
+            onOpen={onOpen}
+            onStage={onStage}
+          />
+        ))}
+      </ul>
+      {children}
+    </section>
+  );
+}
+
+function moveInColumn(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+  event.preventDefault();
+  const column = event.target instanceof HTMLInputElement ? "input" : "button";
+  stepFocus(event.currentTarget, column, event.key === "ArrowDown" ? 1 : -1);
+}
+
+interface FileRowProps extends Pick<FileListProps, "onStage"> {
+  readonly path: string;
+  readonly status: FileStatus;
+  readonly staged: StagedState | null;
+  readonly tabStop: boolean;
+  readonly onFocus: (path: string) => void;
+  readonly onOpen: (path: string) => void;
+}
+
+const FileRow = memo(function FileRow({ path, status, staged, tabStop, onFocus, onOpen, onStage }: FileRowProps) {
+  const t = useT();
+  const tabIndex = tabStop ? 0 : -1;
+  return (
+    <li className="changes-row" onFocus={() => onFocus(path)}>
+      {onStage && (
+        <Checkbox
+          aria-label={t(staged === "all" ? "changes.unstageFile" : "changes.stageFile", { file: path })}
+          tabIndex={tabIndex}
+          checked={staged === "partly" ? "mixed" : staged === "all"}
+          onValue={() => onStage(path, staged !== "all")}
+        />
+      )}
+      <button
+        type="button"
+        className="mono small gap cut"
+        tabIndex={tabIndex}
+        data-tip={path}
+        onClick={() => onOpen(path)}
+      >
+        {path.split("/").slice(-2).join("/")}
+      </button>
+      <StatusLetter status={status} />
+    </li>
+  );
+});

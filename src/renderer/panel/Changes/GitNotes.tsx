@@ -1,0 +1,104 @@
+// How the last commit, push or pull request ended, with the way out of each failure.
+import type { GitFailure } from "../../../shared/changes";
+import type { Report } from "../../actions";
+import { useT } from "../../i18n";
+import { request } from "../../request";
+import { Beside, Button, LinkButton, Note, useCopy } from "../../ui";
+import { updateChangesView, useChangesView } from "../changes-view";
+import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../git-text";
+import { focusNextTerminal } from "../panes";
+
+const GH_DOWNLOAD = "https://cli.github.com";
+
+/** Every other failure is an error. */
+const MILD: Partial<Record<GitFailure["kind"], "plain" | "warn">> = {
+  "no-gh": "plain",
+  "gh-signed-out": "plain",
+  "no-remote": "warn",
+  conflicts: "warn",
+  detached: "warn",
+  "nothing-to-commit": "warn",
+};
+
+interface GitNotesProps {
+  readonly sessionId: string;
+  readonly report: Report;
+  readonly onIdentity: () => void;
+  readonly onRemote: () => void;
+}
+
+export function GitNotes(props: GitNotesProps) {
+  const t = useT();
+  const { sessionId } = props;
+  const { notes } = useChangesView(sessionId);
+  if (notes.length === 0) return null;
+  const done = notes.filter((note) => note.kind !== "failed");
+  const failed = notes.filter((note) => note.kind === "failed");
+  const keep = (kept: readonly GitNote[]) => updateChangesView(sessionId, (view) => ({ ...view, notes: kept }));
+  return (
+    <div className="changes-notes">
+      {done.length > 0 && (
+        <Note kind="ok" className="changes-note" onDismiss={() => keep(failed)}>
+          {done.map((note) => (
+            <p key={note.kind}>{doneText(note, t)}</p>
+          ))}
+        </Note>
+      )}
+      {failed.map((note) => (
+        <FailureNote
+          key={note.step}
+          note={note}
+          onDismiss={() => keep(notes.filter((other) => other !== note))}
+          {...props}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface FailureNoteProps extends GitNotesProps {
+  readonly note: FailedNote;
+  readonly onDismiss: () => void;
+}
+
+function FailureNote({
+  sessionId,
+  note: { step, failure },
+  report,
+  onIdentity,
+  onRemote,
+  onDismiss,
+}: FailureNoteProps) {
+  const t = useT();
+  const { copied, copy } = useCopy();
+  const { kind } = failure;
+  const { title, detail } = failureText(step, failure, t);
+  const output = failureOutput(failure);
+  const showsOutput = output !== null && (kind === "hook" || kind === "failed");
+  const fixable = output !== null && (showsOutput || kind === "rejected");
+  const copyLabel = t(step === "pull-request" ? "git.copyGhError" : "git.copyError");
+  const fix = () =>
+    request("session.followUp", { sessionId, text: t("git.fixMessage", { title, output }), images: [] }).catch(report);
+  function signIn(): void {
+    focusNextTerminal();
+    request("terminal.signInGh", { sessionId }).catch(report);
+  }
+  return (
+    <Note kind={MILD[kind] ?? "err"} className="changes-note" onDismiss={onDismiss}>
+      <b>{title}</b> {detail}
+      {showsOutput && <pre>{output.trimEnd()}</pre>}
+      <Beside>
+        {kind === "identity" && <Button onClick={onIdentity}>{t("git.setIdentity")}</Button>}
+        {kind === "no-remote" && <Button onClick={onRemote}>{t("git.addRemote")}</Button>}
+        {kind === "no-gh" && <LinkButton href={GH_DOWNLOAD}>{t("git.getGh")}</LinkButton>}
+        {kind === "gh-signed-out" && <Button onClick={signIn}>{t("git.openGhLogin")}</Button>}
+        {fixable && <Button onClick={fix}>{t("pr.fix")}</Button>}
+        {output !== null && (
+          <Button variant="quiet" onClick={() => copy(output)}>
+            {copied ? t("actions.copied") : copyLabel}
+          </Button>
+        )}
+      </Beside>
+    </Note>
+  );
+}

@@ -1,0 +1,262 @@
+// The pane over a git repository: scope, files, notes, and the way to a commit and a push.
+import { useCallback, useEffect, useState } from "react";
+import type { ChangeScope, RepoState } from "../../../shared/changes";
+import type { Translate } from "../../../shared/strings";
+import type { Report } from "../../actions";
+import { CommitDialog } from "../../dialogs/CommitDialog";
+import { GitIdentityDialog } from "../../dialogs/GitIdentityDialog";
+import { GitRemoteDialog } from "../../dialogs/GitRemoteDialog";
+import { fileTarget, RevertDialog, type RevertTarget, revertDeletes } from "../../dialogs/RevertDialog";
+import { useT } from "../../i18n";
+import { request } from "../../request";
+import { Button, Empty, Note } from "../../ui";
+import { type ChangesView, updateChangesView, useChangesView } from "../changes-view";
+import { emptyText, fileCountText, type GitNote, pushNote } from "../git-text";
+import { PaneBar, PaneFoot } from "../PaneBar";
+import { PullRequestCard } from "../PullRequestCard";
+import { refreshPullRequest } from "../pull-request";
+import { SendComments } from "../SendComments";
+import type { GitWork } from "../use-git-work";
+import { FileList } from "./FileList";
+import { GitNotes } from "./GitNotes";
+import type { Listing } from "./listing";
+import { ScopeChip } from "./ScopeChip";
+
+export interface SessionFacts {
+  readonly sessionId: string;
+  /** Whether the changes of some turn still stand. */
+  readonly turnChanged: boolean;
+  readonly running: boolean;
+  /** The review comments that the agent has not got yet. */
+  readonly unsent: number;
+  readonly remote: boolean;
+  readonly report: Report;
+}
+
+interface RepositoryViewProps extends SessionFacts {
+  readonly repo: RepoState;
+  readonly listing: Listing;
+  readonly work: GitWork;
+}
+
+type ChangesOverlay =
+  | { readonly kind: "none" | "identity" | "remote" }
+  | { readonly kind: "revert"; readonly target: RevertTarget; readonly revert: () => Promise<unknown> }
+  | { readonly kind: "commit"; readonly repo: RepoState };
+
+export function RepositoryView(props: RepositoryViewProps) {
+  const { sessionId, repo, listing, work, running, remote, report } = props;
+  const { act, busy, reload } = work;
+  const { commitAsked, refusedMessage } = useChangesView(sessionId);
+  const [overlay, setOverlay] = useState<ChangesOverlay>({ kind: "none" });
+  const [pushing, setPushing] = useState(false);
+  const close = () => setOverlay({ kind: "none" });
+
+  useEffect(() => {
+    if (!commitAsked) return;
+    updateChangesView(sessionId, (view) => ({ ...view, commitAsked: false }));
+    setOverlay({ kind: "commit", repo });
+  }, [sessionId, commitAsked, repo]);
+
+  const onStage = useCallback(
+    (path: string, stage: boolean) =>
+      act(() => request(stage ? "git.stage" : "git.unstage", { sessionId, path, hunk: null })),
+    [sessionId, act],
+  );
+
+  function push(): void {
+    close();
+    act(async () => {
+      setPushing(true);
+      const outcome = await request("git.push", { sessionId }).finally(() => setPushing(false));
+      updateChangesView(sessionId, (view) => ({ ...view, notes: [pushNote(outcome)] }));
+      refreshPullRequest(sessionId);
+    });
+  }
+
+  function finish(change: Partial<ChangesView>): void {
+    close();
+    updateChangesView(sessionId, (view) => ({ ...view, ...change }));
+    reload();
+  }
+
+  function onCommitted(notes: readonly GitNote[], written: string): void {
+    finish({ notes, refusedMessage: notes[0]?.kind === "committed" ? "" : written });
+  }
+
+  return (
+    <>
+      <Bar {...props} onOverlay={setOverlay} />
+      {!remote && (
+        <PullRequestCard className="changes-pull-request" sessionId={sessionId} running={running} report={report} />
+      )}
+      <Conflicts repo={repo} />
+      <FileList
+        sessionId={sessionId}
+        listing={listing}
+        report={report}
+        busy={busy}
+        onStage={listing.working ? onStage : undefined}
+      >
+        <Remarks {...props} />
+      </FileList>
+      <GitNotes
+        sessionId={sessionId}
+        report={report}
+        onIdentity={() => setOverlay({ kind: "identity" })}
+        onRemote={() => setOverlay({ kind: "remote" })}
+      />
+      <Foot {...props} pushing={pushing} onPush={push} onCommit={() => setOverlay({ kind: "commit", repo })} />
+      {overlay.kind === "revert" && (
+        <RevertDialog target={overlay.target} onClose={close} onRevert={() => act(overlay.revert)} />
+      )}
+      {overlay.kind === "commit" && (
+        <CommitDialog
+          sessionId={sessionId}
+          repo={overlay.repo}
+          firstMessage={refusedMessage}
+          onClose={close}
+          onDone={onCommitted}
+        />
+      )}
+      {overlay.kind === "identity" && (
+        <GitIdentityDialog sessionId={sessionId} onClose={close} onSaved={() => finish({ notes: [] })} />
+      )}
+      {overlay.kind === "remote" && <GitRemoteDialog sessionId={sessionId} onClose={close} onAdded={push} />}
+    </>
+  );
+}
+
+function Bar({
+  sessionId,
+  repo,
+  listing,
+  work: { act, busy },
+  report,
+  onOverlay,
+}: RepositoryViewProps & { readonly onOverlay: (overlay: ChangesOverlay) => void }) {
+  const t = useT();
+  const { scope } = useChangesView(sessionId);
+  const { files, more, working } = listing;
+  const sum = (figure: "additions" | "deletions") => files.reduce((total, file) => total + file[figure], 0);
+  const allStaged = more === 0 && files.every(({ staged }) => staged === "all");
+  const revert = () => request("git.revertAll", { sessionId, scope });
+  const actions =
+    scope.kind === "staged" ? (
+      <Button variant="quiet" disabled={busy} onClick={() => act(() => request("git.unstageAll", { sessionId }))}>
+        {t("changes.unstageAll")}
+      </Button>
+    ) : (
+      <>
+        <Button
+          variant="quiet"
+          disabled={busy || allStaged}
+          onClick={() => act(() => request("git.stageAll", { sessionId, scope }))}
+        >
+          {t("changes.stageAll")}
+        </Button>
+        <Button
+          variant="quiet"
+          disabled={busy}
+          onClick={() => onOverlay({ kind: "revert", target: allTarget(listing, scope), revert })}
+        >
+          {t("changes.revertAll")}
+        </Button>
+      </>
+    );
+  return (
+    <PaneBar className="changes-bar">
+      <ScopeChip sessionId={sessionId} repo={repo} report={report} />
+      {files.length > 0 && (
+        <span className="changes-sum dim num cut">
+          {fileCountText(files.length + more, t)} · <span className="ok">+{sum("additions")}</span>{" "}
+          <span className="err">−{sum("deletions")}</span>
+        </span>
+      )}
+      {working && files.length > 0 && <span className="changes-actions">{actions}</span>}
+    </PaneBar>
+  );
+}
+
+function allTarget({ files, more }: Listing, scope: ChangeScope): RevertTarget {
+  const [only] = files;
+  if (only && files.length === 1) return fileTarget(only, scope);
+  return {
+    kind: "all",
+    count: files.length + more,
+    deletes: more > 0 || files.some((file) => revertDeletes(file, scope)),
+  };
+}
+
+const OPERATIONS = {
+  merge: "git.merging",
+  rebase: "git.rebasing",
+  "cherry-pick": "git.cherryPicking",
+  revert: "git.reverting",
+} as const;
+
+function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
+  const t = useT();
+  if (operation === null && counts.conflicted === 0) return null;
+  return (
+    <Note kind="warn" className="changes-note changes-top">
+      <b>
+        {operation && t(OPERATIONS[operation])}{" "}
+        {counts.conflicted > 0 && t("git.conflicts", { count: counts.conflicted })}
+      </b>{" "}
+      {t("git.conflictsDetail")}
+    </Note>
+  );
+}
+
+function Remarks({ sessionId, repo, listing: { files, more, waiting, working }, turnChanged }: RepositoryViewProps) {
+  const t = useT();
+  const { scope } = useChangesView(sessionId);
+  if (waiting) return <Empty>{t("changes.loading")}</Empty>;
+  if (files.length === 0) return <Empty>{emptyText(scope, repo, turnChanged, t)}</Empty>;
+  return (
+    <>
+      {more > 0 && <Empty>{t("changes.more", { count: more })}</Empty>}
+      <Empty>{t(working ? "changes.hint" : "changes.hintCommitted")}</Empty>
+    </>
+  );
+}
+
+interface FootProps extends RepositoryViewProps {
+  readonly pushing: boolean;
+  readonly onPush: () => void;
+  readonly onCommit: () => void;
+}
+
+function Foot({ sessionId, repo, unsent, work, report, pushing, onPush, onCommit }: FootProps) {
+  const t = useT();
+  const { staged, unstaged, conflicted } = repo.counts;
+  const summary = [
+    unsent > 0 && t(unsent === 1 ? "review.unsentOne" : "review.unsent", { count: unsent }),
+    staged > 0 && t(staged === 1 ? "changes.stagedOne" : "changes.stagedCount", { count: staged }),
+  ].filter(Boolean);
+  const push = pushing ? t("commit.pushing") : pushLabel(repo, t);
+  return (
+    <PaneFoot>
+      {summary.length > 0 && <p className="changes-summary">{summary.join(" · ")}</p>}
+      <SendComments sessionId={sessionId} unsent={unsent > 0} report={report} />
+      <span className="changes-actions changes-ends">
+        {push !== null && (
+          <Button busy={pushing} disabled={work.busy} onClick={onPush}>
+            {push}
+          </Button>
+        )}
+        <Button variant="strong" disabled={conflicted > 0 || staged + unstaged === 0} onClick={onCommit}>
+          {t("changes.commitButton")}
+        </Button>
+      </span>
+    </PaneFoot>
+  );
+}
+
+/** Null where there is nothing to push, or nowhere to push it. */
+function pushLabel({ branch, head, pushTo, ahead }: RepoState, t: Translate): string | null {
+  if (branch === null || head === null || pushTo === null || ahead === 0) return null;
+  if (ahead === null) return t("changes.push");
+  return t(ahead === 1 ? "changes.pushOne" : "changes.pushCount", { count: ahead });
+}

@@ -1,0 +1,100 @@
+// The editor of one file, tied to that file's draft.
+import { history } from "@codemirror/commands";
+import { Annotation, Compartment, EditorState, type Extension, StateEffect } from "@codemirror/state";
+import { EditorView, type ViewUpdate } from "@codemirror/view";
+import type { LineRange } from "../../../shared/files";
+import { draftOf, keepDraft, keyOf } from "../file-drafts";
+import { changeTo, type DiskText } from "./disk-text";
+import { type EditorActions, features } from "./features";
+import { setMarked } from "./marked-lines";
+
+export interface DiskVersion extends DiskText {
+  readonly base: string;
+}
+
+const SWITCHES = { editability: new Compartment(), wording: new Compartment(), language: new Compartment() };
+const undoHistory = new Compartment();
+const fromDisk = Annotation.define<true>();
+
+interface Place {
+  /** The last opening of the file that was scrolled for. */
+  readonly seq: number | null;
+  readonly scroll: StateEffect<unknown>;
+}
+
+/** Where each file stood when its tab left the screen. */
+const places = new Map<string, Place>();
+
+export class FileEditor {
+  private readonly view: EditorView;
+  private seq: number | null;
+
+  constructor(
+    parent: HTMLElement,
+    private readonly sessionId: string,
+    private readonly path: string,
+    /** The version that the document showed when it last had no edits. */
+    private disk: DiskVersion,
+    actions: EditorActions,
+  ) {
+    const extensions = [
+      features(actions),
+      undoHistory.of(history()),
+      Object.values(SWITCHES).map((part) => part.of([])),
+      EditorView.updateListener.of((update) => this.changed(update)),
+    ];
+    const state =
+      draftOf(sessionId, path)?.state.update({ effects: StateEffect.reconfigure.of(extensions) }).state ??
+      EditorState.create({ doc: disk.doc, extensions });
+    const place = places.get(keyOf(sessionId, path));
+    this.seq = place?.seq ?? null;
+    this.view = new EditorView({ parent, state, ...(place && { scrollTo: place.scroll }) });
+  }
+
+  switch(part: keyof typeof SWITCHES, extension: Extension): void {
+    this.view.dispatch({ effects: SWITCHES[part].reconfigure(extension) });
+  }
+
+  mark(lines: LineRange | null): void {
+    this.view.dispatch({ effects: setMarked.of(lines) });
+  }
+
+  /** While the file has a draft, the document is the user's. */
+  showDisk(disk: DiskVersion): void {
+    if (draftOf(this.sessionId, this.path)) return;
+    this.disk = disk;
+    const { doc } = this.view.state;
+    if (doc.eq(disk.doc)) return;
+    // The steps of the undo history belong to the old text: replayed on the new one they would garble it.
+    const effects = undoHistory.reconfigure([]);
+    this.view.dispatch({ changes: changeTo(doc, disk.doc), annotations: fromDisk.of(true), effects });
+    this.view.dispatch({ effects: undoHistory.reconfigure(history()) });
+  }
+
+  /** Once for each opening of the file. */
+  scrollTo(line: number | null, seq: number): void {
+    if (seq === this.seq) return;
+    this.seq = seq;
+    const { doc } = this.view.state;
+    if (line === null || line > doc.lines) return;
+    const anchor = doc.line(line).from;
+    // The agent may open the file while the user types in it.
+    const cursor = this.view.hasFocus ? {} : { selection: { anchor } };
+    this.view.dispatch({ effects: EditorView.scrollIntoView(anchor, { y: "center" }), ...cursor });
+  }
+
+  destroy(): void {
+    const { sessionId, path, view } = this;
+    const draft = draftOf(sessionId, path);
+    if (draft) keepDraft(sessionId, path, { ...draft, state: view.state });
+    places.set(keyOf(sessionId, path), { seq: this.seq, scroll: view.scrollSnapshot() });
+    view.destroy();
+  }
+
+  private changed({ docChanged, transactions, state, startState }: ViewUpdate): void {
+    if (!docChanged || transactions.some((transaction) => transaction.annotation(fromDisk))) return;
+    const { base, lineBreak } = this.disk;
+    const draft = draftOf(this.sessionId, this.path) ?? { saved: startState.doc, base, lineBreak };
+    keepDraft(this.sessionId, this.path, { ...draft, state });
+  }
+}

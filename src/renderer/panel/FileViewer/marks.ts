@@ -1,0 +1,11 @@
+import type { LineRange } from "../../../shared/files";
+
+export function markLine(marked: LineRange | null, line: number, extend: boolean): LineRange {
+  if (!extend || !marked) return { start: line, end: line };
+  return { start: Math.min(marked.start, line), end: Math.max(marked.end, line) };
+}
+
+export function mentionText(path: string, marked: LineRange | null): string {
+  if (!marked) return `@${path}`;
+  return marked.start === marked.end ? `@${path}:${marked.start}` : `@${path}:${marked.start}-${marked.end}`;
+}

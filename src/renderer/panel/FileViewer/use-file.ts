@@ -1,0 +1,84 @@
+// A file as it was last read, and saving the user's edits over exactly the version that they started from.
+import { useEffect, useState } from "react";
+import type { FileView } from "../../../shared/files";
+import type { Report } from "../../actions";
+import { request } from "../../request";
+import { diskText } from "../CodeEditor";
+import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase } from "../file-drafts";
+
+type SaveState = "idle" | "saving" | "refused";
+
+export interface ViewedFile {
+  /** Null until the first answer; it stays while the file is read again. */
+  readonly view: FileView | null;
+  readonly unsaved: boolean;
+  readonly saving: boolean;
+  /** The disk changed under the edits, and the user has not said which holds. */
+  readonly conflict: boolean;
+  readonly canSave: boolean;
+  readonly save: () => void;
+  readonly dropEdits: () => void;
+  readonly keepEdits: () => void;
+  readonly showFirstLines: () => void;
+}
+
+/** Reads again whenever `version` changes. */
+export function useFile(sessionId: string, path: string, version: number, report: Report): ViewedFile {
+  const [view, setView] = useState<FileView | null>(null);
+  const [head, setHead] = useState(false);
+  const [saveState, setSaveState] = useState<SaveState>("idle");
+  const base = useDraftBase(sessionId, path);
+  if (base === null && saveState === "refused") setSaveState("idle");
+  const saving = saveState === "saving";
+
+  // A read that overlaps a save could answer with the text from before it: none runs during one, and one follows it.
+  useEffect(() => {
+    if (saving) return;
+    let latest = true;
+    request("files.read", { sessionId, path, head }).then((read) => latest && setView(read), report);
+    return () => {
+      latest = false;
+    };
+  }, [sessionId, path, head, version, saving, report]);
+
+  const hash = view?.kind === "text" ? view.hash : null;
+  const conflict = base !== null && hash !== null && !saving && (base !== hash || saveState === "refused");
+  const canSave = base !== null && hash !== null && !saving && !conflict;
+
+  async function write(text: string, over: string): Promise<string | null> {
+    setSaveState("saving");
+    const result = await request("files.write", { sessionId, path, text, base: over });
+    setSaveState(result.kind === "saved" ? "idle" : "refused");
+    if (result.kind !== "saved") return null;
+    setView((shown) => (shown?.kind === "text" ? { ...shown, text, hash: result.hash } : shown));
+    return result.hash;
+  }
+
+  function save(): void {
+    if (!canSave) return;
+    saveDraft(sessionId, path, write).catch((error: unknown) => {
+      setSaveState("idle");
+      report(error);
+    });
+  }
+
+  function keepEdits(): void {
+    const draft = draftOf(sessionId, path);
+    if (draft && view?.kind === "text" && view.hash !== null) {
+      keepDraft(sessionId, path, { ...draft, saved: diskText(view.text).doc, base: view.hash });
+    }
+    setSaveState("idle");
+  }
+
+  return {
+    view,
+    unsaved: base !== null,
+    saving,
+    conflict,
+    canSave,
+    save,
+    keepEdits,
+    dropEdits: () => dropDraft(sessionId, path),
+    showFirstLines: () => setHead(true),
+  };
+}

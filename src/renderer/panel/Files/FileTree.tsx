@@ -1,0 +1,129 @@
+// The folder as a tree. It is one stop for the Tab key; the arrows walk it.
+import { type KeyboardEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { FolderEntry } from "../../../shared/files";
+import { useT } from "../../i18n";
+import { classes, FoldArrow } from "../../ui";
+import { collapse, expand, parentOf, updateFilesView } from "../files-view";
+import { StatusLetter } from "../StatusLetter";
+import { isOpen, type Listings, treeLines } from "./tree-rows";
+
+const FIRST_INDENT = 6;
+const INDENT = 14;
+
+interface FileTreeProps {
+  readonly sessionId: string;
+  readonly listings: Listings;
+  readonly expanded: ReadonlySet<string>;
+  readonly picked: string | null;
+  readonly onOpen: (path: string) => void;
+}
+
+export function FileTree({ sessionId, listings, expanded, picked, onOpen }: FileTreeProps) {
+  const t = useT();
+  const [visited, setVisited] = useState(picked);
+  const lines = useMemo(() => treeLines(listings, expanded), [listings, expanded]);
+  const paths = lines.flatMap((line) => (line.kind === "entry" ? [line.entry.path] : []));
+  const stop = paths.find((path) => path === visited) ?? paths[0];
+
+  const pick = useCallback(
+    ({ kind, path, outside }: FolderEntry) => {
+      if (outside) return;
+      if (kind === "file") onOpen(path);
+      else
+        updateFilesView(sessionId, (view) => (view.expanded.has(path) ? collapse(view, path) : expand(view, [path])));
+    },
+    [sessionId, onOpen],
+  );
+
+  if (!listings.has("")) return <p className="files-words help">{t("files.loading")}</p>;
+  return (
+    <div className="files-list" role="tree" aria-label={t("files.tree")} onKeyDown={walk}>
+      {lines.map((line) =>
+        line.kind === "more" ? (
+          <p key={`${line.folder}/`} className="files-more help" style={indent(line.depth)}>
+            {t("files.more", { count: line.count })}
+          </p>
+        ) : (
+          <TreeRow
+            key={line.entry.path}
+            entry={line.entry}
+            depth={line.depth}
+            open={isOpen(line.entry, expanded)}
+            picked={line.entry.path === picked}
+            tabStop={line.entry.path === stop}
+            onPick={pick}
+            onVisit={setVisited}
+          />
+        ),
+      )}
+    </div>
+  );
+}
+
+function indent(depth: number) {
+  return { paddingLeft: FIRST_INDENT + INDENT * depth };
+}
+
+function walk(event: KeyboardEvent<HTMLElement>): void {
+  const rows = [...event.currentTarget.querySelectorAll("button")];
+  const place = rows.findIndex((row) => row.matches(":focus"));
+  const row = rows[place];
+  if (!row || event.altKey) return;
+  const parent = parentOf(row.dataset["path"] ?? "");
+  const moves: Readonly<Record<string, () => void>> = {
+    ArrowDown: () => rows[place + 1]?.focus(),
+    ArrowUp: () => rows[place - 1]?.focus(),
+    Home: () => rows[0]?.focus(),
+    End: () => rows.at(-1)?.focus(),
+    ArrowRight: () => (row.ariaExpanded === "false" ? row.click() : row.ariaExpanded && rows[place + 1]?.focus()),
+    ArrowLeft: () =>
+      row.ariaExpanded === "true" ? row.click() : rows.find(({ dataset }) => dataset["path"] === parent)?.focus(),
+  };
+  const move = moves[event.key];
+  if (!move) return;
+  event.preventDefault();
+  move();
+}
+
+interface TreeRowProps {
+  readonly entry: FolderEntry;
+  readonly depth: number;
+  readonly open: boolean;
+  readonly picked: boolean;
+  readonly tabStop: boolean;
+  readonly onPick: (entry: FolderEntry) => void;
+  readonly onVisit: (path: string) => void;
+}
+
+const TreeRow = memo(function TreeRow({ entry, depth, open, picked, tabStop, onPick, onVisit }: TreeRowProps) {
+  const t = useT();
+  const row = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (picked) row.current?.scrollIntoView({ block: "nearest" });
+  }, [picked]);
+  return (
+    <button
+      ref={row}
+      type="button"
+      role="treeitem"
+      className="files-row"
+      style={indent(depth)}
+      tabIndex={tabStop ? 0 : -1}
+      aria-level={depth + 1}
+      aria-expanded={entry.kind === "folder" && !entry.outside ? open : undefined}
+      aria-selected={picked}
+      aria-disabled={entry.outside || undefined}
+      data-path={entry.path}
+      data-picked={picked || undefined}
+      data-tip={entry.outside ? t("files.outside") : entry.path}
+      onClick={() => onPick(entry)}
+      onFocus={() => onVisit(entry.path)}
+    >
+      <span className="files-fold" aria-hidden>
+        {entry.kind === "folder" && <FoldArrow size={12} />}
+      </span>
+      <span className={classes("gap cut", (entry.ignored || entry.outside) && "faint")}>{entry.name}</span>
+      {entry.status && <StatusLetter status={entry.status} />}
+    </button>
+  );
+});

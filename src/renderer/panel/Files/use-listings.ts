@@ -1,0 +1,67 @@
+// The listings of the open folders, and the answer to the search text.
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import type { Report } from "../../actions";
+import { request } from "../../request";
+import { collapse, updateFilesView } from "../files-view";
+import type { Listings } from "./tree-rows";
+
+const SEARCH_DEBOUNCE_MS = 150;
+
+interface OpenFolders {
+  readonly listings: Listings;
+  /** Reads the open folders again, or those of them that `only` holds. */
+  readonly reload: (only?: ReadonlySet<string>) => void;
+}
+
+export function useListings(sessionId: string, expanded: ReadonlySet<string>, report: Report): OpenFolders {
+  const [listings, setListings] = useState<Listings>(new Map());
+  const latest = useRef(new Map<string, Promise<unknown>>());
+  const wasOpen = useRef<ReadonlySet<string>>(new Set());
+
+  function load(path: string): void {
+    const asked = request("files.list", { sessionId, path });
+    latest.current.set(path, asked);
+    const current = () => latest.current.get(path) === asked;
+    asked.then(
+      (listing) => current() && setListings((known) => new Map(known).set(path, listing)),
+      (error: unknown) => current() && lose(path, error),
+    );
+  }
+
+  /** A folder that cannot be read has mostly just been deleted. */
+  function lose(path: string, error: unknown): void {
+    setListings((known) => new Map([...known].filter(([folder]) => folder !== path)));
+    if (path === "") report(error);
+    else updateFilesView(sessionId, (view) => collapse(view, path));
+  }
+
+  // Changes inside a closed folder are not followed, so its old listing shows only until the new one is there.
+  const loadOpened = useEffectEvent((open: ReadonlySet<string>) => {
+    for (const path of open) if (!wasOpen.current.has(path)) load(path);
+    wasOpen.current = open;
+  });
+  useEffect(() => loadOpened(new Set(["", ...expanded])), [expanded]);
+
+  function reload(only?: ReadonlySet<string>): void {
+    for (const path of wasOpen.current) if (!only || only.has(path)) load(path);
+  }
+  return { listings, reload };
+}
+
+/** Null for a blank text, and until the first answer. */
+export function useSearchResults(sessionId: string, query: string, report: Report): readonly string[] | null {
+  const [results, setResults] = useState<readonly string[] | null>(null);
+  if (query === "" && results) setResults(null);
+  useEffect(() => {
+    if (query === "") return;
+    let latest = true;
+    const timer = setTimeout(() => {
+      request("files.search", { sessionId, query }).then((paths) => latest && setResults(paths), report);
+    }, SEARCH_DEBOUNCE_MS);
+    return () => {
+      latest = false;
+      clearTimeout(timer);
+    };
+  }, [sessionId, query, report]);
+  return results;
+}

@@ -1,0 +1,87 @@
+// Ties an emulator's view to what its tab shows: a shell, or a background command's output.
+import type { Terminal } from "@xterm/xterm";
+import { itemKey } from "../../../shared/channels";
+import type { TerminalOutputEvent } from "../../../shared/terminals";
+import type { Report } from "../../actions";
+import { isMac } from "../../keys";
+import { request } from "../../request";
+import { follow } from "../../stream-store";
+import { OutputQueue } from "./output-queue";
+import { clipboardKey } from "./terminal-text";
+
+const MAX_COLS = 1_000;
+const MAX_ROWS = 500;
+
+/** Gives the function that ends the connection. */
+export function connectShell(emulator: Terminal, sessionId: string, tabId: string, report: Report): () => void {
+  const output = new OutputQueue(emulator);
+  const input = shellInput(emulator, (data) => request("terminal.write", { sessionId, tabId, data }).catch(report));
+
+  function sendSize(): void {
+    const size = { cols: Math.min(emulator.cols, MAX_COLS), rows: Math.min(emulator.rows, MAX_ROWS) };
+    request("terminal.resize", { sessionId, tabId, ...size }).catch(report);
+  }
+  sendSize();
+  emulator.onResize(sendSize);
+
+  return follow<string, TerminalOutputEvent>(
+    window.tolvan.subscribe,
+    "terminal",
+    itemKey(sessionId, tabId),
+    (update) => {
+      if (update.kind === "snapshot") input.replay(update.snapshot);
+      else if (update.event.kind === "data") output.write(update.event.data);
+      else output.drop(() => emulator.clear());
+    },
+    report,
+  );
+}
+
+/**
+ * Programs ask a terminal questions (its kind, its colours, the cursor's place), and it answers by typing. Kept output
+ * holds the old questions, whose answers would land in the prompt at every return to the tab. Only a question after
+ * which nothing was printed can still be waiting.
+ */
+function shellInput(emulator: Terminal, send: (data: string) => void): { replay(kept: string): void } {
+  let answers: { readonly data: string; readonly place: string }[] | null = null;
+  function place(): string {
+    const { type, baseY, cursorY, cursorX } = emulator.buffer.active;
+    return `${type} ${baseY + cursorY} ${cursorX}`;
+  }
+  emulator.onData((data) => (answers ? answers.push({ data, place: place() }) : send(data)));
+  return {
+    replay(kept) {
+      answers = [];
+      emulator.write(kept, () => {
+        // Every answer is an escape sequence; the rest was typed meanwhile.
+        const due = answers?.filter((answer) => answer.place === place() || !answer.data.startsWith("\x1b")) ?? [];
+        answers = null;
+        for (const { data } of due) send(data);
+      });
+    },
+  };
+}
+
+export function connectCommand(emulator: Terminal, sessionId: string, commandId: string, report: Report): () => void {
+  const output = new OutputQueue(emulator);
+  return follow<string, string>(
+    window.tolvan.subscribe,
+    "output",
+    itemKey(sessionId, commandId),
+    (update) => output.write(update.kind === "snapshot" ? update.snapshot : update.event),
+    report,
+  );
+}
+
+/** On macOS the clipboard has keys of its own. */
+export function shareClipboardKeys(emulator: Terminal, report: Report): void {
+  if (isMac()) return;
+  emulator.attachCustomKeyEventHandler((event) => {
+    const text = emulator.getSelection();
+    const meant = clipboardKey(event, text !== "");
+    if (meant === "copy") event.preventDefault();
+    if (meant === "copy" && text !== "") request("app.copy", { text }).catch(report);
+    // Left alone, the paste key makes the page paste into the view.
+    return meant === null;
+  });
+}

@@ -1,0 +1,70 @@
+// The terminal emulator's view, in the page's type and colours and as large as its element.
+import { FitAddon } from "@xterm/addon-fit";
+import { type ITheme, Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+
+const FONT_SIZE = 12;
+const COLOURS = ["Black", "Red", "Green", "Yellow", "Blue", "Magenta", "Cyan", "White"];
+
+function token(name: string): string {
+  return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+}
+
+function theme(): ITheme {
+  const sixteen = COLOURS.flatMap((colour) => [
+    [colour.toLowerCase(), token(`--ansi-${colour.toLowerCase()}`)],
+    [`bright${colour}`, token(`--ansi-bright-${colour.toLowerCase()}`)],
+  ]);
+  return {
+    background: token("--code"),
+    foreground: token("--text"),
+    cursor: token("--text"),
+    cursorAccent: token("--code"),
+    selectionBackground: token("--term-selection"),
+    ...Object.fromEntries(sixteen),
+  };
+}
+
+/** The emulator measures its cells once, when it opens. A font that fails to load has a fallback. */
+export async function terminalFontLoaded(): Promise<void> {
+  await Promise.allSettled([document.fonts.load(`${FONT_SIZE}px ${token("--mono")}`)]);
+}
+
+/** It lives until `closing` is aborted. */
+export function openEmulator(element: HTMLElement, shell: boolean, closing: AbortSignal): Terminal {
+  const emulator = new Terminal({
+    fontFamily: token("--mono"),
+    fontSize: FONT_SIZE,
+    lineHeight: 1.2,
+    theme: theme(),
+    cursorBlink: false,
+    scrollback: 5_000,
+    // A command's output has not been through a pseudo-terminal, so its line feeds are bare.
+    convertEol: !shell,
+    // Programs choose their colours for a dark ground.
+    minimumContrastRatio: 3,
+    ...(shell && window.tolvan.platform === "win32" && { windowsPty: { backend: "conpty" } }),
+  });
+  const fitter = new FitAddon();
+  emulator.loadAddon(fitter);
+  emulator.open(element);
+
+  function fit(): void {
+    if (element.clientWidth > 0 && element.clientHeight > 0) fitter.fit();
+  }
+  fit();
+  const sizes = new ResizeObserver(fit);
+  sizes.observe(element);
+
+  const scheme = matchMedia("(prefers-color-scheme: dark)");
+  function recolour(): void {
+    emulator.options.theme = theme();
+  }
+  scheme.addEventListener("change", recolour);
+  closing.addEventListener("abort", () => {
+    scheme.removeEventListener("change", recolour);
+    sizes.disconnect();
+    emulator.dispose();
+  });
+  return emulator;
+}

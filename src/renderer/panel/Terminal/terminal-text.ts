@@ -1,0 +1,28 @@
+// What goes into a terminal's view and what comes out of it, as plain text.
+
+export const HIDE_CURSOR = "\x1b[?25l";
+const RESET = "\x1bc";
+
+/** What a view that shows `shown` must be given to show `output`. */
+export function outputStep(shown: string, output: string): string {
+  return output.startsWith(shown) ? output.slice(shown.length) : RESET + HIDE_CURSOR + output;
+}
+
+/** Without the blanks that fill a terminal's lines. */
+export function selectionText(selection: string): string {
+  return selection
+    .split(/\r?\n/)
+    .map((line) => line.trimEnd())
+    .join("\n")
+    .trim();
+}
+
+type Key = Pick<KeyboardEvent, "type" | "key" | "ctrlKey" | "shiftKey" | "altKey" | "metaKey">;
+
+/** Where Ctrl is also the clipboard's key: Ctrl+C interrupts only while there is nothing to copy. */
+export function clipboardKey(event: Key, selected: boolean): "copy" | "paste" | null {
+  if (event.type !== "keydown" || !event.ctrlKey || event.altKey || event.metaKey) return null;
+  const key = event.key.toLowerCase();
+  if (key === "c" && (event.shiftKey || selected)) return "copy";
+  return key === "v" ? "paste" : null;
+}

@@ -1,0 +1,45 @@
+// What a window remembers of a session's Changes pane, and the way to open the pane.
+import type { ChangeScope } from "../../shared/changes";
+import { request } from "../request";
+import type { GitNote } from "./git-text";
+import { createSessionStore } from "./session-store";
+
+export interface ChangesView {
+  readonly scope: ChangeScope;
+  /** The turn that the pane was opened at; without one, "Last turn" is the latest whose changes stand. */
+  readonly turnId: string | null;
+  /** The commit dialog opens as soon as the pane has read the repository. */
+  readonly commitAsked: boolean;
+  /** What the user wrote for a commit that git refused; the dialog starts with it. */
+  readonly refusedMessage: string;
+  readonly notes: readonly GitNote[];
+  /** The number of files of the last read, for the tab. */
+  readonly count: number | null;
+}
+
+const FIRST: ChangesView = {
+  scope: { kind: "uncommitted" },
+  turnId: null,
+  commitAsked: false,
+  refusedMessage: "",
+  notes: [],
+  count: null,
+};
+
+export const { update: updateChangesView, useValue: useChangesView } = createSessionStore(FIRST);
+
+interface ChangesOptions {
+  readonly scope?: ChangeScope;
+  readonly turnId?: string;
+  readonly commit?: boolean;
+}
+
+export function openChanges(sessionId: string, { scope, turnId, commit }: ChangesOptions = {}): Promise<unknown> {
+  updateChangesView(sessionId, (view) => ({
+    ...view,
+    scope: scope ?? view.scope,
+    turnId: turnId ?? null,
+    commitAsked: commit ?? false,
+  }));
+  return request("panel.open", { sessionId, pane: "changes" });
+}

@@ -1,0 +1,29 @@
+// What a window remembers of each session while a pane is not on screen. Never saved, and not shared between windows.
+import { useCallback, useSyncExternalStore } from "react";
+
+export interface SessionStore<Value> {
+  readonly update: (sessionId: string, change: (value: Value) => Value) => void;
+  readonly useValue: (sessionId: string) => Value;
+}
+
+export function createSessionStore<Value>(first: Value): SessionStore<Value> {
+  const values = new Map<string, Value>();
+  const changes = new EventTarget();
+  const read = (sessionId: string) => values.get(sessionId) ?? first;
+  return {
+    update(sessionId, change) {
+      values.set(sessionId, change(read(sessionId)));
+      changes.dispatchEvent(new Event(sessionId));
+    },
+    useValue(sessionId) {
+      const subscribe = useCallback(
+        (listener: () => void) => {
+          changes.addEventListener(sessionId, listener);
+          return () => changes.removeEventListener(sessionId, listener);
+        },
+        [sessionId],
+      );
+      return useSyncExternalStore(subscribe, () => read(sessionId));
+    },
+  };
+}

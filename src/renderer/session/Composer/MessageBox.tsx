@@ -1,0 +1,145 @@
+// The box in which the user writes. It alone follows the draft, so a keystroke draws nothing else again.
+import { type KeyboardEvent, type MouseEvent, useRef } from "react";
+import type { Translate } from "../../../shared/strings";
+import { useT } from "../../i18n";
+import { holdsMod, modChord } from "../../keys";
+import { useDesktopSettings } from "../../streams";
+import { Column, DropZone, ErrorLine } from "../../ui";
+import { Attachments } from "./Attachments";
+import { Bar, useChord } from "./Bar";
+import { CompletionList } from "./CompletionList";
+import type { BoxProps } from "./controls";
+import { type PlusActions, PlusMenu } from "./PlusMenu";
+import { useAttaching } from "./use-attaching";
+import { useCompletion } from "./use-completion";
+import { useMessageText } from "./use-message-text";
+import { useSending } from "./use-sending";
+import "./MessageBox.css";
+
+const DOUBLE_ESCAPE_MS = 500;
+
+interface MessageBoxProps extends BoxProps {
+  readonly waiting: boolean;
+  /** A dock stands in its place; it only keeps dropped files from being opened. */
+  readonly hidden: boolean;
+}
+
+export function MessageBox(props: MessageBoxProps) {
+  const { sessionId, waiting, run, approval } = props;
+  const t = useT();
+  const keys = useSendKeys();
+  const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting);
+  const { send, failure, showFailure } = useSending(sessionId);
+  const attaching = useAttaching(sessionId, waiting, showFailure);
+  const completion = useCompletion(waiting ? null : (props.completion ?? null), { text, caret }, (picked, enter) =>
+    enter ? submit(picked.text, keys.queues(enter)) : edit(picked),
+  );
+  const onEscape = useSecondPress(props.onDoubleEscape);
+  useChord("u", () => !waiting && attaching.pick());
+  if (props.hidden) return null;
+
+  const refused = props.disabled || props.starting || waiting;
+  const planning = approval?.state.mode === "plan";
+  const actions: PlusActions = {
+    attach: attaching.pick,
+    plan: approval ? { planning, toggle: planning ? approval.leavePlan : () => approval.setMode("plan") } : null,
+    goal: props.onGoal,
+    insert: (name) => edit({ text: `/${name} ${text}`, caret: name.length + 2 }),
+  };
+
+  function submit(typed: string, queue: boolean): void {
+    if (!refused) void send(typed, queue && run ? run.onQueue : props.onSend);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing || completion.keyDown(event)) return;
+    if (event.key === "Escape" && text === "" && attachments.length === 0) onEscape(event);
+    else if (event.key === "Tab" && event.shiftKey && actions.plan) actions.plan.toggle();
+    else if (keys.sends(event)) submit(text, keys.queues(event));
+    else return;
+    event.preventDefault();
+  }
+
+  /** A press on the ground, a button or a suggestion leaves the keyboard in the text, and menus give it back there. */
+  function keepFocus(event: MouseEvent): void {
+    const own = event.target instanceof Node && event.currentTarget.contains(event.target);
+    if (!own || event.target === field.ref.current) return;
+    event.preventDefault();
+    field.ref.current?.focus();
+  }
+
+  const suggests = completion.options.length > 0;
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only steers where a press leaves the focus */}
+      <div className="message-box" onMouseDown={keepFocus}>
+        <Column className="message-box-column">
+          <CompletionList completion={completion} />
+          <Attachments sessionId={sessionId} attachments={attachments} />
+          <textarea
+            {...field}
+            aria-label={t("composer.label")}
+            aria-controls={suggests ? completion.active.list.id : undefined}
+            aria-activedescendant={completion.active.field["aria-activedescendant"]}
+            placeholder={placeholderOf(props, keys, t)}
+            disabled={waiting}
+            spellCheck={false}
+            onKeyDown={onKeyDown}
+            onPaste={attaching.onPaste}
+          />
+          <Bar
+            {...props}
+            plus={<PlusMenu source={props.completion} disabled={waiting} actions={actions} />}
+            hasImage={attachments.some(({ kind }) => kind === "image")}
+            onSubmit={!refused && (attachments.length > 0 || text.trim()) ? () => submit(text, false) : null}
+          />
+        </Column>
+        {attaching.dragging && <DropZone>{t("composer.dropHere")}</DropZone>}
+        <input type="file" multiple hidden {...attaching.picker} />
+      </div>
+      <FailureLine text={failure} />
+    </>
+  );
+}
+
+/** A failure under the box. */
+export function FailureLine({ text }: { text: string | null }) {
+  return text ? (
+    <Column className="message-box-failure">
+      <ErrorLine text={text} />
+    </Column>
+  ) : null;
+}
+
+/** What Enter does, as the user has set it. */
+function useSendKeys() {
+  const settings = useDesktopSettings();
+  const followUp = settings?.sendWhileRunning === "follow-up";
+  const modEnter = settings?.enterKey === "mod-enter";
+  return {
+    followUp,
+    name: modEnter ? modChord("Enter") : "Enter",
+    sends: (event: KeyboardEvent) => event.key === "Enter" && !event.shiftKey && (!modEnter || holdsMod(event)),
+    queues: (event: KeyboardEvent) => event.altKey !== followUp,
+  };
+}
+
+function useSecondPress(act: (() => void) | undefined): (event: KeyboardEvent) => void {
+  const first = useRef(Number.NEGATIVE_INFINITY);
+  return ({ repeat, timeStamp }) => {
+    if (repeat) return;
+    const second = timeStamp - first.current < DOUBLE_ESCAPE_MS;
+    first.current = second ? Number.NEGATIVE_INFINITY : timeStamp;
+    if (second) act?.();
+  };
+}
+
+function placeholderOf(
+  { waiting, run, placeholder }: MessageBoxProps,
+  keys: ReturnType<typeof useSendKeys>,
+  t: Translate,
+): string {
+  if (waiting) return t("composer.placeholderWaiting");
+  if (run) return t(keys.followUp ? "composer.placeholderQueue" : "composer.placeholderRunning", { key: keys.name });
+  return placeholder ?? t("composer.placeholder");
+}

@@ -1,0 +1,78 @@
+// The ways by which files reach a draft: the picker, the clipboard, and a drop anywhere in the window.
+import { type ChangeEvent, type ClipboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { errorMessage } from "../../../shared/error-message";
+import { useT } from "../../i18n";
+import { type Attachment, foldPaste, readFiles } from "../attachments";
+import { type DraftKey, updateDraft } from "../drafts";
+
+const REFUSALS = { "too-large": "composer.tooLarge", "not-text": "composer.notText" } as const;
+
+/** `showFailure` gets the refusals of each batch, an empty text when there were none. */
+export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text: string) => void) {
+  const t = useT();
+  const input = useRef<HTMLInputElement>(null);
+  const dragging = useFileDrop((files) => !waiting && attach(files));
+
+  function add(added: readonly Attachment[]): void {
+    updateDraft(key, (draft) => ({ ...draft, attachments: [...draft.attachments, ...added] }));
+  }
+
+  function attach(files: Iterable<File>): void {
+    readFiles(files).then(
+      ({ attached, failed }) => {
+        add(attached);
+        showFailure(failed.map(({ name, reason }) => t(REFUSALS[reason], { name })).join(" "));
+      },
+      (failure: unknown) => showFailure(errorMessage(failure)),
+    );
+  }
+
+  function onPaste(event: ClipboardEvent): void {
+    const { files } = event.clipboardData;
+    const folded = files.length > 0 ? null : foldPaste(event.clipboardData.getData("text/plain"));
+    if (folded) add([folded]);
+    else if (files.length > 0) attach(files);
+    else return;
+    event.preventDefault();
+  }
+
+  function onChange({ currentTarget }: ChangeEvent<HTMLInputElement>): void {
+    attach(currentTarget.files ?? []);
+    // Or the same file could not be picked twice in a row.
+    currentTarget.value = "";
+  }
+
+  return {
+    dragging: dragging && !waiting,
+    onPaste,
+    pick: () => input.current?.click(),
+    picker: { ref: input, onChange },
+  };
+}
+
+/** Whether files are being dragged over the window. */
+function useFileDrop(onDrop: (files: FileList) => void): boolean {
+  // Every element that the drag crosses reports its own entering and leaving.
+  const [depth, setDepth] = useState(0);
+  const drop = useEffectEvent(onDrop);
+  useEffect(() => {
+    const listening = new AbortController();
+    function listen(type: "dragenter" | "dragleave" | "dragover" | "drop", hear: (files: FileList) => void): void {
+      function onDrag(event: DragEvent): void {
+        if (!event.dataTransfer?.types.includes("Files")) return;
+        event.preventDefault();
+        hear(event.dataTransfer.files);
+      }
+      window.addEventListener(type, onDrag, { signal: listening.signal });
+    }
+    listen("dragenter", () => setDepth((count) => count + 1));
+    listen("dragleave", () => setDepth((count) => Math.max(0, count - 1)));
+    listen("dragover", () => setDepth((count) => Math.max(1, count)));
+    listen("drop", (files) => {
+      setDepth(0);
+      drop(files);
+    });
+    return () => listening.abort();
+  }, []);
+  return depth > 0;
+}

@@ -1,0 +1,39 @@
+// Takes a message out of the draft, and puts it back when it does not get through.
+import { useEffect, useRef, useState } from "react";
+import { errorMessage } from "../../../shared/error-message";
+import { useReport } from "../../actions";
+import { useT } from "../../i18n";
+import { MAX_IMAGES, outgoing } from "../attachments";
+import { clearDraft, type DraftKey, draftOf, restoreDraft } from "../drafts";
+import type { Send } from "./controls";
+
+export function useSending(key: DraftKey) {
+  const t = useT();
+  const report = useReport();
+  const [failure, showFailure] = useState("");
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
+
+  async function send(text: string, deliver: Send): Promise<void> {
+    const { attachments } = draftOf(key);
+    const message = outgoing(text, attachments);
+    if (!message) return;
+    if (message.images.length > MAX_IMAGES) return showFailure(t("composer.tooManyImages", { count: MAX_IMAGES }));
+    clearDraft(key);
+    showFailure("");
+    try {
+      await deliver(message);
+    } catch (error) {
+      restoreDraft(key, { text, attachments });
+      if (shown.current) showFailure(errorMessage(error));
+      else report(error);
+    }
+  }
+
+  return { send, failure, showFailure };
+}

@@ -1,0 +1,4 @@
+import { answerCalls } from "../worker-calls";
+import { draw } from "./draw";
+
+answerCalls(draw);

@@ -1,0 +1,85 @@
+// How the session's goal stands, with the commands that fit.
+import { Check, CircleDashed, CirclePause, Goal, type LucideIcon, TriangleAlert, X } from "lucide-react";
+import type { GoalState, GoalStatus } from "../../shared/goal";
+import type { StringKey } from "../../shared/strings";
+import { useReport } from "../actions";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Button, Column, Mark, type Tone } from "../ui";
+import "./GoalBar.css";
+
+interface GoalLook {
+  readonly icon: LucideIcon;
+  readonly tone: Tone | "dim";
+  readonly name: StringKey;
+}
+
+export const GOAL_LOOKS: Readonly<Record<GoalStatus, GoalLook>> = {
+  active: { icon: Goal, tone: "accent", name: "goal.active" },
+  checking: { icon: CircleDashed, tone: "dim", name: "goal.checking" },
+  paused: { icon: CirclePause, tone: "warn", name: "goal.paused" },
+  blocked: { icon: X, tone: "err", name: "goal.blocked" },
+  "usage-limited": { icon: TriangleAlert, tone: "warn", name: "goal.budgetUsed" },
+  complete: { icon: Check, tone: "ok", name: "goal.complete" },
+};
+
+type Command = "pause" | "resume" | "edit" | "clear" | "dismiss";
+
+const COMMANDS: Readonly<Record<GoalStatus, readonly Command[]>> = {
+  active: ["pause", "edit", "clear"],
+  checking: [],
+  paused: ["resume", "edit", "clear"],
+  blocked: ["resume", "clear"],
+  "usage-limited": ["resume", "clear"],
+  complete: ["dismiss"],
+};
+
+interface GoalBarProps {
+  readonly sessionId: string;
+  readonly goal: Extract<GoalState, { kind: "goal" }>;
+  readonly onEdit: () => void;
+}
+
+export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit }: GoalBarProps) {
+  const t = useT();
+  const report = useReport();
+  const { icon: Icon, tone, name } = GOAL_LOOKS[status];
+  const checking = status === "checking";
+  const words = checking ? t("goal.checkingText") : objective;
+  const show = () => request("session.prompt", { sessionId, text: "/goal", images: [] }).catch(report);
+
+  function run(kind: Command): void {
+    if (kind === "edit") onEdit();
+    else if (kind === "dismiss") request("session.dismissGoal", { sessionId }).catch(report);
+    else request("session.goal", { sessionId, command: { kind } }).catch(report);
+  }
+
+  return (
+    <section className="goal-bar" aria-label={t("goal.bar")}>
+      <Column>
+        <Mark className={tone}>
+          <Icon />
+        </Mark>
+        <b className={tone}>{t(name)}</b>
+        <span className="goal-bar-words cut" data-tip={checking ? undefined : objective}>
+          {words ?? (
+            <button type="button" className="link" onClick={show}>
+              {t("goal.show")}
+            </button>
+          )}
+        </span>
+        <span className="goal-bar-meters fig cut">{checking ? t("goal.checkingLimit") : meters}</span>
+        {COMMANDS[status].map((kind) => (
+          <Button
+            key={kind}
+            small
+            variant={kind === "resume" && status === "paused" ? "primary" : "quiet"}
+            onClick={() => run(kind)}
+          >
+            {t(kind === "resume" && status === "usage-limited" ? "goal.resumeMore" : `goal.${kind}`)}
+          </Button>
+        ))}
+      </Column>
+    </section>
+  );
+}

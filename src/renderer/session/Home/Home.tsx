@@ -1,0 +1,128 @@
+// The new-session page: where the session will run, how, and its first message.
+import { useCallback, useMemo, useState } from "react";
+import { type ModelView, modelKey } from "../../../shared/models";
+import type { WorkspaceView } from "../../../shared/workspaces";
+import { useActions } from "../../actions";
+import { useT } from "../../i18n";
+import { modelControlText, same } from "../../models/model-text";
+import { request } from "../../request";
+import type { HomeProps } from "../../shell/views";
+import { useModels } from "../../streams";
+import { Column, Note, useAction, useLoaded } from "../../ui";
+import type { OutgoingMessage } from "../attachments";
+import { Composer, FailureLine, type ModelControl } from "../Composer";
+import { workspaceCompletion } from "../commands";
+import { moveHomeDraft } from "../drafts";
+import { LocationPicker, type RunLocation } from "./LocationPicker";
+import { useApprovalChoice } from "./use-approval-choice";
+import { WorkspacePicker } from "./WorkspacePicker";
+import "./Home.css";
+
+const LOCAL: RunLocation = { kind: "local" };
+
+export function Home({ workspaces, workspaceId }: HomeProps) {
+  const [chosen, choose] = useState(workspaceId);
+  const model = useModelChoice();
+  const workspace =
+    workspaces.find(({ id }) => id === chosen) ?? workspaces.find(({ isDefault }) => !isDefault) ?? workspaces[0];
+  if (!workspace) return null;
+  // What was chosen for one folder means nothing in another; only the model stays.
+  const key = `${workspace.id} ${workspace.missing} ${workspace.folder}`;
+  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} onWorkspace={choose} />;
+}
+
+interface StartProps {
+  readonly workspace: WorkspaceView;
+  readonly workspaces: readonly WorkspaceView[];
+  readonly model: ReturnType<typeof useModelChoice>;
+  readonly onWorkspace: (id: string) => void;
+}
+
+function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
+  const t = useT();
+  const { startSession, navigate } = useActions();
+  const { id: workspaceId, folder, missing } = workspace;
+  const approval = useApprovalChoice(missing ? null : folder);
+  const git = useLoaded(
+    useCallback(async () => (missing ? null : request("workspace.git", { workspaceId })), [workspaceId, missing]),
+  );
+  const completion = useMemo(() => (missing ? null : workspaceCompletion(workspaceId)), [workspaceId, missing]);
+  const [location, setLocation] = useState(LOCAL);
+  const [starting, setStarting] = useState(false);
+  const switching = useAction();
+
+  function changeBranch(name: string, create: boolean): void {
+    switching.run(async () => {
+      if (create) await request("workspace.createBranch", { workspaceId, name });
+      else await request("workspace.switchBranch", { workspaceId, branch: name });
+      setLocation(LOCAL);
+      git.reload();
+    });
+  }
+
+  async function start(message: OutgoingMessage): Promise<void> {
+    setStarting(true);
+    switching.clearError();
+    try {
+      const sessionId = await startSession(workspace, location, model.picked, approval.choice, message);
+      moveHomeDraft(sessionId);
+      navigate({ kind: "session", sessionId });
+    } finally {
+      setStarting(false);
+    }
+  }
+
+  const where = (
+    <>
+      <WorkspacePicker workspaces={workspaces} shown={workspace} disabled={starting} onPick={onWorkspace} />
+      {git.value?.branch && (
+        <LocationPicker
+          git={git.value}
+          location={location}
+          disabled={starting}
+          onOpen={git.reload}
+          onLocation={setLocation}
+          onBranch={changeBranch}
+        />
+      )}
+    </>
+  );
+  return (
+    <div className="home">
+      <Column className="home-head">
+        <h1>{t("home.title")}</h1>
+        {missing && <Note kind="warn">{t("home.folderMissing", { folder: workspace.remote?.path ?? folder })}</Note>}
+      </Column>
+      <Composer
+        sessionId={null}
+        disabled={missing || switching.busy}
+        starting={starting}
+        model={model.control}
+        approval={approval.controls}
+        where={where}
+        completion={completion}
+        placeholder={t("composer.placeholderNew")}
+        onSend={start}
+      />
+      <FailureLine text={switching.error} />
+    </div>
+  );
+}
+
+/** `picked` is null while the default model serves. */
+function useModelChoice() {
+  const t = useT();
+  const { modelMenu } = useActions();
+  const catalog = useModels();
+  const [picked, pick] = useState<ModelView | null>(null);
+  const current = picked ?? catalog?.models.find((model) => same(model, catalog.defaults.model)) ?? null;
+  const control: ModelControl | null = catalog && {
+    text: current
+      ? modelControlText(current, catalog.defaults.modelThinking[modelKey(current)] ?? catalog.defaults.thinking, t)
+      : t(catalog.models.length === 0 ? "home.noModel" : "home.defaultModel"),
+    open: (anchor) => modelMenu(anchor, { kind: "new", current, pick }),
+    id: current?.id ?? null,
+    image: current?.image ?? true,
+  };
+  return { picked: picked && { provider: picked.provider, id: picked.id }, control };
+}

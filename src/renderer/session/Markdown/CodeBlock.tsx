@@ -1,0 +1,108 @@
+import type { Code } from "mdast";
+import { createContext, Fragment, memo, use, useEffect, useState } from "react";
+import { useT } from "../../i18n";
+import { Button } from "../../ui";
+import { CodeFrame } from "../CodeFrame";
+import { DiagramBlock } from "../Diagram";
+import { useFold } from "../folds";
+import { type HighlightedLines, highlight, knownHighlight, tokenStyle } from "../highlight";
+import { startOf } from "./parse";
+
+const SETTLE_MS = 150;
+const FOLD_LINES = 30;
+
+/** Whether the text around the caller still streams in. */
+export const Growing = createContext(false);
+
+export function CodeBlock({ node }: { node: Code }) {
+  const growing = use(Growing);
+  const name = String(startOf(node));
+  const unfinished = growing && node.data?.unclosed === true;
+  if (node.lang === "mermaid" && !unfinished) return <DiagramBlock text={node.value} name={name} />;
+  return <Listing text={node.value} language={node.lang ?? ""} name={name} growing={growing} />;
+}
+
+interface ListingProps {
+  readonly text: string;
+  readonly language: string;
+  readonly name: string;
+  readonly growing: boolean;
+}
+
+function Listing({ text, language, name, growing }: ListingProps) {
+  const t = useT();
+  const [open, toggle] = useFold(`code:${name}`, growing);
+  const colours = useColours(text, language.toLowerCase());
+  const lines = text.split(/\r?\n/);
+  // In runs of lines, so that only the last run of a growing block is laid out again.
+  const runs = Array.from({ length: open ? Math.ceil(lines.length / FOLD_LINES) : 1 }, (_, run) => run * FOLD_LINES);
+  return (
+    <CodeFrame language={language} text={text} copyLabel={t("code.copy")}>
+      <pre>
+        {runs.map((first) => (
+          <Run key={first} first={first} text={lines.slice(first, first + FOLD_LINES).join("\n")} colours={colours} />
+        ))}
+      </pre>
+      {lines.length > FOLD_LINES && !growing && (
+        <Button variant="quiet" aria-expanded={open} onClick={toggle}>
+          {open ? t("code.showLess") : t("code.showAll", { count: lines.length })}
+        </Button>
+      )}
+    </CodeFrame>
+  );
+}
+
+const Run = memo(function Run({
+  first,
+  text,
+  colours,
+}: {
+  first: number;
+  text: string;
+  colours: HighlightedLines | null;
+}) {
+  if (!colours) return <code className="markdown-lines">{`${text}\n`}</code>;
+  return (
+    <code className="markdown-lines">
+      {text.split("\n").map((line, index) => (
+        <Fragment key={index}>{coloured(line, colours[first + index] ?? [])}</Fragment>
+      ))}
+    </code>
+  );
+});
+
+/** The tokens may be those of an earlier, shorter line: what came since stays plain. */
+function coloured(line: string, tokens: HighlightedLines[number]) {
+  let end = 0;
+  const spans = tokens.map((token) => {
+    const start = end;
+    end += token.content.length;
+    return (
+      <span key={start} style={tokenStyle(token)}>
+        {line.slice(start, end)}
+      </span>
+    );
+  });
+  return [...spans, `${line.slice(end)}\n`];
+}
+
+/** Colours come once the text rests, and stay on the lines they were made for while it grows on. */
+function useColours(text: string, language: string): HighlightedLines | null {
+  const [made, setMade] = useState(() => ({ text, language, lines: knownHighlight(text, language) }));
+  const current = made.lines !== null && made.text === text && made.language === language;
+  useEffect(() => {
+    if (current || language === "") return;
+    let wanted = true;
+    const timer = setTimeout(() => {
+      highlight(text, language).then(
+        (lines) => wanted && setMade({ text, language, lines }),
+        (failure: unknown) => console.error("Highlighting failed", failure),
+      );
+    }, SETTLE_MS);
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [text, language, current]);
+  return made.language === language && text.startsWith(made.text) ? made.lines : null;
+}

@@ -1,0 +1,96 @@
+// The bar over a session: its name and menu, and the ways into its panel.
+import { Ellipsis, PanelRight } from "lucide-react";
+import { memo, type ReactNode } from "react";
+import type { SessionSummary } from "../../shared/workspaces";
+import { useActions } from "../actions";
+import { useT } from "../i18n";
+import { offeredPanes, openUserTerminal, PANE_INFO, paneChord, type ShownPane } from "../panel/panes";
+import { request } from "../request";
+import { anchorBelow, Button, IconButton } from "../ui";
+import "./SessionTitle.css";
+
+interface SessionTitleProps {
+  readonly summary: SessionSummary;
+  /** Undefined until the session's snapshot is there. */
+  readonly panelShown: boolean | undefined;
+  readonly readReply: () => string | null;
+}
+
+export const SessionTitle = memo(function SessionTitle({ summary, panelShown, readReply }: SessionTitleProps) {
+  const t = useT();
+  const { sessionMenu, report } = useActions();
+  const sessionId = summary.id;
+  const waiting = panelShown === undefined;
+  const open = (pane: ShownPane) =>
+    pane === "terminal" ? openUserTerminal(sessionId) : request("panel.open", { sessionId, pane });
+  return (
+    <header className="session-title">
+      <h1 className="cut">{summary.title ?? t("session.untitled")}</h1>
+      <IconButton
+        label={t("menu.session")}
+        icon={<Ellipsis />}
+        aria-haspopup="menu"
+        onClick={(event) => sessionMenu(summary, anchorBelow(event.currentTarget), readReply())}
+      />
+      <span className="gap" />
+      {offeredPanes().map((pane) => {
+        const { label, icon: Icon } = PANE_INFO[pane];
+        return (
+          <IconButton
+            key={pane}
+            label={t(label)}
+            keys={paneChord(pane)}
+            icon={<Icon />}
+            disabled={waiting}
+            onClick={() => open(pane).catch(report)}
+          />
+        );
+      })}
+      <i className="session-title-rule" />
+      <IconButton
+        label={t("session.panel")}
+        icon={<PanelRight />}
+        pressed={panelShown ?? false}
+        disabled={waiting}
+        onClick={() => request("panel.toggle", { sessionId }).catch(report)}
+      />
+    </header>
+  );
+});
+
+interface InnerTitleProps {
+  readonly sessionTitle: string;
+  readonly heading: string;
+  /** The smaller line under the heading. */
+  readonly note: ReactNode;
+  /** Buttons before the one that goes back. */
+  readonly actions?: ReactNode;
+  readonly backLabel: string;
+  /** For a view that has nothing of its own to take the keyboard. */
+  readonly focusBack?: boolean;
+  readonly onBack: () => void;
+}
+
+/** The bar over a view that lies inside the session. */
+export function InnerTitle({ sessionTitle, heading, note, actions, backLabel, focusBack, onBack }: InnerTitleProps) {
+  return (
+    <header className="session-title">
+      <div className="session-title-inner gap">
+        <div>
+          <button type="button" className="cut" onClick={onBack}>
+            {sessionTitle}
+          </button>
+          <span className="faint" aria-hidden>
+            ›
+          </span>
+          <h1 className="cut">{heading}</h1>
+        </div>
+        <small>{note}</small>
+      </div>
+      {actions}
+      <Button variant="quiet" autoFocus={focusBack} onClick={onBack}>
+        {backLabel}
+      </Button>
+    </header>
+  );
+}

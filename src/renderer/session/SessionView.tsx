@@ -1,0 +1,145 @@
+// The page of one session: its title bar over the conversation, with the side panel beside it.
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { FileTarget } from "../../shared/files";
+import { itemById, type SessionSnapshot } from "../../shared/session";
+import { useActions } from "../actions";
+import { GoalDialog } from "../dialogs/GoalDialog";
+import { useT } from "../i18n";
+import { Panel, type PanelCover } from "../panel/Panel";
+import { type PaneHost, usePaneShortcuts } from "../panel/panes";
+import { request } from "../request";
+import type { SessionViewProps } from "../shell/views";
+import { useDesktopSettings, useSession } from "../streams";
+import { Conversation, type ConversationHandle } from "./Conversation";
+import { mention } from "./drafts";
+import { FileLinks } from "./file-links";
+import { lastReply } from "./run-command";
+import { type GoalMode, SessionComposer } from "./SessionComposer";
+import { SessionTitle } from "./SessionTitle";
+import { SubagentGone, SubagentTitle, SubagentView } from "./SubagentView";
+import { StepOutputs } from "./steps/step-outputs";
+import "./SessionView.css";
+
+export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
+  const t = useT();
+  const sessionId = summary.id;
+  const snapshot = useSession(sessionId);
+  const detail = useDesktopSettings()?.transcriptDetail ?? "normal";
+  const { host, openLink, openOutput } = useSessionActions(sessionId);
+  const readReply = useLastReply(snapshot);
+  const cover = useCover(snapshot);
+  const [goalMode, setGoalMode] = useState<GoalMode | null>(null);
+  const conversation = useRef<ConversationHandle>(null);
+  const follow = useCallback(() => conversation.current?.follow(), []);
+  usePaneShortcuts(sessionId, host.report);
+  useMove(snapshot?.movedTo ?? null);
+
+  const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
+  const agent = item?.kind === "agent" ? item : undefined;
+  const title = summary.title ?? t("session.untitled");
+
+  function titleBar() {
+    if (agent) return <SubagentTitle sessionId={sessionId} sessionTitle={title} agent={agent} />;
+    return <SessionTitle summary={summary} panelShown={snapshot?.panel.shown} readReply={readReply} />;
+  }
+
+  function column() {
+    if (agent) return <SubagentView key={agent.id} sessionId={sessionId} agent={agent} detail={detail} />;
+    if (agentId !== null) return snapshot && <SubagentGone />;
+    return (
+      <>
+        <div className="session-view-stage">
+          {snapshot && (
+            <StepOutputs value={openOutput}>
+              <Conversation
+                ref={conversation}
+                sessionId={sessionId}
+                items={snapshot.items}
+                running={snapshot.running}
+                activity={snapshot.runActivity}
+                detail={detail}
+              />
+            </StepOutputs>
+          )}
+        </div>
+        <SessionComposer
+          summary={summary}
+          snapshot={snapshot}
+          readReply={readReply}
+          onSending={follow}
+          onGoal={setGoalMode}
+        />
+      </>
+    );
+  }
+
+  return (
+    <FileLinks value={openLink}>
+      {titleBar()}
+      <div className="session-view">
+        <section className="session-view-column" data-covered={cover?.on || undefined}>
+          {column()}
+        </section>
+        {snapshot && cover && (
+          <Panel
+            cover={cover}
+            sessionId={sessionId}
+            snapshot={snapshot}
+            summary={summary}
+            workspace={workspace}
+            host={host}
+          />
+        )}
+      </div>
+      {snapshot && goalMode && (
+        <GoalDialog
+          sessionId={sessionId}
+          mode={goalMode}
+          objective={goalMode === "edit" && snapshot.goal.kind === "goal" ? snapshot.goal.objective : null}
+          trusted={snapshot.approval.trusted}
+          onClose={() => setGoalMode(null)}
+        />
+      )}
+    </FileLinks>
+  );
+}
+
+function useSessionActions(sessionId: string) {
+  const { navigate, report } = useActions();
+  return useMemo(() => {
+    const host: PaneHost = {
+      report,
+      openAgent: (agentId) => navigate({ kind: "subagent", sessionId, agentId }),
+      mention: (text) => mention(sessionId, text),
+    };
+    return {
+      host,
+      openLink: ({ path, lines }: FileTarget) => void request("files.open", { sessionId, path, lines }).catch(report),
+      openOutput: (stepId: string) => void request("session.openStepOutput", { sessionId, stepId }).catch(report),
+    };
+  }, [sessionId, navigate, report]);
+}
+
+/** A function that stays the same while the reply grows. */
+function useLastReply(snapshot: SessionSnapshot | null): () => string | null {
+  const latest = useRef(snapshot);
+  useLayoutEffect(() => {
+    latest.current = snapshot;
+  });
+  return useCallback(() => latest.current && lastReply(latest.current.items), []);
+}
+
+/** Null while the panel is not docked. */
+function useCover(snapshot: SessionSnapshot | null): PanelCover | null {
+  const [on, set] = useState(false);
+  const docked = snapshot?.panel.shown && !snapshot.panel.poppedOut;
+  if (on && !docked) set(false);
+  return useMemo(() => (docked ? { on, set } : null), [docked, on]);
+}
+
+function useMove(movedTo: string | null): void {
+  const { navigate } = useActions();
+  useEffect(() => {
+    if (movedTo !== null) navigate({ kind: "session", sessionId: movedTo });
+  }, [movedTo, navigate]);
+}

@@ -1,0 +1,45 @@
+// The form of the transcript's cards. No box: a mark on the line, a head, rows between hairlines.
+import type { ComponentProps, ReactNode } from "react";
+import { classes, Mark } from "../ui";
+import "./Sheet.css";
+
+interface SheetProps {
+  readonly label: string;
+  readonly mark: ReactNode;
+  readonly title: ReactNode;
+  /** The line under the title. */
+  readonly detail?: ReactNode;
+  /** Badges and buttons. */
+  readonly end: ReactNode;
+  readonly children?: ReactNode;
+}
+
+export function Sheet({ label, mark, title, detail, end, children }: SheetProps) {
+  return (
+    <section className="sheet" aria-label={label}>
+      <header>
+        <Mark className="dim">{mark}</Mark>
+        <div className="gap">
+          <h3 className="cut">{title}</h3>
+          {detail && <p className="small dim cut">{detail}</p>}
+        </div>
+        {end}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+export function SheetRow({ className, ...rest }: ComponentProps<"div">) {
+  return <div className={classes("sheet-row", className)} {...rest} />;
+}
+
+/** Added and removed lines, in two columns at a row's right edge. */
+export function LineCounts({ added, removed }: { added: number; removed: number }) {
+  return (
+    <span className="sheet-counts num">
+      <span className={added > 0 ? "ok" : "faint"}>+{added}</span>{" "}
+      <span className={removed > 0 ? "err" : "faint"}>−{removed}</span>
+    </span>
+  );
+}

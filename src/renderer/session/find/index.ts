@@ -1,0 +1,2 @@
+export { MATCH_LIMIT } from "./ranges";
+export { Search, type Searched } from "./search";

@@ -1,0 +1,4 @@
+import { answerCalls } from "../worker-calls";
+import { tokenize } from "./tokenize";
+
+answerCalls(tokenize);

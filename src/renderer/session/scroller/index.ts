@@ -1,0 +1,1 @@
+export { type DrawnRow, type Plan, Scroller } from "./scroller";

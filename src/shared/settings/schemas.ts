@@ -1,0 +1,68 @@
+// The shape of every setting shared with the agent, and of one change to it.
+import { Type } from "@sinclair/typebox";
+import { oneOf, orNull, text, whole, YesNo } from "../ipc/schema";
+import { DOUBLE_ESCAPE_ACTIONS, MERMAID_MODES, QUEUE_MODES, TRANSPORTS, WRITABLE_SETTINGS } from "./agent";
+
+const Text = Type.String();
+const Texts = Type.Array(Text);
+const Figure = Type.Number();
+
+export const SHARED_SETTINGS = {
+  steeringMode: oneOf(QUEUE_MODES),
+  doubleEscapeAction: oneOf(DOUBLE_ESCAPE_ACTIONS),
+  externalEditor: Text,
+  defaultTools: Texts,
+  codemodeMode: oneOf(["on", "only"]),
+  codemodeBudget: Figure,
+  fastModel: Text,
+  webSearch: YesNo,
+  webSearchModel: Text,
+  webExtractor: YesNo,
+  webSearchTimeoutMs: Figure,
+  webSearchMax: Figure,
+  sessionDir: Text,
+  compaction: YesNo,
+  compactionReserve: Figure,
+  compactionKeep: Figure,
+  branchSummarySkip: YesNo,
+  imageResize: YesNo,
+  blockImages: YesNo,
+  mermaid: oneOf(MERMAID_MODES),
+  cacheNotices: YesNo,
+  transport: oneOf(TRANSPORTS),
+  httpProxy: Text,
+  retry: YesNo,
+  maxRetries: Figure,
+  idleTimeoutMs: Type.Union([Figure, Type.Literal("disabled")]),
+  shellPath: Text,
+  shellPrefix: Text,
+  analytics: YesNo,
+  installTelemetry: YesNo,
+  outputPad: oneOf([0, 1]),
+  theme: Text,
+  agentsBackground: YesNo,
+  agentsDepth: Figure,
+  agentsParallel: Figure,
+  memoryAuto: YesNo,
+  memoryDream: YesNo,
+  memoryTurns: Figure,
+  memoryMinutes: Figure,
+  worktreeLinks: Texts,
+  hideWorktree: YesNo,
+  lsp: YesNo,
+};
+
+/** What the desktop writes is narrower than what it reads. Null removes a setting. */
+const WRITTEN = {
+  ...SHARED_SETTINGS,
+  idleTimeoutMs: whole(0, 86_400_000),
+  shellPath: orNull(text(1, 4096)),
+  shellPrefix: orNull(text(1, 4096)),
+};
+
+type WritableKey = (typeof WRITABLE_SETTINGS)[number];
+export type SharedChange = { [Key in WritableKey]: { key: Key; value: (typeof WRITTEN)[Key]["static"] } }[WritableKey];
+
+export const SharedChangeSchema = Type.Unsafe<SharedChange>(
+  Type.Union(WRITABLE_SETTINGS.map((key) => Type.Object({ key: Type.Literal(key), value: WRITTEN[key] }))),
+);
