@@ -1,38 +1,51 @@
-// How long a request has to wait for the main process while a terminal prints a flood.
-import { tmpdir } from "node:os";
-import { monitorEventLoopDelay } from "node:perf_hooks";
-import { spawnPty, TerminalService } from "../src/main/terminal-service";
-import type { Benchmark } from "./measure";
+// How long a window waits for the answer to a request while a terminal on its screen prints a flood.
+import { RunningApp } from "../src/testing/app";
+import { type Benchmark, median, percentile } from "./measure";
 
 const MEGABYTES = 100;
-const LINE = "\x1b[32mok\x1b[0m compiled src/main/terminal-service/service.ts and its 12 imports in 34 ms";
+const LINE = String.raw`\e[32mok\e[0m compiled src/main/terminal-service/service.ts and its 12 imports in 34 ms`;
+const FLOOD = `yes "$(printf '${LINE}')" | head -c ${MEGABYTES}000000; echo; echo flood' 'over\r`;
+const ROWS = `document.querySelector(".xterm-rows")?.textContent`;
+
+/** Runs in the page: one request after the other, until the flood's end is on the screen. */
+const ROUND_TRIPS = `(async () => {
+  const times = [];
+  while (!/flood\\sover/.test(${ROWS})) {
+    const start = performance.now();
+    await tolvan.request("app.info", {});
+    times.push(performance.now() - start);
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  return times;
+})()`;
 
 const benchmark: Benchmark = async () => {
-  const terminals = new TerminalService({
-    cwd: tmpdir,
-    shells: () => [{ kind: "login", file: "sh", args: [], commandArgs: ["-c"], name: "sh", label: "sh" }],
-    spawn: spawnPty,
-    env: { ...process.env, LINE },
-    t: (key) => key,
-    readCommand: () => undefined,
-    watching: () => true,
-    onChange: () => {},
-    // What sending it to a window costs this process.
-    onOutput: (_id, event) => void Buffer.from(JSON.stringify(event)),
-  });
-  const { id } = terminals.openCommand("flood", `yes "$LINE" | head -c ${MEGABYTES}000000`, "user");
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  const start = performance.now();
-  await terminals.whenExited(id);
-  await terminals.lastLines(id, 1);
-  const seconds = (performance.now() - start) / 1_000;
-  delay.disable();
-  terminals.dispose();
-  return [
-    { what: "Longest wait while a terminal prints 100 MB", value: delay.max / 1e6, unit: "ms", aim: { atMost: 50 } },
-    { what: "Terminal output taken in", value: MEGABYTES / seconds, unit: "MB/s" },
-  ];
+  const app = await RunningApp.launch();
+  try {
+    const sessionId = await app.createSession((await app.addProject()).workspaceId);
+    const { tabId } = await app.request("terminal.open", { sessionId, shell: null });
+    const { page } = app;
+    await page.click(".sidebar-session");
+    await page.waitFor(`/[$#]/.test(${ROWS})`);
+
+    const start = performance.now();
+    await app.request("terminal.write", { sessionId, tabId, data: FLOOD });
+    const times = await page.evaluate<number[]>(ROUND_TRIPS);
+    const seconds = (performance.now() - start) / 1_000;
+    const detail = `${times.length} requests, median ${median(times).toFixed(1)}, 99 % within ${percentile(times, 0.99).toFixed(1)}`;
+    return [
+      {
+        what: `Slowest request of a window whose terminal prints ${MEGABYTES} MB`,
+        value: Math.max(...times),
+        unit: "ms",
+        aim: { atMost: 50 },
+        detail,
+      },
+      { what: "Terminal output shown", value: MEGABYTES / seconds, unit: "MB/s" },
+    ];
+  } finally {
+    await app.close();
+  }
 };
 
 export default benchmark;

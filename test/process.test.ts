@@ -1,7 +1,7 @@
 // The built program as a process of its own: starting, starting twice, being killed.
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync, watch } from "node:fs";
+import { existsSync, readdirSync, readFileSync, watch } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../src/testing/app";
@@ -73,6 +73,26 @@ test("killed while it writes its state file, it starts again with everything tha
   expect(readState().settings).toEqual(saved.settings);
   expect(readdirSync(join(home, DATA)).filter((name) => name.startsWith("desktop-state"))).toEqual([
     "desktop-state.json",
+  ]);
+});
+
+test("a failure that nobody catches is logged and recorded, and the program goes on", async () => {
+  const home = tempFolder({
+    "fail.cjs": `process.on("SIGUSR2", () => {
+      Promise.reject(new Error("Rejected."));
+      throw new Error("Thrown.");
+    });`,
+  });
+  const program = startProgram(home, { NODE_OPTIONS: `--require ${join(home, "fail.cjs")}` });
+  await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json")), { timeout: 40_000 }).toBe(true);
+  program.child.kill("SIGUSR2");
+
+  const recorded = () => JSON.parse(readFileSync(join(home, ".tolvan/agent/crashes.json"), "utf8"));
+  await expect.poll(recorded).toMatchObject([{ message: "Thrown." }, { message: "Rejected." }]);
+  program.child.kill("SIGTERM");
+  expect([await program.ended, program.output]).toEqual([
+    0,
+    expect.stringContaining("Uncaught failure Error: Thrown."),
   ]);
 });
 

@@ -32,6 +32,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 export class DecisionQueue {
   private readonly open = new Map<string, OpenDecision>();
   private counter = 0;
+  private closed = false;
 
   constructor(private readonly onChange: (event: DecisionEvent) => void) {}
 
@@ -41,7 +42,7 @@ export class DecisionQueue {
   }
 
   ask<Value>(spec: DecisionSpec<Value>, { signal, timeout }: DialogOptions = {}): Promise<Value> {
-    if (signal?.aborted) return Promise.resolve(spec.dismissed);
+    if (this.closed || signal?.aborted) return Promise.resolve(spec.dismissed);
     this.counter += 1;
     const id = `d${this.counter}`;
     const decision: Decision = { ...spec.request, id, closesAt: timeout ? Date.now() + timeout : null };
@@ -51,9 +52,10 @@ export class DecisionQueue {
       const close = (value: Value, end: DecisionEnd) => {
         if (!this.open.delete(id)) return;
         closing.abort();
+        // The asker goes on only after this function, and does so even when the rest of it fails.
+        resolve(value);
         this.onChange({ kind: "decision_closed", id });
         spec.ended?.(end);
-        resolve(value);
       };
       const drop = () => close(spec.dismissed, { kind: "dropped" });
       signal?.addEventListener("abort", drop, { signal: closing.signal });
@@ -85,6 +87,12 @@ export class DecisionQueue {
 
   dismissAll(): void {
     for (const { drop } of [...this.open.values()]) drop();
+  }
+
+  /** No window shows the session any more, so what its extensions ask while they shut down is dismissed too. */
+  close(): void {
+    this.closed = true;
+    this.dismissAll();
   }
 
   private require(id: string): OpenDecision {

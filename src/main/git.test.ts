@@ -8,6 +8,7 @@ import {
   checkoutPullRequest,
   createBranch,
   NO_WORKSPACE_GIT,
+  pullRequestCheckout,
   readWorkspaceGit,
   readWorktrees,
   removeWorktree,
@@ -73,6 +74,7 @@ describe("worktrees", () => {
     repo.git("push", "-q", "origin", "HEAD:refs/pull/42/head");
     repo.git("reset", "--hard", "HEAD^");
     const path = await checkoutPullRequest(repo.root, " #42 ");
+    expect([pullRequestCheckout(path), pullRequestCheckout(repo.root)]).toEqual([path, null]);
     expect([repo.read(".tolvan/worktrees/pr-42/a"), repo.git("status", "--porcelain")]).toEqual(["proposed\n", ""]);
 
     for (const origin of ["git@work:Acme/app.git", "https://example.com/acme/app/", "ssh://git@example.com/acme/app"]) {

@@ -1,10 +1,12 @@
 // The program's entry point.
 import { join } from "node:path";
 import { createAppShell, startApp } from "./app";
+import { surviveCrashes } from "./crashes";
 
 const built = join(import.meta.dirname, "..");
 
 /** Exported so that a test or benchmark in this process can drive the very program that ships. */
 export const shell = createAppShell({ appFolder: join(built, ".."), pagesFolder: join(built, "renderer") });
 
+surviveCrashes();
 await startApp(shell, { bridge: join(built, "preload", "index.js") });

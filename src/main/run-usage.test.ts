@@ -56,3 +56,9 @@ test("what one request does not report is unknown for the whole run", () => {
   untimed.tool(7, 9000);
   expect(untimed.usage(null)).toMatchObject({ wallMs: null, modelMs: null, toolMs: 7 });
 });
+
+test("a stop between two requests is no request, and leaves the run's totals standing", () => {
+  const stop = { usage: used(), stopReason: "aborted", content: [], durationMs: 0 } satisfies Partial<AssistantMessage>;
+  expect(meterOf({}, stop).usage(null)).toMatchObject({ tokens: { total: 15 }, models: [{ requests: 1 }] });
+  expect(meterOf({}, { usage: used(), stopReason: "aborted" }).usage(null).tokens).toBeNull();
+});

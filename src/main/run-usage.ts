@@ -32,7 +32,7 @@ export class RunMeter {
     const { timestamp, durationMs } = message;
     this.begin(timestamp);
     if (this.models.length === 0) this.firstTokenMs = firstTokenMs;
-    this.models = withRequest(this.models, message);
+    if (this.models.length === 0 || !marksStop(message)) this.models = withRequest(this.models, message);
     this.tokens &&= withTokens(this.tokens, message);
     this.modelMs = this.modelMs === null || durationMs === undefined ? null : this.modelMs + durationMs;
     this.lastAt = durationMs === undefined ? null : timestamp + durationMs;
@@ -53,6 +53,11 @@ export class RunMeter {
   }
 }
 
+/** The runtime ends a run that was stopped between two requests with a reply that no model was asked for. */
+function marksStop({ stopReason, content, durationMs }: AssistantMessage): boolean {
+  return stopReason === "aborted" && content.length === 0 && durationMs === 0;
+}
+
 function withRequest(models: readonly RunModel[], { provider, model, thinkingLevel }: AssistantMessage): RunModel[] {
   const known = models.find((each) => each.provider === provider && each.id === model);
   const others = models.filter((each) => each !== known);
@@ -61,8 +66,9 @@ function withRequest(models: readonly RunModel[], { provider, model, thinkingLev
 }
 
 function withTokens(sums: RunTokens, { usage, stopReason, content }: AssistantMessage): RunTokens | null {
-  // A request that failed before it said anything used nothing; any other without tokens leaves the sum unknown.
-  if (!reportsTokens(usage)) return stopReason === "error" && content.length === 0 ? sums : null;
+  // A reply that failed or was stopped before it began used nothing; any other without tokens leaves the sum unknown.
+  const neverBegan = content.length === 0 && (stopReason === "error" || stopReason === "aborted");
+  if (!reportsTokens(usage)) return neverBegan ? sums : null;
   return {
     input: sums.input + usage.input,
     cacheRead: sums.cacheRead + usage.cacheRead,

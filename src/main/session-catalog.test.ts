@@ -50,12 +50,22 @@ test("the search gives the newest matches, with an excerpt where only the messag
   ]);
 });
 
+test("the search takes signs as they are, and finds the place behind letters that grow in lower case", async () => {
+  const here = location();
+  save(here, "One", { reply: `${"İ".repeat(100)} call(a[0]).b` });
+  save(here, "Two", { reply: "calla0xb" });
+
+  expect((await new SessionCatalog().search("Call(a[0]).b", [here], 5)).map(({ excerpt }) => excerpt)).toEqual([
+    `…${"İ".repeat(39)} call(a[0]).b`,
+  ]);
+});
+
 test("reads and searches that come together list the files once", async () => {
   const here = location();
   const list = vi.spyOn(SessionManager, "list");
   const catalog = new SessionCatalog();
   await Promise.all([catalog.refresh([here]), catalog.refresh([here]), catalog.search(" ", [here], 1)]);
-  expect(catalog.refreshIfOlder([here], 3_600_000)).toBeUndefined();
+  expect(catalog.isOlderThan(3_600_000)).toBe(false);
   expect(list).toHaveBeenCalledTimes(1);
 
   await Promise.all([catalog.search("a", [here], 1), catalog.search("ab", [here], 1)]);

@@ -1,9 +1,12 @@
 // The stored sessions of every workspace location, and the search through their titles and messages.
+import { setImmediate } from "node:timers/promises";
 import { type SessionListItem, SessionManager } from "@tolvan-ai/cli";
 import { collapseSpace, messageTitle } from "./message-text";
 
 const SEARCH_CACHE_MS = 30_000;
 const EXCERPT_REACH = 40;
+/** So many characters are searched before the running sessions get their turn. */
+const SEARCH_STRETCH = 2_000_000;
 
 export interface SessionLocation {
   readonly workspaceId: string;
@@ -57,10 +60,10 @@ function excerptAround(text: string, index: number, length: number): string {
   return `${start > 0 ? "…" : ""}${collapseSpace(text.slice(start, end))}${end < text.length ? "…" : ""}`;
 }
 
-function matchOf({ entry, text }: Listed, query: string): CatalogMatch | undefined {
-  if (entry.title?.toLowerCase().includes(query)) return { entry, excerpt: null };
-  const index = text.toLowerCase().indexOf(query);
-  return index === -1 ? undefined : { entry, excerpt: excerptAround(text, index, query.length) };
+function matchOf({ entry, text }: Listed, query: RegExp): CatalogMatch | undefined {
+  if (query.test(entry.title ?? "")) return { entry, excerpt: null };
+  const found = query.exec(text);
+  return found ? { entry, excerpt: excerptAround(text, found.index, found[0].length) } : undefined;
 }
 
 export class SessionCatalog {
@@ -100,20 +103,25 @@ export class SessionCatalog {
     return done;
   }
 
-  /** Nothing when the last read is recent enough. */
-  refreshIfOlder(locations: readonly SessionLocation[], maxAgeMs: number): Promise<void> | undefined {
-    return Date.now() - this.refreshedAt < maxAgeMs ? undefined : this.refresh(locations);
+  isOlderThan(maxAgeMs: number): boolean {
+    return Date.now() - this.refreshedAt >= maxAgeMs;
   }
 
   /** The newest sessions first. */
   async search(text: string, locations: readonly SessionLocation[], limit: number): Promise<CatalogMatch[]> {
-    const query = text.trim().toLowerCase();
-    if (query === "") return [];
+    if (text.trim() === "") return [];
+    // Lower-casing every message instead would copy them all at each key, and shift the places behind an "İ".
+    const query = new RegExp(text.trim().replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i");
     const matches: CatalogMatch[] = [];
+    let searched = 0;
     for (const session of await this.searchable(locations)) {
       if (matches.length >= limit) break;
       const match = matchOf(session, query);
       if (match) matches.push(match);
+      searched += session.text.length;
+      if (searched < SEARCH_STRETCH) continue;
+      searched = 0;
+      await setImmediate();
     }
     return matches;
   }

@@ -1,6 +1,7 @@
 // What the agent read during a session: files, pages, MCP servers and skills.
 import { type ReadSource, SOURCE_LIMIT } from "../shared/session";
 import type { TranscriptItem, TranscriptStep } from "../shared/transcript";
+import { withoutScheme } from "./transcript-steps";
 
 export function itemSource(item: TranscriptItem): ReadSource | undefined {
   return item.kind === "tool" && item.status === "done" ? stepSource(item.step) : undefined;
@@ -22,7 +23,7 @@ function stepSource(step: TranscriptStep): ReadSource | undefined {
     case "read":
       return step.path ? { kind: "file", path: step.path } : undefined;
     case "fetch":
-      return step.url ? { kind: "page", address: step.url.replace(/^https?:\/\//, "") } : undefined;
+      return step.url ? { kind: "page", address: withoutScheme(step.url) } : undefined;
     case "browser":
       return step.action === "open" && step.target ? { kind: "page", address: step.target } : undefined;
     case "dev-server":

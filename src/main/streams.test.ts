@@ -8,8 +8,8 @@ function page(id: number) {
     id,
     received,
     send: (_: string, message: unknown) => void received.push(message),
-    on(_: "destroyed", listener: () => void) {
-      onDestroyed.add(listener);
+    on(event: string, listener: () => void) {
+      if (event === "destroyed") onDestroyed.add(listener);
       return () => void onDestroyed.delete(listener);
     },
     destroy: () => [...onDestroyed].map((listener) => listener()),

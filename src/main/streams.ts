@@ -1,16 +1,19 @@
 // A stream: a snapshot for whoever subscribes, then every change as a numbered event.
 import { CHANNEL_EVENT, type StreamMessage, type SubscribeReply } from "../shared/channels";
 
+/** A page that is reloaded keeps its id, and never gets to end its subscriptions. */
+const ENDINGS = ["destroyed", "new-document"] as const;
+
 /** As much of a window's page as a stream needs. */
 export interface StreamTarget {
   readonly id: number;
   send(channel: string, message: unknown): void;
-  on(event: "destroyed", listener: () => void): () => void;
+  on(event: (typeof ENDINGS)[number], listener: () => void): () => void;
 }
 
 interface Follower {
   readonly page: StreamTarget;
-  readonly stopWatching: () => void;
+  readonly stopWatching: readonly (() => void)[];
   subscriptions: number;
 }
 
@@ -31,7 +34,7 @@ export class Stream<Snapshot, Event = Snapshot> {
     if (follower) {
       follower.subscriptions += 1;
     } else {
-      const stopWatching = page.on("destroyed", () => this.drop(page.id));
+      const stopWatching = ENDINGS.map((ending) => page.on(ending, () => this.drop(page.id)));
       this.targets.set(page.id, { page, stopWatching, subscriptions: 1 });
       if (this.targets.size === 1) this.onFollowed?.(true);
     }
@@ -63,7 +66,7 @@ export class Stream<Snapshot, Event = Snapshot> {
   private drop(pageId: number): void {
     const follower = this.targets.get(pageId);
     if (!follower) return;
-    follower.stopWatching();
+    for (const stop of follower.stopWatching) stop();
     this.targets.delete(pageId);
     if (this.targets.size === 0) this.onFollowed?.(false);
   }

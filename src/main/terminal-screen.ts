@@ -1,6 +1,7 @@
 // A shell tab's output mirrored on a headless emulator, so that the main process knows what the user sees.
 import { createRequire } from "node:module";
 import type * as Headless from "@xterm/headless";
+import { WRITE_CHARS } from "../shared/terminals";
 
 const SCROLLBACK = 2_000;
 
@@ -30,7 +31,9 @@ export class TerminalScreen {
   write(text: string): void {
     this.parsed = new Promise((resolve) => {
       this.pending.add(resolve);
-      this.emulator.write(text, () => {
+      let rest = text;
+      for (; rest.length > WRITE_CHARS; rest = rest.slice(WRITE_CHARS)) this.emulator.write(rest.slice(0, WRITE_CHARS));
+      this.emulator.write(rest, () => {
         this.pending.delete(resolve);
         resolve();
       });

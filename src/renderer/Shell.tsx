@@ -7,7 +7,7 @@ import type { WorkspacesSnapshot } from "../shared/workspaces";
 import { ActionsContext, type WindowActions } from "./actions";
 import { Frame, useNotice } from "./Frame";
 import { holdsMod, isMac, usePageKeys } from "./keys";
-import { mention } from "./session/drafts";
+import { mention, takeBack } from "./session/drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "./shell/history";
 import { MainView } from "./shell/MainView";
 import { OverlayView } from "./shell/OverlayView";
@@ -146,6 +146,9 @@ function runCommand(
       break;
     case "mention":
       mention(command.sessionId, command.text);
+      break;
+    case "unsent":
+      takeBack(command.sessionId, [command.text]);
       break;
     default:
       unreachable(command);

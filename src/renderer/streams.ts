@@ -6,7 +6,7 @@ import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../sh
 import type { DesktopSettings } from "../shared/settings";
 import type { SignInState } from "../shared/sign-in";
 import type { WindowCommand } from "../shared/window";
-import type { WorkspacesSnapshot } from "../shared/workspaces";
+import { applyWorkspacesEvent } from "../shared/workspaces";
 import { createStreamStore, follow, type Reduce, type StreamStore } from "./stream-store";
 
 const subscribe: WindowBridge["subscribe"] = (...address) => window.tolvan.subscribe(...address);
@@ -18,8 +18,8 @@ function replace<State>(_state: State, event: State): State {
   return event;
 }
 
-function singleStream<State>(stream: string): () => State | null {
-  const store = createStreamStore(subscribe, stream, null, replace<State>);
+function singleStream<State, Event>(stream: string, reduce: Reduce<State, Event>): () => State | null {
+  const store = createStreamStore(subscribe, stream, null, reduce);
   return function useStream() {
     return useSyncExternalStore(store.subscribe, store.read);
   };
@@ -39,9 +39,9 @@ function keyedStream<State, Event>(stream: string, reduce: Reduce<State, Event>)
   };
 }
 
-export const useWorkspaces = singleStream<WorkspacesSnapshot>("workspaces");
-export const useDesktopSettings = singleStream<DesktopSettings>("settings");
-export const useModels = singleStream<ModelCatalogSnapshot>("models");
+export const useWorkspaces = singleStream("workspaces", applyWorkspacesEvent);
+export const useDesktopSettings = singleStream("settings", replace<DesktopSettings>);
+export const useModels = singleStream("models", replace<ModelCatalogSnapshot>);
 export const useSignIn = keyedStream("signIn", replace<SignInState>);
 export const useSession = keyedStream("session", applySessionEvent);
 export const useSideTask = keyedStream("side", applySideTaskEvent);

@@ -1,6 +1,6 @@
 // What the open sessions are doing, as the tray and the question before quitting tell it.
 import { goalWorks } from "./goal";
-import type { OpenSessionActivity } from "./session";
+import { isMidRun, type OpenSessionActivity } from "./session";
 import type { Translate } from "./strings";
 import { unreachable } from "./unreachable";
 
@@ -32,9 +32,8 @@ function waits({ state }: OpenSessionActivity): boolean {
   return state === "waiting" || state === "question";
 }
 
-/** A session that waits for the user is in the middle of a run. */
-function runs(session: OpenSessionActivity): boolean {
-  return session.state === "running" || waits(session);
+function runs({ state }: OpenSessionActivity): boolean {
+  return isMidRun(state);
 }
 
 export function trayEntries(activity: readonly OpenSessionActivity[]): TrayEntry[] {

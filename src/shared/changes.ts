@@ -8,9 +8,11 @@ export type ChangeScope =
   | { readonly kind: "branch" }
   | { readonly kind: "commit"; readonly sha: string };
 
-/** Whether the scope lists files of the working tree, which can be staged and reverted. */
-export function inWorkingTree({ kind }: ChangeScope): boolean {
-  return kind !== "branch" && kind !== "commit";
+/** A scope that lists files of the working tree, which can be staged and reverted. */
+export type WorkingScope = Exclude<ChangeScope, { kind: "branch" | "commit" }>;
+
+export function inWorkingTree(scope: ChangeScope): scope is WorkingScope {
+  return scope.kind !== "branch" && scope.kind !== "commit";
 }
 
 export type FileStatus = "added" | "modified" | "deleted" | "untracked" | "conflicted";

@@ -6,6 +6,9 @@ export type ShellKind = (typeof SHELL_KINDS)[number];
 /** The characters of output that are kept for each shell tab. */
 export const TERMINAL_OUTPUT_LIMIT = 524_288;
 
+/** An emulator parses one write without a pause: this much fits into a frame even when it is all line breaks. */
+export const WRITE_CHARS = 16_384;
+
 export interface ShellChoice {
   readonly kind: ShellKind;
   readonly name: string;
@@ -46,8 +49,6 @@ export interface TerminalsState {
   /** The tabs with a dot: opened by the agent and not looked at yet. */
   readonly unseen: readonly string[];
 }
-
-export const NO_TERMINALS: TerminalsState = { tabs: [], active: null, unseen: [] };
 
 export type TerminalOutputEvent = { readonly kind: "data"; readonly data: string } | { readonly kind: "clear" };
 

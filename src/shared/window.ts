@@ -12,7 +12,9 @@ export type WindowCommand =
   | { readonly kind: "search" }
   | { readonly kind: "import" }
   | { readonly kind: "open-session"; readonly sessionId: string }
-  | { readonly kind: "mention"; readonly sessionId: string; readonly text: string };
+  | { readonly kind: "mention"; readonly sessionId: string; readonly text: string }
+  /** The agent refused a message that this window sent: it goes back into the message box. */
+  | { readonly kind: "unsent"; readonly sessionId: string; readonly text: string };
 
 export interface AppInfo {
   readonly version: string;

@@ -37,6 +37,18 @@ export interface WorkspacesSnapshot {
   readonly sessions: readonly SessionSummary[];
 }
 
+/** Runs start, wait and end all the time; such a change carries the open sessions and not the thousands of stored ones. */
+export type WorkspacesEvent =
+  | { readonly kind: "reset"; readonly snapshot: WorkspacesSnapshot }
+  | { readonly kind: "sessions_changed"; readonly sessions: readonly SessionSummary[] };
+
+/** The workspaces, and the sessions that the event does not carry, keep their identity. */
+export function applyWorkspacesEvent(snapshot: WorkspacesSnapshot, event: WorkspacesEvent): WorkspacesSnapshot {
+  if (event.kind === "reset") return event.snapshot;
+  const changed = new Map(event.sessions.map((session) => [session.id, session]));
+  return { ...snapshot, sessions: snapshot.sessions.map((session) => changed.get(session.id) ?? session) };
+}
+
 export interface WorkspaceSites {
   readonly workspaceId: string;
   readonly name: string;

@@ -194,6 +194,8 @@ export interface Page {
 export interface PageEvents {
   /** Exactly once. */
   destroyed: undefined;
+  /** The main frame got another document, as by a reload; before any message of that one. */
+  "new-document": undefined;
   /** None is ever opened. */
   "new-window": { address: string };
   /** Of the main frame, started by the page, before it happens. */

@@ -15,7 +15,7 @@ export function findStream(services: Services, name: unknown, key: unknown, page
     case "commands":
       return windows.streamsOf(pageId)?.commands;
     case "workspaces":
-      return services.workspacesStream;
+      return services.directory.stream;
     case "settings":
       return services.settingsStream;
     case "models":

@@ -7,8 +7,6 @@ import { requestTable } from "./requests";
 import type { StartOptions } from "./system";
 import { wire } from "./wiring";
 
-const REFRESH_ON_FOCUS_MS = 30_000;
-
 export async function start(shell: Shell, defaultUserData: string, options: StartOptions): Promise<void> {
   const services = await wire(createFrame(shell, defaultUserData, options), options);
   const { directory, windows } = services;
@@ -22,7 +20,7 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   await shell.ready();
   windows.openMainWindow();
   shell.on("second-start", () => windows.showMainWindow());
-  shell.on("window-focused", () => directory.refreshIfOlder(REFRESH_ON_FOCUS_MS));
+  shell.on("window-focused", () => directory.refreshOnFocus());
   services.refreshTray();
   directory.refreshInBackground();
 }

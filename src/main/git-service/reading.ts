@@ -1,5 +1,14 @@
 // What changed: a scope's files, one file's diff, and the marks of the files pane.
-import type { ChangedFile, ChangeScope, ComparisonView, FileDiff, FileStatus, GitRead } from "../../shared/changes";
+import {
+  type ChangedFile,
+  type ChangeScope,
+  type ComparisonView,
+  type FileDiff,
+  type FileStatus,
+  type GitRead,
+  inWorkingTree,
+  type WorkingScope,
+} from "../../shared/changes";
 import {
   addedHunk,
   type LineCounts,
@@ -12,17 +21,7 @@ import {
 } from "../git-output";
 import { newFileCounts, readNewFile } from "./new-files";
 import { DIFF, type Repository } from "./repository";
-import {
-  comparisonOf,
-  entryInScope,
-  inScope,
-  isStaged,
-  isUnstaged,
-  isWorkingScope,
-  stagedState,
-  statusInScope,
-  type WorkingScope,
-} from "./scopes";
+import { comparisonOf, entryInScope, inScope, isStaged, isUnstaged, stagedState, statusInScope } from "./scopes";
 
 const MAX_FILES = 1_000;
 const MAX_CHANGED_LINES = 20_000;
@@ -158,7 +157,7 @@ export async function readComparison(
     diff,
     file: { path, status: "modified", staged: null, ...NO_COUNTS, binary: diff.kind === "binary", ...file },
   });
-  if (isWorkingScope(scope)) {
+  if (inWorkingTree(scope)) {
     const entries = await repository.entriesOf(path);
     const shown = entryInScope(entries, scope);
     const entry = shown ?? entries[0];

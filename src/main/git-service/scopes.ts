@@ -1,13 +1,7 @@
 // How a status entry looks from each scope of the changes pane.
-import type { ChangeScope, FileStatus, StagedState } from "../../shared/changes";
+import type { ChangeScope, FileStatus, StagedState, WorkingScope } from "../../shared/changes";
 import { unreachable } from "../../shared/unreachable";
 import type { StatusEntry } from "../git-output";
-
-export type WorkingScope = Exclude<ChangeScope, { kind: "branch" | "commit" }>;
-
-export function isWorkingScope(scope: ChangeScope): scope is WorkingScope {
-  return scope.kind !== "branch" && scope.kind !== "commit";
-}
 
 export function isStaged(entry: StatusEntry): boolean {
   return entry.kind === "tracked" && entry.index !== ".";

@@ -16,7 +16,7 @@ export class SessionApproval {
   setMode(mode: ApprovalMode): void {
     if (!this.allows(mode)) throw new Error(FULL_ACCESS_REFUSED);
     this.session.agent.setApprovalMode(mode);
-    this.publish();
+    this.follow();
   }
 
   leavePlanMode(): void {
@@ -24,15 +24,16 @@ export class SessionApproval {
     if (approvalMode === "plan") this.setMode(this.allows(prePlanApprovalMode) ? prePlanApprovalMode : "default");
   }
 
-  /** The settings, a stored session and "/plan exit" can each bring Full access without asking the desktop. */
-  enforceTrust(): void {
-    if (!this.allows(this.session.agent.approvalMode)) this.setMode("default");
-  }
-
-  publish(): void {
+  /**
+   * Publishes what changed, and ends Full access that is not allowed: the settings, a stored session and "/plan exit"
+   * can each bring it without asking the desktop, and trust can be withdrawn.
+   */
+  follow(): void {
     const approval = this.state();
-    if (JSON.stringify(approval) === JSON.stringify(this.session.snapshot.approval)) return;
-    this.session.publish({ kind: "approval", approval });
+    if (approval.mode === "yolo" && !approval.trusted) this.setMode("default");
+    else if (JSON.stringify(approval) !== JSON.stringify(this.session.snapshot.approval)) {
+      this.session.publish({ kind: "approval", approval });
+    }
   }
 
   private allows(mode: ApprovalMode): boolean {

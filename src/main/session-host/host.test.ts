@@ -49,8 +49,8 @@ describe("opening and closing", () => {
 
     const late = expect(host.create(WORKSPACE, folder)).rejects.toThrow("Tolvan is quitting.");
     await host.dispose();
-    await late;
     expect([shutDown.mock.calls.length, host.list()]).toEqual([2, []]);
+    await late;
   });
 
   it("drops the open decisions of a closing session, and runs nothing that they asked about", async () => {
@@ -66,6 +66,16 @@ describe("opening and closing", () => {
     expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("old");
     expect(server.requests).toHaveLength(1);
     expect(() => host.session(session.id)).toThrow(`No open session ${session.id}.`);
+  });
+
+  it("asks nobody what an extension wants to know while it shuts down", async () => {
+    const answers: boolean[] = [];
+    const { host, create, told } = await hostProject({
+      extension: (api) =>
+        api.on("session_shutdown", async (_, { ui }) => void answers.push(await ui.confirm("Sure?", ""))),
+    });
+    await host.close((await create()).session.id);
+    expect([answers, told.onDecision.mock.calls]).toEqual([[false], []]);
   });
 
   it("imports under a new id without the file's approval mode, and leaves nothing open when that fails", async () => {
@@ -95,6 +105,18 @@ describe("Full access", () => {
     const { session } = await create();
     expect(session.snapshot.approval).toEqual({ mode: "default", prePlanMode: null, trusted: false });
     expect(() => session.approval.setMode("yolo")).toThrow(REFUSED);
+  });
+
+  it("ends as soon as trust is withdrawn", async () => {
+    let trusted = true;
+    const { host, create } = await hostProject({
+      settings: { approvalMode: "yolo" },
+      options: { trusted: () => trusted },
+    });
+    const { session } = await create();
+    trusted = false;
+    await host.reloadSettings();
+    expect([session.agent.approvalMode, session.snapshot.approval.mode]).toEqual(["default", "default"]);
   });
 
   it.each([
@@ -149,6 +171,18 @@ describe("a run", () => {
     await session.agent.abort();
     expect(await end).toMatchObject({ decisions: [], activity: { kind: "idle" } });
     expect([host.list()[0]?.state, told.onRunEnd.mock.calls]).toEqual(["idle", []]);
+  });
+
+  it("ends also when showing its end fails", async () => {
+    const { host, create, told } = await hostProject();
+    const { session, say } = await create();
+    const logged = vi.spyOn(console, "error").mockImplementationOnce(() => {});
+    vi.spyOn(session.designs, "runSettled").mockImplementation(() => {
+      throw new Error("Broken.");
+    });
+    await say("Go", "Done.");
+    logged.mockRestore();
+    expect([host.list()[0]?.state, told.onRunEnd.mock.calls]).toEqual(["idle", [[session.id, "done"]]]);
   });
 
   it("lists what was read, newest first, live and after reopening", async () => {

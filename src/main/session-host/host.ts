@@ -24,6 +24,8 @@ export class SessionHost {
   private readonly sessions = new Map<string, HostedSession>();
   /** The latest opening or closing of each session file that is still under way: a file must never have two writers. */
   private readonly busyFiles = new Map<string, Promise<unknown>>();
+  /** The sessions that are not bound yet, and have started their servers and hooks all the same. */
+  private readonly starting = new Set<Promise<unknown>>();
   private disposed = false;
 
   constructor(private readonly options: SessionHostOptions) {
@@ -100,15 +102,29 @@ export class SessionHost {
   }
 
   async close(id: string): Promise<void> {
-    const session = this.sessions.get(id);
-    if (!session) return;
-    this.sessions.delete(id);
-    this.options.onClosed?.(id);
-    try {
-      await this.inTurn(session.agent.sessionFile ?? id, () => session.dispose());
-    } finally {
-      this.options.onChange();
-    }
+    const session = this.takeOut(id);
+    if (session) await this.inTurn(session.agent.sessionFile ?? id, () => this.end(session));
+  }
+
+  /** Closes the session, also one that is only opening, and lets nobody open its file until that is discarded. */
+  remove(id: string, file: string | undefined, discard: (file: string) => Promise<void>): Promise<void> {
+    return this.inTurn(file ?? id, async () => {
+      const session = this.takeOut(id);
+      if (session) await this.end(session);
+      // A first message that was on its way has made the file only now.
+      const written = session?.agent.sessionFile ?? file;
+      if (written) await discard(written);
+    });
+  }
+
+  /** Does the work while nothing else opens, closes or removes the session file. */
+  inTurn<Value>(file: string, work: () => Promise<Value>): Promise<Value> {
+    const key = realPath(file);
+    const result = (this.busyFiles.get(key) ?? Promise.resolve()).then(work, work);
+    const release = () => this.busyFiles.get(key) === result && this.busyFiles.delete(key);
+    this.busyFiles.set(key, result);
+    result.then(release, release);
+    return result;
   }
 
   async dispose(): Promise<void> {
@@ -117,7 +133,7 @@ export class SessionHost {
     this.sessions.clear();
     const disposals = sessions.map((session) => session.dispose());
     // The process ends after this, so one failure must not cut the others short.
-    await Promise.allSettled([...disposals, ...this.busyFiles.values()]);
+    await Promise.allSettled([...disposals, ...this.starting, ...this.busyFiles.values()]);
     await Promise.all(disposals);
   }
 
@@ -158,7 +174,7 @@ export class SessionHost {
   async reloadSettings(): Promise<void> {
     const reload = async (session: HostedSession) => {
       await session.agent.settingsManager.reload();
-      session.approval.publish();
+      session.approval.follow();
     };
     await Promise.all(this.all().map(reload));
   }
@@ -182,7 +198,13 @@ export class SessionHost {
     return this.options.remote?.(workspaceId) ?? null;
   }
 
-  private async start(
+  private start(workspaceId: string, manager: SessionManager, remote: RemoteTarget | null): Promise<HostedSession> {
+    const started = this.bind(workspaceId, manager, remote);
+    this.starting.add(started);
+    return started.finally(() => this.starting.delete(started));
+  }
+
+  private async bind(
     workspaceId: string,
     manager: SessionManager,
     remote: RemoteTarget | null,
@@ -220,13 +242,14 @@ export class SessionHost {
     this.sessions.set(id, session);
   }
 
-  private inTurn<Value>(file: string, work: () => Promise<Value>): Promise<Value> {
-    const key = realPath(file);
-    const result = this.busyFiles.get(key)?.then(work, work) ?? work();
-    const release = () => this.busyFiles.get(key) === result && this.busyFiles.delete(key);
-    this.busyFiles.set(key, result);
-    result.then(release, release);
-    return result;
+  private takeOut(id: string): HostedSession | undefined {
+    const session = this.sessions.get(id);
+    if (this.sessions.delete(id)) this.options.onClosed?.(id);
+    return session;
+  }
+
+  private end(session: HostedSession): Promise<void> {
+    return session.dispose().finally(() => this.options.onChange());
   }
 
   private toolsHost(): DesktopToolsHost {

@@ -170,7 +170,7 @@ export class HostedSession implements SessionCore {
 
   async bind(): Promise<void> {
     this.unsubscribe = this.agent.subscribe((event) => this.onEvent(event));
-    this.approval.enforceTrust();
+    this.approval.follow();
     await this.extensions.bind();
   }
 
@@ -231,7 +231,7 @@ export class HostedSession implements SessionCore {
   async dispose(): Promise<void> {
     this.extensions.cancelReload();
     this.unsubscribe?.();
-    this.decisions.dismissAll();
+    this.decisions.close();
     this.panel.dispose();
     this.files.service.dispose();
     await Promise.all([this.conversation.release(), this.setup.runtime.dispose()]);
@@ -244,7 +244,12 @@ export class HostedSession implements SessionCore {
   }
 
   private onEvent(event: AgentSessionEvent): void {
-    pump(this, event);
+    try {
+      pump(this, event);
+    } catch (error) {
+      // Else a session whose run has ended would stay "running": never to be deleted, and asked about at each quit.
+      console.error(`Session ${this.id} could not follow the event ${event.type}`, error);
+    }
     if (event.type === "entry_appended" && event.entry.type === "message") this.messageCount += 1;
     else if (event.type === "session_info_changed" && event.name) this.setTitle(event.name);
     else if (event.type === "agent_start") this.setRunState("running");

@@ -42,8 +42,7 @@ function follow(session: HostedSession, event: AgentSessionEvent): void {
       break;
     case "entry_appended":
       if (event.entry.type === "usage") model.publishUsage();
-      session.approval.enforceTrust();
-      session.approval.publish();
+      session.approval.follow();
       break;
     case "compaction_end":
       model.publishUsage();

@@ -10,6 +10,8 @@ interface Message {
   readonly text: string;
   readonly attachments: readonly Base64Image[];
   readonly streamingBehavior: "steer" | "followUp";
+  /** The runtime would not take the message, so it is written down nowhere. */
+  readonly onRefused: (() => void) | undefined;
 }
 
 export class MessageQueue {
@@ -34,13 +36,13 @@ export class MessageQueue {
   }
 
   /** Starts a run, or steers the one that goes on. */
-  prompt(text: string, attachments: readonly Base64Image[] = []): void {
-    this.send({ text, attachments, streamingBehavior: "steer" });
+  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: () => void): void {
+    this.send({ text, attachments, streamingBehavior: "steer", onRefused });
   }
 
   /** Starts a run, or waits for the end of the one that goes on. */
-  followUp(text: string, attachments: readonly Base64Image[]): void {
-    this.send({ text, attachments, streamingBehavior: "followUp" });
+  followUp(text: string, attachments: readonly Base64Image[], onRefused?: () => void): void {
+    this.send({ text, attachments, streamingBehavior: "followUp", onRefused });
   }
 
   goal(command: GoalCommand): void {
@@ -71,9 +73,9 @@ export class MessageQueue {
     // The runtime empties its queue only as a whole, so one message can be taken only when no other waits.
     const alone = steering.length + followUp.length === 1 && this.held.length === 0;
     if (!alone || (action.steer ? steering : followUp)[0] !== action.text) throw new Error(options.t("queue.notAlone"));
-    const attachments = this.queued.findLast(({ text }) => text === action.text)?.attachments;
+    const sent = this.queued.findLast(({ text }) => text === action.text);
     agent.clearQueue();
-    if (action.kind === "send-now") this.prompt(action.text, attachments);
+    if (action.kind === "send-now") this.prompt(action.text, sent?.attachments, sent?.onRefused);
     return action.kind === "edit" ? [action.text] : [];
   }
 
@@ -96,6 +98,7 @@ export class MessageQueue {
       if (this.waits(message)) this.queued.push(message);
     } catch (error) {
       this.session.notice("error", errorMessage(error));
+      message.onRefused?.();
     } finally {
       done?.();
     }

@@ -38,7 +38,8 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
   const { options, remote } = setup;
   return async ({ cwd, agentDir, sessionManager, sessionStartEvent }) => {
     const resources = await resourcesOf(setup, agentDir);
-    const settingsManager = SettingsManager.create(cwd, agentDir, { projectTrusted: !remote && options.trusted(cwd) });
+    const stillTrusted = () => !remote && options.trusted(cwd);
+    const settingsManager = SettingsManager.create(cwd, agentDir, { projectTrusted: stillTrusted(), stillTrusted });
     const modelRuntimeSignal = AbortSignal.timeout(MODEL_RUNTIME_TIMEOUT_MS);
     const modelRuntime = await ownModelRuntime(options, agentDir, settingsManager, modelRuntimeSignal);
     const services = await createAgentSessionServices({

@@ -3,7 +3,7 @@ import { lstat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { ChangeScope } from "../../shared/changes";
 import { isOutput } from "../../shared/outputs";
-import type { UndoPreview, UndoResult } from "../../shared/session";
+import type { ComparisonSource, UndoPreview, UndoResult } from "../../shared/session";
 import { undoBlockers } from "../designs";
 import { shortPath } from "../paths";
 import { scopedTurns, type TurnChange, turnChanges } from "../turn-diff";
@@ -23,6 +23,12 @@ export class SessionTurns {
   changes(scope: ChangeScope, turnId?: string): TurnChange[] {
     const { turns, branch, cwd } = this.history();
     return turnChanges(scopedTurns(turns, branch, scope, turnId), cwd);
+  }
+
+  /** One file's change in one turn, or in all that still stand. */
+  change(source: Exclude<ComparisonSource, { kind: "git" }>, path: string): TurnChange | undefined {
+    const turnId = source.kind === "turn" ? source.turnId : undefined;
+    return this.changes({ kind: "uncommitted" }, turnId).find((change) => change.path === path);
   }
 
   /** The absolute paths that the latest turn not undone changed. */

@@ -5,11 +5,12 @@ import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { SessionManager } from "@tolvan-ai/cli";
 import { describe, expect, test, vi } from "vitest";
 import { allItems } from "../../shared/session";
-import type { RunLocation } from "../../shared/workspaces";
+import { applyWorkspacesEvent, type RunLocation } from "../../shared/workspaces";
 import { answered, asked, entryContent } from "../../testing/entries";
 import { tempFolder } from "../../testing/folders";
 import { tempRepository } from "../../testing/git";
 import { startHost } from "../../testing/host";
+import { followStream } from "../../testing/stream-follower";
 import { FileIndex } from "../file-index";
 import { SessionCatalog } from "../session-catalog";
 import { DesktopStore } from "../store";
@@ -26,12 +27,11 @@ import { previewImport, SessionDirectory } from ".";
 const look = { name: "App", icon: "A", color: "#112233" };
 
 async function started() {
-  const { host, server } = await startHost();
+  const { host, server } = await startHost({ onChange: () => directory.stream.publishOpen() });
   const store = DesktopStore.open(join(tempFolder(), "state.json"));
   const trash = vi.fn((path: string) => rm(path, { recursive: true }));
-  const onChange = vi.fn();
-  const options = { store, host, catalog: new SessionCatalog(), files: new FileIndex(), trash, onChange };
-  const directory = new SessionDirectory({ ...options, defaultName: () => "Default" });
+  const options = { store, host, catalog: new SessionCatalog(), files: new FileIndex(), trash };
+  const directory: SessionDirectory = new SessionDirectory({ ...options, defaultName: () => "Default" });
   const project = saveWorkspace(store, tempFolder({ "notes.md": "" }), look);
 
   return {
@@ -72,24 +72,42 @@ describe("the list", () => {
   });
 
   test("flags change one by one, and reading a read session publishes nothing", async () => {
-    const { directory, save, listed, onChange } = await started();
+    const { directory, save, listed } = await started();
     const { id } = await save(["Hi"]);
     directory.setFlags(id, { pinned: true, archived: true });
     directory.markUnread(id);
     expect(listed(id)).toMatchObject({ pinned: true, unread: true, archivedAt: expect.any(Number) });
 
     directory.setFlags(id, { archived: false });
-    onChange.mockClear();
+    const window = followStream(directory.stream, applyWorkspacesEvent);
     directory.markRead(id);
     directory.markRead(id);
     expect(listed(id)).toMatchObject({ pinned: true, unread: false, archivedAt: null });
-    expect(onChange).toHaveBeenCalledOnce();
+    expect(window.events).toHaveLength(1);
+  });
+
+  test("a run sends a window its own session only, and the window keeps the same list", async () => {
+    const { directory, host, server, create, save } = await started();
+    const stored = await save(["Stored"]);
+    const window = followStream(directory.stream, applyWorkspacesEvent);
+    const [id] = [await create(), await create()];
+    window.events.length = 0;
+    server.reply("Done.");
+    await host.session(id).agent.prompt("Go");
+    directory.markUnread(id);
+
+    const carried = window.events.flatMap((event) => (event.kind === "reset" ? event.snapshot : event).sessions);
+    expect(new Set(carried.map((session) => session.id))).toEqual(new Set([id]));
+    expect(window.snapshot).toEqual(directory.snapshot());
+    await directory.open(stored.id);
+    await host.close(id);
+    expect(window.snapshot).toEqual(directory.snapshot());
   });
 
   test("a stored session is renamed and measured without opening", async () => {
     const { directory, host, save, listed } = await started();
     const { id, file } = await save(["One", "Two"]);
-    directory.rename(id, "Named");
+    await directory.rename(id, "Named");
 
     await expect.poll(() => listed(id)?.title).toBe("Named");
     expect(directory.details(id)).toMatchObject({ title: "Named", file, messages: { user: 2 }, cacheWarming: null });
@@ -229,6 +247,21 @@ describe("deleting", () => {
     await directory.delete(id);
     expect(trash.mock.calls).toEqual([[file], [file.replace(".jsonl", ".snapshots")]]);
     expect([listed(id), store.state.sessions]).toEqual([undefined, {}]);
+  });
+
+  test("a session that is being opened is closed first, and none opens from a file on its way to the trash", async () => {
+    const { directory, host, project, trash, save } = await started();
+    const [first, second] = [await save(["One"]), await save(["Two"])];
+    await Promise.all([host.open(first.file, project.id), directory.delete(first.id)]);
+    expect(host.list()).toEqual([]);
+
+    const late: Promise<unknown>[] = [];
+    trash.mockImplementationOnce((path) => {
+      late.push(host.open(path, project.id).catch(() => "refused"));
+      return rm(path);
+    });
+    await directory.delete(second.id);
+    expect([await Promise.all(late), directory.snapshot().sessions]).toEqual([["refused"], []]);
   });
 
   test("a session that the trash refuses stays listed", async () => {

@@ -13,9 +13,11 @@ import type {
   RunLocation,
   SearchResults,
   SessionMatch,
+  SessionSummary,
   WorkspacesSnapshot,
 } from "../../shared/workspaces";
 import type { FileIndex } from "../file-index";
+import { samePath } from "../paths";
 import type { CatalogEntry, SessionCatalog, SessionLocation } from "../session-catalog";
 import { measureEntries } from "../session-details";
 import type { SessionHost } from "../session-host";
@@ -24,9 +26,10 @@ import { addWorktree, requireWorkspace, workspaceLocations } from "../workspaces
 import { changeFlags, dropFlags, type FlagChanges, flagsOf } from "./flags";
 import { type ForkPosition, forkFile, storedForkPoints } from "./fork";
 import { locationFolder } from "./location";
-import { workspacesSnapshot } from "./snapshot";
+import { openSummary, workspacesSnapshot } from "./snapshot";
+import { WorkspacesStream } from "./stream";
 
-export const REFRESH_ON_FOCUS_MS = 30_000;
+const REFRESH_ON_FOCUS_MS = 30_000;
 const SEARCH_LIMIT = 20;
 
 /** What the workspaces on servers need of this computer. */
@@ -47,7 +50,6 @@ export interface DirectoryOptions {
   readonly defaultName: () => string;
   /** Without it a remote workspace keeps its record, but no session runs in it. */
   readonly remote?: RemoteFolders;
-  readonly onChange: () => void;
 }
 
 interface SessionPlace {
@@ -66,6 +68,7 @@ function logListingFailure(error: unknown): void {
 }
 
 export class SessionDirectory {
+  readonly stream = new WorkspacesStream(this);
   private readonly store: DesktopStore;
   private readonly host: SessionHost;
   private readonly catalog: SessionCatalog;
@@ -77,20 +80,25 @@ export class SessionDirectory {
   }
 
   snapshot(): WorkspacesSnapshot {
-    return workspacesSnapshot(this.store, this.host.list(), this.catalog, this.options.defaultName());
+    return workspacesSnapshot(this.store, this.openSummaries(), this.catalog, this.options.defaultName());
+  }
+
+  openSummaries(): SessionSummary[] {
+    return this.host.list().map((session) => openSummary(this.store, session, this.catalog));
   }
 
   /** A listing that fails is published too: the change that asked for it has happened. */
   async refresh(): Promise<void> {
-    await this.catalog.refresh(this.locations()).finally(this.options.onChange);
+    await this.catalog.refresh(this.locations()).finally(() => this.stream.publishAll());
   }
 
   refreshInBackground(): void {
     this.refresh().catch(logListingFailure);
   }
 
-  refreshIfOlder(maxAgeMs: number): void {
-    this.catalog.refreshIfOlder(this.locations(), maxAgeMs)?.then(this.options.onChange).catch(logListingFailure);
+  /** Another program may have written sessions while the user was away. */
+  refreshOnFocus(): void {
+    if (this.catalog.isOlderThan(REFRESH_ON_FOCUS_MS)) this.refreshInBackground();
   }
 
   async create(
@@ -120,24 +128,31 @@ export class SessionDirectory {
     return how === "continue" ? this.host.open(path, workspaceId, folder) : this.adoptCopy(path, workspaceId, folder);
   }
 
-  rename(id: string, name: string): void {
-    const open = this.host.find(id);
-    if (open) open.rename(name);
-    else SessionManager.open(this.stored(id).path).appendSessionInfo(name);
+  async rename(id: string, name: string): Promise<void> {
+    await this.host.inTurn(this.locate(id).file ?? id, async () => {
+      const open = this.host.find(id);
+      if (open) open.rename(name);
+      else SessionManager.open(this.stored(id).path).appendSessionInfo(name);
+    });
     this.refreshInBackground();
   }
 
+  /** The windows hear of the change even when it could not be saved: it holds for this run. */
   setFlags(id: string, changes: FlagChanges): void {
-    changeFlags(this.store, id, changes);
-    this.options.onChange();
+    try {
+      changeFlags(this.store, id, changes);
+    } finally {
+      if (this.host.isOpen(id)) this.stream.publishOpen();
+      else this.stream.publishAll();
+    }
   }
 
   markRead(id: string): void {
-    if (flagsOf(this.store, id).unread) this.setFlags(id, { unread: false });
+    this.mark(id, false);
   }
 
   markUnread(id: string): void {
-    this.setFlags(id, { unread: true });
+    this.mark(id, true);
   }
 
   async clone(id: string): Promise<string> {
@@ -156,15 +171,13 @@ export class SessionDirectory {
   }
 
   async delete(id: string): Promise<void> {
-    if (this.host.list().some((session) => session.id === id && isMidRun(session.state))) {
+    if (isMidRun(this.host.find(id)?.describe().state ?? "idle")) {
       throw new Error("Stop the run before deleting the session.");
     }
-    const { file } = this.locate(id);
-    await this.host.close(id);
-    if (file) await this.trashFile(file);
+    await this.host.remove(id, this.locate(id).file, (file) => this.trashFile(file));
     this.catalog.forget(id);
+    this.stream.publishAll();
     dropFlags(this.store, id);
-    this.options.onChange();
   }
 
   /** A stored session is opened for it, and stays open. */
@@ -197,6 +210,14 @@ export class SessionDirectory {
     return this.locate(id).workspaceId;
   }
 
+  /** A session, open or not, that runs in the folder. */
+  sessionIn(folder: string): string | null {
+    // Comparing asks the disk, and thousands of sessions share a few folders.
+    const { sessions } = this.snapshot();
+    const same = [...new Set(sessions.map(({ cwd }) => cwd))].find((cwd) => samePath(cwd, folder));
+    return sessions.find(({ cwd }) => cwd === same)?.id ?? null;
+  }
+
   async search(text: string, workspaceId: string | null): Promise<SearchResults> {
     if (text.trim() === "") return { sessions: [], files: [] };
     const workspaces = this.store.state.workspaces.filter(
@@ -207,6 +228,16 @@ export class SessionDirectory {
       this.searchFiles(text, workspaces),
     ]);
     return { sessions, files };
+  }
+
+  /** Nobody asked for this, so a state file that cannot be written must not keep a session from showing or ending. */
+  private mark(id: string, unread: boolean): void {
+    if ((flagsOf(this.store, id).unread ?? false) === unread) return;
+    try {
+      this.setFlags(id, { unread });
+    } catch (error) {
+      console.error(`The unread mark of session ${id} could not be saved`, error);
+    }
   }
 
   private async searchSessions(text: string, workspaces: readonly Workspace[]): Promise<SessionMatch[]> {
@@ -273,8 +304,8 @@ export class SessionDirectory {
   }
 
   private locate(id: string): SessionPlace {
-    const open = this.host.list().find((session) => session.id === id);
-    if (open) return open;
+    const open = this.host.find(id);
+    if (open) return open.describe();
     const { workspaceId, cwd, path } = this.stored(id);
     return { workspaceId, cwd, file: path };
   }

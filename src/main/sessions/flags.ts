@@ -23,6 +23,6 @@ export function changeFlags(store: DesktopStore, id: string, changes: FlagChange
 }
 
 export function dropFlags(store: DesktopStore, id: string): void {
-  const { [id]: _dropped, ...sessions } = store.state.sessions;
-  store.update((state) => ({ ...state, sessions }));
+  const { [id]: dropped, ...sessions } = store.state.sessions;
+  if (dropped) store.update((state) => ({ ...state, sessions }));
 }

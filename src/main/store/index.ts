@@ -49,8 +49,9 @@ export class DesktopStore {
     try {
       writeFileSync(temporary, `${JSON.stringify(this.current, null, "\t")}\n`);
       renameSync(temporary, this.file);
-    } finally {
+    } catch (error) {
       rmSync(temporary, { force: true });
+      throw error;
     }
   }
 }

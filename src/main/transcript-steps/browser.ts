@@ -68,7 +68,7 @@ export function endDevServerStep(started: StepOf<"dev-server">, details: unknown
   return { ...started, command, port: /^\d+$/.test(port) ? Number(port) : null };
 }
 
-function withoutScheme(url: string): string {
+export function withoutScheme(url: string): string {
   return url.replace(/^https?:\/\//, "");
 }
 

@@ -62,7 +62,7 @@ export class SubagentRows {
   storedCall(started: AgentItem, details: unknown, failed: boolean): AgentItem {
     const { item, taskId } = updateAgent(started, details, failed);
     if (taskId !== null && !failed) this.background.set(taskId, item);
-    return item;
+    return item.status === "running" ? { ...item, status: "done" } : item;
   }
 
   /** The ended row; nothing when none waits for this task, as at the second word of the same end. */

@@ -167,11 +167,7 @@ function Footer({ approval, onExplain, onAnswer }: FooterProps) {
       )}
       <span className="gap help">{approval.kind === "tool-call" && isBlocked(approval) && t("approval.noAlways")}</span>
       {routine && deny}
-      {remember && (
-        <Button onClick={() => onAnswer({ kind: "always" })}>
-          <span className="cut">{rememberLabel(remember, t)}</span>
-        </Button>
-      )}
+      {remember && <Button onClick={() => onAnswer({ kind: "always" })}>{rememberLabel(remember, t)}</Button>}
       <Button variant={routine ? "primary" : "plain"} onClick={() => onAnswer({ kind: "once" })}>
         {t(allowKey(approval))}
       </Button>

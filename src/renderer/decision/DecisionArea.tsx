@@ -1,11 +1,12 @@
 // Shows the oldest open decision over the message box, and sends its answer.
-import { type MouseEvent, useEffect, useRef } from "react";
+import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
 import { request } from "../request";
 import type { ModelControl } from "../session/Composer";
+import { draftOf } from "../session/drafts";
 import { useNow } from "../time";
 import { Badge, markedForFocus, useOverlayOpen } from "../ui";
 import { ApprovalDock } from "./ApprovalDock";
@@ -34,10 +35,13 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const covered = useOverlayOpen();
   const clicked = useRef(false);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!area.current || document.activeElement?.closest("[role=dialog]")) return;
-    (markedForFocus(area.current) ?? area.current).focus({ preventScroll: true });
-  }, []);
+    // Somebody who is in the middle of a sentence would answer with their next space or Enter.
+    const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write");
+    const first = writing ? null : markedForFocus(area.current);
+    (first ?? area.current).focus({ preventScroll: true });
+  }, [sessionId]);
 
   usePageKeys((event) => {
     if (event.key !== "Escape" || event.repeat || event.defaultPrevented || covered) return;

@@ -66,9 +66,9 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
         label={t("plan.title")}
         onNumber={(index) => ref.current?.querySelectorAll<HTMLElement>(OPTION)[index]?.focus()}
       >
-        {choices.map((choice, index) => (
+        {[...choices.entries()].map(([index, choice]) => (
           <DockOption
-            key={choice.label}
+            key={index}
             sign={index + 1}
             label={choice.label}
             help={choice.help}

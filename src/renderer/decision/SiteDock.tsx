@@ -11,9 +11,7 @@ export function SiteDock({ decision: { url, site }, badges, answer }: DockProps<
   const footer = (
     <>
       <Button onClick={choose("deny")}>{t("approval.deny")}</Button>
-      <Button onClick={choose("always")}>
-        <span className="cut">{t("site.always", { site })}</span>
-      </Button>
+      <Button onClick={choose("always")}>{t("site.always", { site })}</Button>
       <Button variant="primary" data-autofocus onClick={choose("once")}>
         {t("approval.allowOnce")}
       </Button>

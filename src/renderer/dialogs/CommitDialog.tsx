@@ -1,5 +1,5 @@
 // Commits, with the user's message or one that the model drafts, and goes on to a push and a pull request.
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { RepoState } from "../../shared/changes";
 import { errorMessage } from "../../shared/error-message";
 import type { Translate } from "../../shared/strings";
@@ -37,6 +37,12 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
   const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0);
+
+  // The field lost the focus while it was disabled.
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (error !== null) field.current?.focus();
+  }, [error]);
 
   async function draft(): Promise<string> {
     setStep("draft");
@@ -85,6 +91,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
     >
       <Field label={t("commit.message")}>
         <TextArea
+          ref={field}
           data-autofocus
           rows={3}
           maxLength={MAX_MESSAGE_LENGTH}

@@ -74,6 +74,33 @@ export async function saveDraft(
   }
 }
 
+/** A draft as it travels between windows. */
+interface HandedDraft extends Pick<FileDraft, "base" | "lineBreak"> {
+  readonly key: string;
+  readonly lines: readonly string[];
+  readonly savedLines: readonly string[];
+}
+
+/** A window that closes leaves its edits to those that stay: a panel's window goes with its last tab, unasked. */
+export function handDraftsOn(): void {
+  const windows = new BroadcastChannel("file-drafts");
+  window.addEventListener("pagehide", () => {
+    for (const [key, { state, saved, base, lineBreak }] of drafts) {
+      const handed: HandedDraft = { key, lines: state.doc.toJSON(), savedLines: saved.toJSON(), base, lineBreak };
+      windows.postMessage(handed);
+    }
+  });
+  windows.addEventListener("message", ({ data }: MessageEvent<HandedDraft>) => {
+    adopt(data).catch((error: unknown) => console.error("The edits of a closed window were not taken over", error));
+  });
+}
+
+async function adopt({ key, lines, savedLines, base, lineBreak }: HandedDraft): Promise<void> {
+  const { EditorState, Text } = await import("@codemirror/state");
+  if (drafts.has(key)) return;
+  put(key, { state: EditorState.create({ doc: Text.of(lines) }), saved: Text.of(savedLines), base, lineBreak });
+}
+
 /** The hash that the file's unsaved edits started from; null without any. */
 export function useDraftBase(sessionId: string, path: string): string | null {
   return useSyncExternalStore(subscribe, () => draftOf(sessionId, path)?.base ?? null);

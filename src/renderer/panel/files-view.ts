@@ -1,5 +1,5 @@
 // What a window remembers of a session's files while another tab of the panel is on screen.
-import { useSyncExternalStore } from "react";
+import { createSessionStore } from "./session-store";
 
 export interface FilesView {
   /** The open folders. */
@@ -11,22 +11,7 @@ export interface FilesView {
 
 const FIRST: FilesView = { expanded: new Set(), query: "", dismissed: new Map() };
 
-const views = new Map<string, FilesView>();
-const listeners = new Set<() => void>();
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-
-export function updateFilesView(sessionId: string, change: (view: FilesView) => FilesView): void {
-  views.set(sessionId, change(views.get(sessionId) ?? FIRST));
-  for (const listener of listeners) listener();
-}
-
-export function useFilesView(sessionId: string): FilesView {
-  return useSyncExternalStore(subscribe, () => views.get(sessionId) ?? FIRST);
-}
+export const { update: updateFilesView, useValue: useFilesView } = createSessionStore(FIRST);
 
 /** The folders that hold a path, outermost first. */
 export function foldersOf(path: string): string[] {

@@ -87,7 +87,6 @@ const FAILURES = {
   "not-repo": ["git.notRepo", "git.notRepoDetail"],
   identity: ["git.identity", "git.identityDetail"],
   "nothing-to-commit": ["git.nothing", "git.nothingDetail"],
-  conflicts: ["git.conflicts", "git.conflictsDetail"],
   hook: ["git.hook", "git.hookDetail"],
   detached: ["git.detached", "git.detachedDetail"],
   "no-remote": ["git.noRemote", "git.noRemoteDetail"],
@@ -96,10 +95,15 @@ const FAILURES = {
   "gh-signed-out": ["git.ghSignedOut", "git.ghSignedOutDetail"],
 } as const;
 
+export function conflictsText(count: number, t: Translate): string {
+  return t(count === 1 ? "git.conflictsOne" : "git.conflicts", { count });
+}
+
 export function failureText(step: GitStep | "merge", failure: GitFailure, t: Translate) {
   if (failure.kind === "failed") return { title: t(STEP_FAILED[step]), detail: "" };
+  if (failure.kind === "conflicts") return { title: conflictsText(failure.count, t), detail: t("git.conflictsDetail") };
   const [title, detail] = FAILURES[failure.kind];
-  return { title: t(title, { count: failure.kind === "conflicts" ? failure.count : null }), detail: t(detail) };
+  return { title: t(title), detail: t(detail) };
 }
 
 export function doneText(note: DoneNote, t: Translate): string {

@@ -43,7 +43,6 @@ export function AgentRow({ sessionId, agent }: { sessionId: string; agent: Agent
       </button>
       <ul className="agent-row-calls" style={{ borderColor: agentColor(type) }}>
         {calls.map((call, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the calls have no id, and their lines no state
           <li key={index}>
             <StatusMark status={call.status} warning={false} />
             <span className="dim">{toolLabel(call.name, t)}</span>

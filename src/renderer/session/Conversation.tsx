@@ -3,6 +3,7 @@ import { ArrowDown } from "lucide-react";
 import {
   memo,
   type Ref,
+  type RefObject,
   useCallback,
   useImperativeHandle,
   useLayoutEffect,
@@ -19,7 +20,7 @@ import { holdsMod, usePageKeys } from "../keys";
 import { useOverlayOpen } from "../ui";
 import { toBlocks } from "./blocks";
 import { FindBar } from "./FindBar";
-import { type FoldChoices, Folds } from "./folds";
+import { type FoldChoices, Folds, Reading } from "./folds";
 import { Rail } from "./Rail";
 import { Scroller } from "./scroller";
 import { Transcript } from "./Transcript";
@@ -46,7 +47,7 @@ export const Conversation = memo(function Conversation({ ref, items, detail, ...
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [scroller] = useState(() => new Scroller(blocks, redraw));
   const [folds] = useState<FoldChoices>(() => new Map());
-  const find = useFind();
+  const find = useFind(box);
   const reveal = useCallback((index: number) => void scroller.reveal(index), [scroller]);
 
   useImperativeHandle(ref, () => ({ follow: () => scroller.follow() }), [scroller]);
@@ -73,9 +74,11 @@ export const Conversation = memo(function Conversation({ ref, items, detail, ...
         />
       )}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls the box only when it can have the focus */}
-      <div ref={box} className="conversation-scroller" tabIndex={0}>
+      <div ref={box} className="conversation-scroller" data-finding={find.asked > 0 || undefined} tabIndex={0}>
         <Folds value={folds}>
-          <Transcript {...run} blocks={blocks} plan={plan} detail={detail} following={left === null} listRef={list} />
+          <Reading value={left !== null}>
+            <Transcript {...run} blocks={blocks} plan={plan} detail={detail} listRef={list} />
+          </Reading>
         </Folds>
       </div>
       {away && (
@@ -110,15 +113,16 @@ function JumpButton({ count, onJump }: { count: number; onJump: (pressedByKey: b
 }
 
 /** `asked` counts the requests for the find bar, and is 0 while it is closed. */
-function useFind() {
+function useFind(box: RefObject<HTMLElement | null>) {
   const [asked, setAsked] = useState(0);
   const before = useRef<Element | null>(null);
   const covered = useOverlayOpen();
   usePageKeys((event) => {
     if (!holdsMod(event) || event.shiftKey || event.altKey || event.key.toLowerCase() !== "f") return;
+    if (covered || !box.current?.checkVisibility()) return;
     // A terminal keeps the key, and an editor has a find of its own.
     const focused = document.activeElement;
-    if (covered || event.defaultPrevented || focused?.closest(".xterm")) return;
+    if (event.defaultPrevented || focused?.closest(".xterm")) return;
     event.preventDefault();
     if (!focused?.closest(".find-bar")) before.current = focused;
     setAsked((count) => count + 1);

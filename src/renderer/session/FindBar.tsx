@@ -43,13 +43,11 @@ export function FindBar({ box, focus, onClose, ...conversation }: FindBarProps) 
     change(next, (where) => next.start(where));
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them calls for a new search
   useEffect(() => {
     const timer = setTimeout(searchNow, SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [query, conversation.blocks.content, conversation.detail]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every request brings the focus back
   useEffect(() => {
     field.current?.focus();
     field.current?.select();

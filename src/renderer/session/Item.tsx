@@ -107,7 +107,6 @@ function UserMessage({ item: { text, images, files, skill, at } }: { item: UserI
           <div className="item-attached">
             <Thumbnails images={images} label={t("image.attached")} />
             {files.map((name, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: two files may have one name, and the list never changes
               <span key={index} className="small faint cut">
                 {name}
               </span>

@@ -22,9 +22,9 @@ export const QuestionsCard = memo(function QuestionsCard({ item: { questions, st
       {questions.map(({ header, question }, index) => {
         const answer = answered?.answers[index];
         return (
-          <SheetRow key={index}>
+          <SheetRow key={index} className="sheet-question">
             <span className="sheet-topic small faint">{header}</span>
-            <span className="gap">{question}</span>
+            <span>{question}</span>
             {answer && <b className="sheet-answer">{answerText(answer, t)}</b>}
           </SheetRow>
         );

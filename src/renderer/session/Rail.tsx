@@ -34,7 +34,6 @@ export const Rail = memo(function Rail({ blocks, height, current, onPick }: Rail
         const leave = () => setPeek((now) => (now === slot ? null : now));
         return (
           <button
-            // biome-ignore lint/suspicious/noArrayIndexKey: a tick is its place; the messages it stands for change
             key={slot}
             type="button"
             style={{ top: Math.round(top - size / 2), height: size }}

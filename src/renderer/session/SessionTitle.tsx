@@ -1,5 +1,5 @@
 // The bar over a session: its name and menu, and the ways into its panel.
-import { Ellipsis, PanelRight } from "lucide-react";
+import { Ellipsis, ListChecks, PanelRight } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
@@ -7,16 +7,23 @@ import { useT } from "../i18n";
 import { offeredPanes, openUserTerminal, PANE_INFO, paneChord, type ShownPane } from "../panel/panes";
 import { request } from "../request";
 import { anchorBelow, Button, IconButton } from "../ui";
+import type { OverviewControl } from "./Overview";
 import "./SessionTitle.css";
 
 interface SessionTitleProps {
   readonly summary: SessionSummary;
   /** Undefined until the session's snapshot is there. */
   readonly panelShown: boolean | undefined;
+  readonly overview: OverviewControl;
   readonly readReply: () => string | null;
 }
 
-export const SessionTitle = memo(function SessionTitle({ summary, panelShown, readReply }: SessionTitleProps) {
+export const SessionTitle = memo(function SessionTitle({
+  summary,
+  panelShown,
+  overview,
+  readReply,
+}: SessionTitleProps) {
   const t = useT();
   const { sessionMenu, report } = useActions();
   const sessionId = summary.id;
@@ -47,6 +54,14 @@ export const SessionTitle = memo(function SessionTitle({ summary, panelShown, re
         );
       })}
       <i className="session-title-rule" />
+      <IconButton
+        ref={overview.button}
+        label={t("overview.label")}
+        icon={<ListChecks />}
+        pressed={overview.open && overview.room}
+        disabled={!overview.room}
+        onClick={() => overview.setOpen(!overview.open)}
+      />
       <IconButton
         label={t("session.panel")}
         icon={<PanelRight />}

@@ -5,22 +5,25 @@ import { itemById, type SessionSnapshot } from "../../shared/session";
 import { useActions } from "../actions";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
+import { holdsMod, usePageKeys } from "../keys";
 import { Panel, type PanelCover } from "../panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "../panel/panes";
 import { request } from "../request";
 import type { SessionViewProps } from "../shell/views";
 import { useDesktopSettings, useSession } from "../streams";
 import { Conversation, type ConversationHandle } from "./Conversation";
-import { mention } from "./drafts";
+import { mention, updateDraft } from "./drafts";
 import { FileLinks } from "./file-links";
+import { Overview, useOverview } from "./Overview";
 import { lastReply } from "./run-command";
 import { type GoalMode, SessionComposer } from "./SessionComposer";
 import { SessionTitle } from "./SessionTitle";
 import { SubagentGone, SubagentTitle, SubagentView } from "./SubagentView";
 import { StepOutputs } from "./steps/step-outputs";
+import { TreeTitle, TreeView } from "./Tree";
 import "./SessionView.css";
 
-export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
+export function SessionView({ summary, workspace, agentId, tree }: SessionViewProps) {
   const t = useT();
   const sessionId = summary.id;
   const snapshot = useSession(sessionId);
@@ -31,6 +34,8 @@ export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
   const [goalMode, setGoalMode] = useState<GoalMode | null>(null);
   const conversation = useRef<ConversationHandle>(null);
   const follow = useCallback(() => conversation.current?.follow(), []);
+  const overview = useOverview();
+  const leaveTree = useTreeWays(sessionId);
   usePaneShortcuts(sessionId, host.report);
   useMove(snapshot?.movedTo ?? null);
 
@@ -39,11 +44,15 @@ export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
   const title = summary.title ?? t("session.untitled");
 
   function titleBar() {
+    if (tree) return <TreeTitle sessionTitle={title} onBack={() => leaveTree(null)} />;
     if (agent) return <SubagentTitle sessionId={sessionId} sessionTitle={title} agent={agent} />;
-    return <SessionTitle summary={summary} panelShown={snapshot?.panel.shown} readReply={readReply} />;
+    return (
+      <SessionTitle summary={summary} panelShown={snapshot?.panel.shown} overview={overview} readReply={readReply} />
+    );
   }
 
   function column() {
+    if (tree) return <TreeView sessionId={sessionId} onLeave={leaveTree} />;
     if (agent) return <SubagentView key={agent.id} sessionId={sessionId} agent={agent} detail={detail} />;
     if (agentId !== null) return snapshot && <SubagentGone />;
     return (
@@ -61,6 +70,16 @@ export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
               />
             </StepOutputs>
           )}
+          {overview.open && snapshot?.movedTo === null && (
+            <Overview
+              control={overview}
+              snapshot={snapshot}
+              summary={summary}
+              workspace={workspace}
+              host={host}
+              onGoal={setGoalMode}
+            />
+          )}
         </div>
         <SessionComposer
           summary={summary}
@@ -77,7 +96,13 @@ export function SessionView({ summary, workspace, agentId }: SessionViewProps) {
     <FileLinks value={openLink}>
       {titleBar()}
       <div className="session-view">
-        <section className="session-view-column" data-covered={cover?.on || undefined}>
+        <section
+          ref={overview.column}
+          className="session-view-column"
+          data-covered={cover?.on || undefined}
+          data-overview={(overview.open && overview.room) || undefined}
+          data-waiting={Boolean(snapshot?.decisions.length) || undefined}
+        >
           {column()}
         </section>
         {snapshot && cover && (
@@ -118,6 +143,20 @@ function useSessionActions(sessionId: string) {
       openOutput: (stepId: string) => void request("session.openStepOutput", { sessionId, stepId }).catch(report),
     };
   }, [sessionId, navigate, report]);
+}
+
+/** Hears the keys that lead to the tree, and gives the way back: with a message's text for a draft that is still empty. */
+function useTreeWays(sessionId: string): (text: string | null) => void {
+  const { navigate } = useActions();
+  usePageKeys((event) => {
+    if (!holdsMod(event) || !event.shiftKey || event.altKey || event.key.toLowerCase() !== "t") return;
+    event.preventDefault();
+    navigate({ kind: "tree", sessionId });
+  });
+  return (text) => {
+    if (text !== null) updateDraft(sessionId, (draft) => (draft.text.trim() === "" ? { ...draft, text } : draft));
+    navigate({ kind: "session", sessionId });
+  };
 }
 
 /** A function that stays the same while the reply grows. */

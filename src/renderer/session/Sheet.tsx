@@ -19,11 +19,11 @@ export function Sheet({ label, mark, title, detail, end, children }: SheetProps)
     <section className="sheet" aria-label={label}>
       <header>
         <Mark className="dim">{mark}</Mark>
-        <div className="gap">
+        <div className="sheet-title">
           <h3 className="cut">{title}</h3>
           {detail && <p className="small dim cut">{detail}</p>}
         </div>
-        {end}
+        <div className="sheet-end">{end}</div>
       </header>
       {children}
     </section>

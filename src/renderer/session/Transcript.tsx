@@ -1,5 +1,5 @@
 // Draws the blocks of a conversation that lie near the screen, and an empty space for the others.
-import { Fragment, memo, type Ref } from "react";
+import { Fragment, memo, type Ref, use } from "react";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { RunActivity } from "../../shared/transcript";
 import { useT } from "../i18n";
@@ -7,7 +7,7 @@ import { Boundary } from "../ui";
 import { ActivityLine } from "./ActivityLine";
 import { AgentRow } from "./AgentRow";
 import { type BlockList, blockAt, kindOf, sameBlock, type TranscriptBlock } from "./blocks";
-import { FoldScope } from "./folds";
+import { FoldScope, Reading } from "./folds";
 import { ConversationImages } from "./Images";
 import { Item, SystemLine } from "./Item";
 import { MessageActions } from "./MessageActions";
@@ -27,16 +27,16 @@ interface TranscriptProps {
   readonly running: boolean;
   readonly activity: RunActivity;
   readonly detail: TranscriptDetail;
-  /** Rows that are drawn because the reader scrolls to them are no news for a screen reader. */
-  readonly following: boolean;
   readonly listRef: Ref<HTMLDivElement>;
 }
 
 export function Transcript(props: TranscriptProps) {
-  const { sessionId, blocks, plan, running, activity, detail, following, listRef } = props;
+  const { sessionId, blocks, plan, running, activity, detail, listRef } = props;
   const t = useT();
+  // Rows that are drawn because the reader scrolls to them are no news for a screen reader.
+  const reading = use(Reading);
   return (
-    <div className="transcript" role="log" aria-label={t("transcript.label")} aria-live={following ? "polite" : "off"}>
+    <div className="transcript" role="log" aria-label={t("transcript.label")} aria-live={reading ? "off" : "polite"}>
       <ConversationImages value={sessionId}>
         <div ref={listRef}>
           {plan.rows.map(({ index, block, space }) => {

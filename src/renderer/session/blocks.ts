@@ -2,7 +2,7 @@
 import type { ItemList } from "../../shared/session";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { ActionsItem, ToolItem, TranscriptItem, UserItem } from "../../shared/transcript";
-import type { Step } from "./steps/group";
+import { type Step, sameSteps } from "./steps/group";
 
 /** A group's `id` is that of its first step, so it stays while the group grows. */
 export type TranscriptBlock =
@@ -107,9 +107,7 @@ export function kindOf(block: TranscriptBlock): TranscriptItem["kind"] | "group"
 
 /** Blocks are made anew all the time; their items stay the same until they change. */
 export function sameBlock(a: TranscriptBlock, b: TranscriptBlock): boolean {
-  if (a.kind === "group" && b.kind === "group") {
-    return a.steps.length === b.steps.length && a.steps.every((step, index) => step === b.steps[index]);
-  }
+  if (a.kind === "group" && b.kind === "group") return sameSteps(a.steps, b.steps);
   if (a.kind === "actions" && b.kind === "actions") return a.item === b.item && a.reply === b.reply;
   return a.kind === "item" && b.kind === "item" && a.item === b.item;
 }

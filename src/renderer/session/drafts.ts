@@ -37,8 +37,11 @@ export function leaveDraft(sessionId: string, text: string): void {
   updateDraft(sessionId, (draft) => ({ ...draft, text }));
 }
 
+/** The session's first message may have been refused and be back in its box already. */
 export function moveHomeDraft(sessionId: string): void {
+  const { text } = draftOf(sessionId);
   updateDraft(sessionId, () => draftOf(null));
+  if (text) takeBack(sessionId, [text]);
   clearDraft(null);
 }
 
@@ -56,10 +59,10 @@ export function mention(sessionId: string, text: string): void {
   tell(mentionListeners, sessionId);
 }
 
-/** Puts messages that were taken off the queue before what the draft holds by now. */
+/** Puts messages that were taken off the queue before what the draft holds by now; the keyboard returns to the box. */
 export function takeBack(key: DraftKey, texts: readonly string[]): void {
-  if (texts.length === 0) return;
-  updateDraft(key, (draft) => ({ ...draft, text: [...texts, draft.text].filter((text) => text.trim()).join("\n\n") }));
+  const joined = (typed: string) => [...texts, typed].filter((text) => text.trim()).join("\n\n");
+  if (texts.length > 0) updateDraft(key, (draft) => ({ ...draft, text: joined(draft.text) }));
   tell(mentionListeners, key);
 }
 

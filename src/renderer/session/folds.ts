@@ -13,19 +13,27 @@ export const FoldScope = createContext("");
 export const GROUP_FOLD = "group";
 export const SUMMARY_FOLD = "summary";
 
+/** Steps have a scope of their own, for another detail level puts them into other groups. */
+export const STEP_SCOPE = "steps";
+
+/** Whether the reader has left the end of the conversation: nothing then folds by itself. */
+export const Reading = createContext(false);
+
 export function foldKey(scope: string, name: string): string {
   return `${scope}/${name}`;
 }
 
-/** Whether a fold is open, and its toggle: the user's choice once there is one, until then `opened`. */
-export function useFold(name: string, opened = false): readonly [open: boolean, toggle: () => void] {
+type Fold = readonly [open: boolean, toggle: () => void, choose: (open: boolean) => void];
+
+/** A fold is as the user chose, and until there is a choice as `opened` says. */
+export function useFold(name: string, opened = false): Fold {
   const choices = use(Folds);
   const key = foldKey(use(FoldScope), name);
   const [choice, setChoice] = useState(() => choices?.get(key));
   const open = choice ?? opened;
-  function toggle(): void {
-    choices?.set(key, !open);
-    setChoice(!open);
+  function choose(next: boolean): void {
+    choices?.set(key, next);
+    setChoice(next);
   }
-  return [open, toggle];
+  return [open, () => choose(!open), choose];
 }

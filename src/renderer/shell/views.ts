@@ -5,6 +5,7 @@ import type { SettingsPage } from "../../shared/settings";
 import type { SettingsProject } from "../../shared/settings-project";
 import type { SessionSummary, WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
 import type { ModelMenuTarget, SignInStart } from "../actions";
+import { lazyView } from "../lazy-view";
 import { Home } from "../session/Home";
 import type { PopoverAnchor } from "../ui";
 
@@ -56,10 +57,24 @@ interface Views {
 }
 
 export const VIEWS: Views = {
+  settingsNav: lazyView(async () => (await import("../settings/SettingsNav")).SettingsNav),
+  trust: lazyView(async () => (await import("../dialogs/TrustDialog")).TrustDialog),
+  modelMenu: lazyView(async () => (await import("../models/ModelMenu")).ModelMenu),
+  signIn: lazyView(async () => (await import("../sign-in/SignInDialog")).SignInDialog),
+  modelThinking: lazyView(async () => (await import("../settings/ModelThinkingDialog")).ModelThinkingDialog),
   home: Home,
+  session: lazyView(async () => (await import("../session/SessionView")).SessionView),
 };
 
-export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<SettingsPageProps> } = {};
+export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<SettingsPageProps> } = {
+  general: lazyView(async () => (await import("../settings/GeneralPage")).GeneralPage),
+  appearance: lazyView(async () => (await import("../settings/AppearancePage")).AppearancePage),
+  archived: lazyView(async () => (await import("../settings/ArchivedPage")).ArchivedPage),
+  models: lazyView(async () => (await import("../settings/ModelsPage")).ModelsPage),
+  permissions: lazyView(async () => (await import("../settings/PermissionsPage")).PermissionsPage),
+  trust: lazyView(async () => (await import("../settings/TrustPage")).TrustPage),
+  worktrees: lazyView(async () => (await import("../settings/WorktreesPage")).WorktreesPage),
+};
 
 export function offersSettings(page: SettingsPage): boolean {
   return page in SETTINGS_VIEWS;

@@ -81,7 +81,8 @@ export function RadioGroup<Value extends string | number>({
   onValue,
   disabled,
   className,
-}: ChoiceProps<Value, RadioOption<Value>>) {
+  takesFocus,
+}: ChoiceProps<Value, RadioOption<Value>> & { readonly takesFocus?: boolean }) {
   const name = useId();
   return (
     <div className={classes("ui-radios", className)} role="radiogroup" aria-label={label}>
@@ -89,6 +90,7 @@ export function RadioGroup<Value extends string | number>({
         <Radio
           key={option.value}
           name={name}
+          data-autofocus={(takesFocus && option.value === value) || undefined}
           label={option.label}
           help={option.help}
           checked={option.value === value}

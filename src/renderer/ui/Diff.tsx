@@ -13,7 +13,6 @@ export const Diff = memo(function Diff({ diff, className }: { diff: ParsedDiff; 
     <figure className={classes("ui-diff mono", className)} aria-label={t("approval.diff")}>
       <div>
         {diff.lines.map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a patch never changes, and its lines have no identity
           <Line key={index} line={line} />
         ))}
         {diff.hidden > 0 && <Omission text={t("approval.moreLines", { count: diff.hidden })} />}

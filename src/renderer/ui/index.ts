@@ -14,7 +14,7 @@ export { Item, ItemGroupTitle, Menu, type MenuEntry, type MenuItemEntry, useArro
 export { Busy, DropZone, Empty, ErrorLine, Note, Skeleton } from "./Note";
 export { useOverlayOpen } from "./overlays";
 export { Popover, PopoverSearch, useAnchor } from "./Popover";
-export { anchorAbove, anchorAtPointer, anchorBelow, type PopoverAnchor } from "./placement";
+export { anchorAbove, anchorAtPointer, anchorBelow, moveTo, type PopoverAnchor } from "./placement";
 export { Column, Lines, Page, Row, SectionTitle } from "./Rows";
 export { TabList, Tabs } from "./Tabs";
 export { Tooltips } from "./Tooltips";

@@ -2,8 +2,8 @@
 
 import { Type } from "@sinclair/typebox";
 import type { WorkspaceGit } from "../changes";
-import { DEFAULT_TRUST, TRUST_CHOICES, type TrustOverview, type TrustPrompt } from "../settings";
 import type { SlashCommand } from "../session";
+import { DEFAULT_TRUST, TRUST_CHOICES, type TrustOverview, type TrustPrompt } from "../settings";
 import type { SearchResults, WorkspaceView } from "../workspaces";
 import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "./schema";
 

@@ -132,6 +132,7 @@ export const en = {
   "home.pullRequestRef": "PR {ref}",
   "home.defaultModel": "Default model",
   "home.noModel": "No model yet",
+  "home.signInFirst": "Add a provider's API key, or an endpoint of your own, to start.",
   "home.untrusted": "untrusted",
   "home.openRemote": "+ Open a folder on a server…",
   "session.untitled": "New session",
@@ -269,6 +270,8 @@ export const en = {
   "trust.thisRun": "Decided for this app run only, in the trust dialog.",
   "trust.savedHere": "Saved for this folder.",
   "trust.inherited": "Inherited from {path}.",
+  "trust.pullRequest":
+    "A pull request's checkout holds somebody else's code: it is trusted only by a decision for this very folder.",
   "trust.needsNothing": "No saved decision. The folder has no project resources that need trust.",
   "trust.byDefaultAsk": "No saved decision. Sessions here ask before their first message.",
   "trust.byDefaultAlways": "No saved decision. Folders without one are trusted (Always trust).",
@@ -414,7 +417,7 @@ export const en = {
   "settings.trust": "Project trust",
   "settings.subagents": "Subagents",
   "settings.memory": "Memory",
-  "settings.worktrees": "Worktrees & LSP",
+  "settings.worktrees": "Worktrees",
   "settings.instructions": "Instruction files",
   "settings.hooks": "Hooks",
   "settings.about": "About & updates",
@@ -493,6 +496,7 @@ export const en = {
   "defaults.warming": "Cache warming",
   "defaults.warmingHelp":
     "Keeps prompt caches warm while running and up to 30 minutes idle when it saves more than it costs.",
+  "defaults.warmingInactive": "The choice is saved, but this version does not warm caches yet.",
   "defaults.warmOff": "Off",
   "defaults.warmRunning": "While running",
   "defaults.warmIdle": "Idle too",
@@ -724,6 +728,7 @@ export const en = {
     "Approval decides which calls run. The sandbox limits what an allowed command or edit can write and whether it reaches the network. Neither covers extensions, MCP servers, hooks or the built-in terminal.",
   "permissions.defaultMode": "Approval mode for new sessions",
   "permissions.fullHelp": "Never asks. Trusted projects only",
+  "permissions.autoHelp": "Runs read-only commands and edits inside the folder; asks for the rest",
   "permissions.defaultHelp":
     "Saved in your user settings, so the CLI starts in it too. Plan mode is a separate switch per session (＋ › Plan); approving a plan picks one of these three.",
   "permissions.otherMode":
@@ -762,6 +767,10 @@ export const en = {
     "Tolvan Desktop can't change the Auto-approve rules and the sandbox yet. Edit permissions.autoMode and sandbox in {file}; this page shows them when it opens.",
   "permissions.platforms":
     "On macOS the sandbox uses Seatbelt and needs no setup; reads stay open and network is all or nothing. Linux has no backend.",
+  "permissions.sandboxByHand":
+    "Tolvan Desktop can't change the sandbox yet. Edit sandbox in {file}; this page shows it when it opens.",
+  "permissions.noBackend":
+    "This version can't confine a command or its network. While the sandbox is on, every command asks to run without it, and Full access refuses it.",
   "permissions.scopeProjectHelp": "Saved in {file}; sessions in this folder start in it while the folder is trusted.",
   "permissions.projectUnset": "Not set for this project; sessions follow your user setting ({mode}).",
   "permissions.projectUntrusted":
@@ -1231,6 +1240,7 @@ export const en = {
   "git.nothing": "Nothing to commit.",
   "git.nothingDetail": "Stage changes first, or include the unstaged ones.",
   "git.conflicts": "{count} files have conflicts.",
+  "git.conflictsOne": "1 file has conflicts.",
   "git.conflictsDetail": "Resolve them and stage the files, then commit.",
   "git.merging": "A merge is in progress.",
   "git.rebasing": "A rebase is in progress.",
@@ -1440,7 +1450,7 @@ export const en = {
   "general.editorCommand": "Command line",
   "general.editorInTerminal": "{name} (in a terminal tab)",
   "general.editorNow": "Open in editor starts: {command}",
-  "general.escapeHelp": "In the terminal. The desktop's message box does not act on it yet.",
+  "general.escapeHelp": "What a session's message box opens: the tree of its branches, or the dialog that forks it.",
   "general.escapeTree": "Open tree",
   "general.escapeFork": "Fork",
   "general.escapeNone": "Nothing",
@@ -1452,8 +1462,7 @@ export const en = {
   "general.codemodeHelp": "on: tools stay declared; only: other tools are reached through codemode scripts.",
   "general.codemodeBudget": "Inline budget in tokens",
   "general.fastModel": "Fast model",
-  "general.fastModelHelp":
-    "Side requests: web_fetch, the auto-mode classifier, goal checks, subagents with model: fast.",
+  "general.fastModelHelp": "Side requests: commit messages, goal checks, subagents with model: fast.",
   "general.sameAsSession": "Same as session",
   "general.webSearch": "Web search",
   "general.webSearchTool": "web_search tool",
@@ -1478,6 +1487,7 @@ export const en = {
   "general.keep": "Keep recent tokens",
   "general.branchSummary": "Ask to summarize when leaving a branch",
   "general.images": "Images, rendering, cost notices",
+  "general.imagesAlone": "Images",
   "general.resize": "Resize images to 2000 px before sending",
   "general.blockImages": "Never send images to models",
   "general.mermaid": "Mermaid diagrams",
@@ -1487,6 +1497,7 @@ export const en = {
   "general.mermaidStreaming": "While streaming",
   "general.costNotices": "Cache-miss and compaction cost notices",
   "general.network": "Network, shell, updates",
+  "general.networkAndShell": "Network and shell",
   "general.transport": "Transport",
   "general.transportSse": "SSE",
   "general.transportWebsocket": "WebSocket",

@@ -13,6 +13,8 @@ export interface SettingsError {
 
 export interface SettingsSources {
   projectTrusted: boolean;
+  /** Asked at each reload: a folder that needed no trust may hold hooks and extensions after a checkout. */
+  stillTrusted?: (() => boolean) | undefined;
   /** A scope without a file lives in memory. */
   files: Partial<Record<SettingsScope, string>>;
   initial?: Settings;
@@ -30,6 +32,7 @@ export class SettingsFiles {
   private readonly raw: Record<SettingsScope, RawSettings>;
   private readonly held: Record<SettingsScope, Change[]> = { global: [], project: [] };
   private merged: Settings | undefined;
+  private trustLost = false;
   private errors: SettingsError[] = [];
   private readonly operations = new TaskLine();
 
@@ -39,7 +42,7 @@ export class SettingsFiles {
   }
 
   isProjectTrusted(): boolean {
-    return this.sources.projectTrusted;
+    return this.sources.projectTrusted && !this.trustLost;
   }
 
   /** The project's settings over the user's. */
@@ -62,7 +65,10 @@ export class SettingsFiles {
   }
 
   reload(): Promise<void> {
-    return this.inTurn(async (scope) => this.read(scope));
+    return this.inTurn(async (scope) => {
+      if (scope === "project") this.trustLost = this.sources.stillTrusted?.() === false;
+      this.read(scope);
+    });
   }
 
   flush(): Promise<void> {
@@ -87,7 +93,7 @@ export class SettingsFiles {
     const file = this.sources.files[scope];
     if (!file) return;
     try {
-      this.raw[scope] = readJsonObject(file);
+      this.raw[scope] = scope === "project" && this.trustLost ? {} : readJsonObject(file);
     } catch (error) {
       this.raw[scope] = {};
       this.report(scope, error);

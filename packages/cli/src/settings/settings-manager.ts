@@ -6,7 +6,7 @@ import type { Model, RequestSettings, ThinkingLevel } from "@tolvan-ai/ai";
 import type { ApprovalMode } from "../decisions";
 import { expandHome, findOnPath, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsScope } from "./schema";
-import { SettingsFiles } from "./settings-files";
+import { SettingsFiles, type SettingsSources } from "./settings-files";
 
 type Setting<Key extends keyof Settings> = NonNullable<Settings[Key]>;
 type MermaidMode = NonNullable<Setting<"markdown">["mermaid"]>;
@@ -16,9 +16,13 @@ export type CompactionSettings = Required<Setting<"compaction">>;
 const MAX_IDLE_TIMEOUT_MS = 86_400_000;
 
 export class SettingsManager extends SettingsFiles {
-  static create(cwd: string, agentDir: string, { projectTrusted }: { projectTrusted: boolean }): SettingsManager {
-    const project = projectTrusted ? { project: join(cwd, PROJECT_DIR, "settings.json") } : {};
-    return new SettingsManager({ projectTrusted, files: { global: join(agentDir, "settings.json"), ...project } });
+  static create(
+    cwd: string,
+    agentDir: string,
+    trust: Pick<SettingsSources, "projectTrusted" | "stillTrusted">,
+  ): SettingsManager {
+    const project = trust.projectTrusted ? { project: join(cwd, PROJECT_DIR, "settings.json") } : {};
+    return new SettingsManager({ ...trust, files: { global: join(agentDir, "settings.json"), ...project } });
   }
 
   static inMemory(settings: Settings, { projectTrusted }: { projectTrusted: boolean }): SettingsManager {

@@ -86,6 +86,7 @@ export class ShellPage extends Emitter<Events> implements Page {
       if (frame.id !== mainFrame) return;
       this.address = this.options.site.appAddress(frame.url + (frame.urlFragment ?? ""));
       failure = frame.unreachableUrl ? new Error(`Cannot load ${frame.unreachableUrl}.`) : undefined;
+      this.emit("new-document", undefined);
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === mainFrame) this.address = this.options.site.appAddress(url);

@@ -52,7 +52,8 @@ export function desktopSettingsHandlers(services: Services): RequestHandlers {
     if (kind === "appearance") shell.theme.source = store.state.settings.appearance ?? "system";
     if (kind !== "language") return;
     services.applyLanguage();
-    services.publish();
+    services.directory.stream.publishAll();
+    services.refreshTray();
   }
 
   return {

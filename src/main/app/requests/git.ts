@@ -82,8 +82,7 @@ async function readComparison(services: Services, sessionId: string, tabPath: st
     const { git, cwd } = services.sessionGit(sessionId);
     return git.comparison(cwd, source.scope, path);
   }
-  const changes = session.turns.changes({ kind: "uncommitted" }, source.kind === "turn" ? source.turnId : undefined);
-  const change = changes.find((known) => known.path === path);
+  const change = session.turns.change(source, path);
   if (change) return { file: changedFile(change), diff: await turnDiff(change, session.agent.sessionFile) };
   const file = { path, status: "modified", staged: null, additions: 0, deletions: 0, binary: false } as const;
   return { file, diff: { kind: "unavailable" } };

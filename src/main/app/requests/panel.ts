@@ -42,9 +42,7 @@ async function comparisonOf(
     const current = await git.comparisonPath(cwd, compared);
     return { tabPath: current ?? `../${compared}`, path: compared, source, canOpenCurrent: current !== null };
   }
-  const turnId = source.kind === "turn" ? source.turnId : undefined;
-  const changes = services.host.session(sessionId).turns.changes({ kind: "uncommitted" }, turnId);
-  const change = changes.find((known) => known.path === path);
+  const change = services.host.session(sessionId).turns.change(source, path);
   if (!change) throw new Error(services.t("changes.historyUnavailable"));
   return { tabPath: path, path, source, canOpenCurrent: insideFolder(path) && change.status !== "deleted" };
 }

@@ -1,16 +1,28 @@
 // The requests about one open session: its messages, decisions, turns, images, comments, goal and loops.
 import { writeFile } from "node:fs/promises";
+import type { AppWindow } from "desktop-shell";
+import type { RequestParams } from "../../../shared/ipc";
 import type { RequestHandlers } from "../../requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
 
 export function sessionHandlers(services: Services): RequestHandlers {
-  const { host, system, t } = services;
+  const { host, system, windows, t } = services;
   const session = (id: string) => host.session(id);
 
+  /** The answer does not wait for the agent, so a refusal (no model, no key) reaches the window as a command. */
+  function sending(way: "prompt" | "followUp") {
+    return ({ sessionId, text, images }: RequestParams<"session.prompt">, window: AppWindow) => {
+      const hosted = session(sessionId);
+      hosted.queue[way](text, images, () =>
+        windows.sendCommand({ kind: "unsent", sessionId: hosted.id, text }, window),
+      );
+    };
+  }
+
   return {
-    "session.prompt": ({ sessionId, text, images }) => session(sessionId).queue.prompt(text, images),
-    "session.followUp": ({ sessionId, text, images }) => session(sessionId).queue.followUp(text, images),
+    "session.prompt": sending("prompt"),
+    "session.followUp": sending("followUp"),
     "session.queue": ({ sessionId, action }) => session(sessionId).queue.take(action),
     "session.abort": ({ sessionId }) => session(sessionId).agent.abort(),
     "session.compact": ({ sessionId, instructions }) => session(sessionId).compact(instructions),

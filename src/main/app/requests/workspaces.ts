@@ -22,12 +22,21 @@ function existing(folder: string): string {
 }
 
 export function workspaceHandlers(services: Services): RequestHandlers {
-  const { store, system, directory, t, publish } = services;
+  const { store, system, directory, t } = services;
 
   function localFolder(workspaceId: string): string {
     const workspace = requireWorkspace(store, workspaceId);
     services.localOnly(workspace);
     return workspace.folder;
+  }
+
+  /** The windows hear of the change even when it could not be saved: it holds for this run. */
+  function published(change: () => void): void {
+    try {
+      change();
+    } finally {
+      directory.stream.publishAll();
+    }
   }
 
   return {
@@ -36,18 +45,9 @@ export function workspaceHandlers(services: Services): RequestHandlers {
       await directory.refresh();
       return toWorkspace(workspace, t("workspace.default"));
     },
-    "workspace.update": ({ workspaceId, ...look }) => {
-      updateWorkspace(store, workspaceId, look);
-      publish();
-    },
-    "workspace.remove": ({ workspaceId }) => {
-      removeWorkspace(store, workspaceId);
-      publish();
-    },
-    "workspace.flags": ({ workspaceId, flags }) => {
-      setWorkspaceFlags(store, workspaceId, flags);
-      publish();
-    },
+    "workspace.update": ({ workspaceId, ...look }) => published(() => updateWorkspace(store, workspaceId, look)),
+    "workspace.remove": ({ workspaceId }) => published(() => removeWorkspace(store, workspaceId)),
+    "workspace.flags": ({ workspaceId, flags }) => published(() => setWorkspaceFlags(store, workspaceId, flags)),
     "workspace.setDefaultFolder": async ({ folder }) => {
       setDefaultFolder(store, existing(folder));
       await directory.refresh();

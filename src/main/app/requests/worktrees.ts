@@ -7,7 +7,6 @@ import {
   removeWorktree,
   switchBranch,
 } from "../../git";
-import { samePath } from "../../paths";
 import type { RequestHandlers } from "../../requests";
 import { requireWorkspace } from "../../workspaces";
 import type { Services } from "../wiring";
@@ -20,11 +19,6 @@ export function worktreeHandlers(services: Services): RequestHandlers {
     localOnly(workspace);
     await change(workspace.folder);
     return readWorkspaceGit(workspace.folder);
-  }
-
-  /** Open or not. */
-  function sessionIn(folder: string): string | null {
-    return directory.snapshot().sessions.find((session) => samePath(session.cwd, folder))?.id ?? null;
   }
 
   return {
@@ -43,11 +37,11 @@ export function worktreeHandlers(services: Services): RequestHandlers {
     "settings.worktrees": async ({ folder }) => {
       requireLocation(folder);
       const { root, worktrees } = await readWorktrees(folder);
-      return { root, worktrees: worktrees.map((row) => ({ ...row, sessionId: sessionIn(row.path) })) };
+      return { root, worktrees: worktrees.map((row) => ({ ...row, sessionId: directory.sessionIn(row.path) })) };
     },
     "settings.removeWorktree": async ({ folder, path }) => {
       requireLocation(folder);
-      if (sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
+      if (directory.sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
       await removeWorktree(folder, path);
       await directory.refresh();
     },

@@ -3,13 +3,11 @@ import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from 
 import type { PanelState } from "../../../shared/panes";
 import type { RunEnd } from "../../../shared/session";
 import type { StringKey } from "../../../shared/strings";
-import type { WorkspacesSnapshot } from "../../../shared/workspaces";
 import type { FileIndex } from "../../file-index";
 import type { GitService } from "../../git-service";
 import { SessionCatalog } from "../../session-catalog";
 import { SessionHost, type SessionHostOptions } from "../../session-host";
 import { SessionDirectory } from "../../sessions";
-import { Stream } from "../../streams";
 import { ensureDefaultWorkspace } from "../../workspaces";
 import type { Frame } from "../frame";
 
@@ -43,7 +41,10 @@ export function wireSessions(
       treeStatus: (folder) => git.treeStatus(folder),
       search: (folder, query, limit) => fileIndex.search(folder, query, limit),
     },
-    onChange: publish,
+    onChange() {
+      directory.stream.publishOpen();
+      onChange();
+    },
     onMoved(from, to) {
       windows.sessionMoved(from, to);
       // The session that was left is a stored one now.
@@ -61,15 +62,7 @@ export function wireSessions(
     files: fileIndex,
     trash: system.trash,
     defaultName: () => t("workspace.default"),
-    onChange: publish,
   });
-
-  const workspacesStream = new Stream<WorkspacesSnapshot>("workspaces", null, () => directory.snapshot());
-
-  function publish(): void {
-    workspacesStream.publish(directory.snapshot());
-    onChange();
-  }
 
   function popOut(sessionId: string): void {
     const open = windows.panelWindow(sessionId);
@@ -86,7 +79,7 @@ export function wireSessions(
     if (!panel.poppedOut) windows.panelWindow(sessionId)?.close();
   }
 
-  return { host, directory, workspacesStream, publish, popOut, followPanel };
+  return { host, directory, popOut, followPanel };
 }
 
 /** Signing in to an MCP server opens a page in the user's browser. */

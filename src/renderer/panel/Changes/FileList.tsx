@@ -1,12 +1,16 @@
 // The changed files. Tab stops at one row and the arrows move between rows, so a long list is no trap for the keyboard.
-import { type KeyboardEvent, memo, type ReactNode, useCallback, useState } from "react";
+import { type KeyboardEvent, memo, type ReactNode, useCallback } from "react";
 import type { FileStatus, StagedState } from "../../../shared/changes";
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Checkbox, stepFocus } from "../../ui";
 import { StatusLetter } from "../StatusLetter";
+import { createSessionStore } from "../session-store";
 import type { Listing } from "./listing";
+
+/** The row that the user was last at: coming back from its comparison, the list is still there. */
+const visits = createSessionStore<string | null>(null);
 
 interface FileListProps {
   readonly sessionId: string;
@@ -21,14 +25,15 @@ interface FileListProps {
 
 export function FileList({ sessionId, listing: { files, source }, report, busy, onStage, children }: FileListProps) {
   const t = useT();
-  const [visited, setVisited] = useState<string | null>(null);
+  const visited = visits.useValue(sessionId);
+  const onFocus = useCallback((path: string) => visits.update(sessionId, () => path), [sessionId]);
   const tabStop = files.find(({ path }) => path === visited) ?? files[0];
   const onOpen = useCallback(
     (path: string) => void request("files.openComparison", { sessionId, path, source }).catch(report),
     [sessionId, source, report],
   );
   return (
-    <section className="changes-files" aria-label={t("changes.files")}>
+    <section ref={showTabStop} className="changes-files" aria-label={t("changes.files")}>
       <ul aria-busy={busy} onKeyDown={moveInColumn}>
         {files.map((file) => (
           <FileRow
@@ -37,7 +42,7 @@ export function FileList({ sessionId, listing: { files, source }, report, busy, 
             status={file.status}
             staged={file.staged}
             tabStop={file === tabStop}
-            onFocus={setVisited}
+            onFocus={onFocus}
             onOpen={onOpen}
             onStage={onStage}
           />
@@ -46,6 +51,13 @@ export function FileList({ sessionId, listing: { files, source }, report, busy, 
       {children}
     </section>
   );
+}
+
+function showTabStop(list: HTMLElement | null): void {
+  const stop = list?.querySelector("[tabindex='0']")?.getBoundingClientRect();
+  if (!list || !stop) return;
+  const { top, bottom, height } = list.getBoundingClientRect();
+  if (stop.bottom > bottom) list.scrollTop = stop.top - top - height / 2;
 }
 
 function moveInColumn(event: KeyboardEvent<HTMLElement>): void {

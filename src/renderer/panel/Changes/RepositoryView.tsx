@@ -11,7 +11,7 @@ import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Button, Empty, Note } from "../../ui";
 import { type ChangesView, updateChangesView, useChangesView } from "../changes-view";
-import { emptyText, fileCountText, type GitNote, pushNote } from "../git-text";
+import { conflictsText, emptyText, fileCountText, type GitNote, pushNote } from "../git-text";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import { PullRequestCard } from "../PullRequestCard";
 import { refreshPullRequest } from "../pull-request";
@@ -201,8 +201,7 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
   return (
     <Note kind="warn" className="changes-note changes-top">
       <b>
-        {operation && t(OPERATIONS[operation])}{" "}
-        {counts.conflicted > 0 && t("git.conflicts", { count: counts.conflicted })}
+        {operation && t(OPERATIONS[operation])} {counts.conflicted > 0 && conflictsText(counts.conflicted, t)}
       </b>{" "}
       {t("git.conflictsDetail")}
     </Note>

@@ -38,8 +38,9 @@ export function CommentDraft({ span, text, onText, onAdd, onCancel }: CommentDra
   const { start, end } = span;
   const label = start === end ? t("review.draftLine", { line: start }) : t("review.draftLines", { start, end });
 
-  // Each pick takes the focus to a line number, and typing goes on here.
+  // Each pick takes the focus to a line number, and typing goes on here. A draft that only comes back leaves it alone.
   useEffect(() => {
+    if (!document.activeElement?.matches("body, .changes-diff *")) return;
     box.current?.focus();
     box.current?.setSelectionRange(MAX_COMMENT_LENGTH, MAX_COMMENT_LENGTH);
     box.current?.parentElement?.scrollIntoView({ block: "nearest" });

@@ -1,20 +1,11 @@
 // One file's diff, with git's actions on each hunk and the user's review comments between the lines.
-import {
-  Fragment,
-  type KeyboardEvent,
-  type MouseEvent,
-  memo,
-  type ReactNode,
-  useCallback,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { Fragment, type KeyboardEvent, memo, type ReactNode, useCallback, useMemo, useRef } from "react";
 import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Button, Empty, Note, stepFocus, useAction } from "../../ui";
+import { createSessionStore } from "../session-store";
 import { CommentDraft, SavedComment } from "./Comments";
 import {
   type Anchor,
@@ -70,7 +61,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
     () => comments.filter((comment) => !hunks.some(({ hunk }) => hunk.lines.some((line) => endsAt(comment, line)))),
     [comments, hunks],
   );
-  const { span, pick, editor } = useDraft(props);
+  const { root, span, pick, editor } = useDraft(props);
   const remove = useCallback(
     (commentId: string) => void request("session.removeComment", { sessionId, commentId }).catch(report),
     [sessionId, report],
@@ -95,7 +86,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears the arrow keys of the line numbers inside
-    <div className="changes-diff" onKeyDown={moveBetweenLines}>
+    <div ref={root} className="changes-diff" onKeyDown={moveBetweenLines}>
       {diff.kind !== "text" && (
         <Empty className="changes-diff-words">
           {diff.kind === "large"
@@ -154,33 +145,54 @@ function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
   stepFocus(event.currentTarget, LINE_NUMBER, event.key === "ArrowDown" ? 1 : -1);
 }
 
-type PickLine = (anchor: Anchor, event: MouseEvent<HTMLElement>) => void;
+type PickLine = (anchor: Anchor, extend: boolean) => void;
+
+interface Draft {
+  readonly span: Span;
+  readonly text: string;
+}
+
+/** By path. A half-written comment outlasts a look at another tab. */
+const drafts = createSessionStore<ReadonlyMap<string, Draft | undefined>>(new Map());
 
 function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps) {
-  const [span, setSpan] = useState<Span | null>(null);
-  const [text, setText] = useState("");
-  const pressed = useRef<HTMLElement>(null);
+  const draft = drafts.useValue(sessionId).get(path);
+  const root = useRef<HTMLDivElement>(null);
   const { run } = useAction();
+  const change = useCallback(
+    (next: (present: Draft | undefined) => Draft | undefined) =>
+      drafts.update(sessionId, (all) => new Map(all).set(path, next(all.get(path)))),
+    [sessionId, path],
+  );
 
-  const pick = useCallback<PickLine>((anchor, { currentTarget, shiftKey }) => {
-    pressed.current = currentTarget;
-    setSpan((present) => picked(present, anchor, shiftKey));
-  }, []);
+  const pick = useCallback<PickLine>(
+    (anchor, extend) => {
+      change((present) => ({ span: picked(present?.span ?? null, anchor, extend), text: present?.text ?? "" }));
+    },
+    [change],
+  );
 
   function close(): void {
-    setSpan(null);
-    setText("");
-    pressed.current?.focus({ preventScroll: true });
+    const numbers = root.current?.querySelectorAll<HTMLElement>("[data-picked] > button") ?? [];
+    [...numbers].at(-1)?.focus({ preventScroll: true });
+    change(() => undefined);
   }
 
-  function add(): void {
-    if (!span || diff.kind !== "text" || text.trim() === "") return;
+  function add({ span, text }: Draft): void {
+    if (diff.kind !== "text" || text.trim() === "") return;
     const comment = { path, ...span, text: text.trim(), code: quotedCode(diff.hunks, span) };
     run(() => request("session.addComment", { sessionId, comment }).then(close, report));
   }
 
-  const editor = span && <CommentDraft span={span} text={text} onText={setText} onAdd={add} onCancel={close} />;
-  return { span, pick, editor };
+  const editor = draft && (
+    <CommentDraft
+      {...draft}
+      onText={(text) => change(() => ({ ...draft, text }))}
+      onAdd={() => add(draft)}
+      onCancel={close}
+    />
+  );
+  return { root, span: draft?.span, pick, editor };
 }
 
 interface BlockProps {
@@ -239,7 +251,7 @@ function Line({
           type="button"
           tabIndex={tabStop ? 0 : -1}
           aria-label={t("review.commentOn", { line: anchor.number })}
-          onClick={(event) => onPick(anchor, event)}
+          onClick={(event) => onPick(anchor, event.shiftKey)}
         >
           {anchor.number}
         </button>

@@ -14,7 +14,7 @@ export interface DiskVersion extends DiskText {
 
 const SWITCHES = { editability: new Compartment(), wording: new Compartment(), language: new Compartment() };
 const undoHistory = new Compartment();
-const fromDisk = Annotation.define<true>();
+const notTyped = Annotation.define<true>();
 
 interface Place {
   /** The last opening of the file that was scrolled for. */
@@ -59,15 +59,16 @@ export class FileEditor {
     this.view.dispatch({ effects: setMarked.of(lines) });
   }
 
-  /** While the file has a draft, the document is the user's. */
-  showDisk(disk: DiskVersion): void {
-    if (draftOf(this.sessionId, this.path)) return;
-    this.disk = disk;
+  /** Shows the disk's text, unless the file has a draft: the one typed here, or one that a closed window left. */
+  show(disk: DiskVersion): void {
+    const draft = draftOf(this.sessionId, this.path);
+    if (!draft) this.disk = disk;
+    const wanted = draft?.state.doc ?? disk.doc;
     const { doc } = this.view.state;
-    if (doc.eq(disk.doc)) return;
+    if (doc.eq(wanted)) return;
     // The steps of the undo history belong to the old text: replayed on the new one they would garble it.
     const effects = undoHistory.reconfigure([]);
-    this.view.dispatch({ changes: changeTo(doc, disk.doc), annotations: fromDisk.of(true), effects });
+    this.view.dispatch({ changes: changeTo(doc, wanted), annotations: notTyped.of(true), effects });
     this.view.dispatch({ effects: undoHistory.reconfigure(history()) });
   }
 
@@ -92,7 +93,7 @@ export class FileEditor {
   }
 
   private changed({ docChanged, transactions, state, startState }: ViewUpdate): void {
-    if (!docChanged || transactions.some((transaction) => transaction.annotation(fromDisk))) return;
+    if (!docChanged || transactions.some((transaction) => transaction.annotation(notTyped))) return;
     const { base, lineBreak } = this.disk;
     const draft = draftOf(this.sessionId, this.path) ?? { saved: startState.doc, base, lineBreak };
     keepDraft(this.sessionId, this.path, { ...draft, state });

@@ -48,9 +48,7 @@ export function CodeEditor(props: CodeEditorProps) {
       editor.current = null;
     };
   }, []);
-  useLayoutEffect(() => {
-    if (!unsaved) editor.current?.showDisk(disk);
-  }, [disk, unsaved]);
+  useLayoutEffect(() => editor.current?.show(disk), [disk, unsaved]);
   useLayoutEffect(() => editor.current?.switch("editability", editability(readOnly)), [readOnly]);
   useLayoutEffect(() => editor.current?.switch("wording", wording(t, path)), [t, path]);
   useLayoutEffect(() => editor.current?.mark(marked), [marked]);

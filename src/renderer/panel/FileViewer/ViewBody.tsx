@@ -53,9 +53,12 @@ export function ViewBody({ view, path, onOpenInEditor, onFirstLines }: ViewBodyP
   }
 }
 
+/** The toolbar and the thumbnails of the engine's viewer would take most of a narrow pane. */
+const PAGES_ALONE = "#toolbar=0&navpanes=0&view=FitH";
+
 function PdfView({ data, title }: { data: string; title: string }) {
   const blob = useMemo(() => new Blob([decodeBase64(data)], { type: "application/pdf" }), [data]);
-  return <BlobFrame blob={blob} title={title} />;
+  return <BlobFrame blob={blob} title={title} fragment={PAGES_ALONE} />;
 }
 
 function decodeBase64(data: string): Uint8Array<ArrayBuffer> {
@@ -65,14 +68,15 @@ function decodeBase64(data: string): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
-/** A sheet of paper, whatever the theme. */
+/** A sheet of paper, whatever the theme. A link out of it could only put an error page in its place. */
 const DOCUMENT_CSS = `
 html { background: white; color: #222; }
 body { font: 14px/1.6 system-ui, sans-serif; margin: 16px 20px; max-width: 46em; }
 img { max-width: 100%; }
 table { border-collapse: collapse; }
 td, th { border: 1px solid #ccc; padding: 4px 8px; }
-p { margin: 0 0 0.8em; }`;
+p { margin: 0 0 0.8em; }
+a:not([href^="#"]) { pointer-events: none; }`;
 
 const DOCUMENT_HEAD = `<!doctype html><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
@@ -84,12 +88,19 @@ function DocumentView({ html, title }: { html: string; title: string }) {
   return <BlobFrame blob={blob} title={title} sandbox="" />;
 }
 
-function BlobFrame({ blob, title, ...frame }: ComponentProps<"iframe"> & { blob: Blob }) {
+function BlobFrame({
+  blob,
+  title,
+  fragment = "",
+  ...frame
+}: ComponentProps<"iframe"> & { blob: Blob; fragment?: string }) {
   const [address, setAddress] = useState<string | null>(null);
   useEffect(() => {
     const made = URL.createObjectURL(blob);
     setAddress(made);
     return () => URL.revokeObjectURL(made);
   }, [blob]);
-  return address && <iframe key={address} className="file-viewer-frame" title={title} src={address} {...frame} />;
+  return (
+    address && <iframe key={address} className="file-viewer-frame" title={title} src={address + fragment} {...frame} />
+  );
 }

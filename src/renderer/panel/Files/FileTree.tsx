@@ -5,7 +5,7 @@ import { useT } from "../../i18n";
 import { classes, FoldArrow } from "../../ui";
 import { collapse, expand, parentOf, updateFilesView } from "../files-view";
 import { StatusLetter } from "../StatusLetter";
-import { isOpen, type Listings, treeLines } from "./tree-rows";
+import { isOpen, type Listings, treeLines } from "./tree-lines";
 
 const FIRST_INDENT = 6;
 const INDENT = 14;

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { Report } from "../../actions";
 import { request } from "../../request";
 import { collapse, updateFilesView } from "../files-view";
-import type { Listings } from "./tree-rows";
+import type { Listings } from "./tree-lines";
 
 const SEARCH_DEBOUNCE_MS = 150;
 

@@ -13,11 +13,12 @@ import { useSideTask } from "../../streams";
 import { Button, Mark, Spinner, useCopy } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PaneProps } from "../panes";
+import { createSessionStore } from "../session-store";
 import { type Answer, blocks, type ShownItem } from "./blocks";
 import "./SideTask.css";
 
 /** Questions not asked yet, by session: a look at another tab must not lose one. */
-const unsent = new Map<string, string>();
+const unsent = createSessionStore("");
 
 interface SideProps {
   readonly sessionId: string;
@@ -130,15 +131,10 @@ function AnswerRow({ answer: { question, answer }, sessionId, report }: SideProp
 
 function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: SideTaskSnapshot | null }) {
   const t = useT();
-  const [text, setText] = useState(() => unsent.get(sessionId) ?? "");
+  const text = unsent.useValue(sessionId);
   const [sending, setSending] = useState(false);
   const question = text.trim();
   const ready = question !== "" && !sending && !side?.running;
-
-  function write(next: string): void {
-    unsent.set(sessionId, next);
-    setText(next);
-  }
 
   async function send(): Promise<void> {
     if (!ready) return;
@@ -146,8 +142,7 @@ function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: S
     try {
       await request("side.send", { sessionId, text: question });
       // The first question takes a moment, in which the next one may have been begun.
-      const now = unsent.get(sessionId) ?? "";
-      if (now.startsWith(text)) write(now.slice(text.length));
+      unsent.update(sessionId, (now) => (now.startsWith(text) ? now.slice(text.length) : now));
     } catch (error) {
       report(error);
     } finally {
@@ -168,7 +163,7 @@ function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: S
         aria-label={t("side.message")}
         placeholder={t("side.placeholder")}
         value={text}
-        onChange={(event) => write(event.target.value)}
+        onChange={({ target }) => unsent.update(sessionId, () => target.value)}
         onKeyDown={onKeyDown}
       />
       <div className="small faint">

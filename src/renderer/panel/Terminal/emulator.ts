@@ -1,6 +1,7 @@
 // The terminal emulator's view, in the page's type and colours and as large as its element.
 import { FitAddon } from "@xterm/addon-fit";
-import { type ITheme, Terminal } from "@xterm/xterm";
+import { type ILinkHandler, type ITheme, Terminal } from "@xterm/xterm";
+import { holdsMod } from "../../keys";
 import "@xterm/xterm/css/xterm.css";
 
 const FONT_SIZE = 12;
@@ -30,6 +31,17 @@ export async function terminalFontLoaded(): Promise<void> {
   await Promise.allSettled([document.fonts.load(`${FONT_SIZE}px ${token("--mono")}`)]);
 }
 
+/** A program's link may say anything, so its address shows first. The main process hands it to the user's browser. */
+function linkHandler(element: HTMLElement): ILinkHandler {
+  return {
+    hover: (_event, address) => element.setAttribute("title", address),
+    leave: () => element.removeAttribute("title"),
+    activate(event, address) {
+      if (holdsMod(event)) window.open(address, "_blank", "noreferrer");
+    },
+  };
+}
+
 /** It lives until `closing` is aborted. */
 export function openEmulator(element: HTMLElement, shell: boolean, closing: AbortSignal): Terminal {
   const emulator = new Terminal({
@@ -43,6 +55,7 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
     convertEol: !shell,
     // Programs choose their colours for a dark ground.
     minimumContrastRatio: 3,
+    linkHandler: linkHandler(element),
     ...(shell && window.tolvan.platform === "win32" && { windowsPty: { backend: "conpty" } }),
   });
   const fitter = new FitAddon();

@@ -1,8 +1,6 @@
-import { keepEnd, TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
+import { keepEnd, TERMINAL_OUTPUT_LIMIT, WRITE_CHARS } from "../../../shared/terminals";
 
-/** The emulator parses one write without a pause, so a write has to fit well into a frame. */
-const SLICE_CHARS = 32_768;
-const MAX_BACKLOG_CHARS = 8 * TERMINAL_OUTPUT_LIMIT;
+const MAX_BACKLOG_CHARS = 2 * TERMINAL_OUTPUT_LIMIT;
 
 interface Emulator {
   write(text: string, parsed: () => void): void;
@@ -31,9 +29,10 @@ export class OutputQueue {
   }
 
   private feed(): void {
-    const slice = this.backlog.slice(0, SLICE_CHARS);
-    this.backlog = this.backlog.slice(SLICE_CHARS);
+    const slice = this.backlog.slice(0, WRITE_CHARS);
+    this.backlog = this.backlog.slice(WRITE_CHARS);
     this.parsing = slice !== "";
-    if (this.parsing) this.emulator.write(slice, () => this.feed());
+    // Given the next slice at once, the emulator would parse on, and keys and answers would wait behind it.
+    if (this.parsing) this.emulator.write(slice, () => setTimeout(() => this.feed()));
   }
 }

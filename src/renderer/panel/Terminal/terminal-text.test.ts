@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { OutputQueue } from "./output-queue";
 import { clipboardKey, HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
 
@@ -25,19 +25,20 @@ it("a step's view gets what was added, and starts again when the front was cut",
 
 it.each([
   ["much output arrives whole", 100_000, true],
-  ["a flood that outruns the emulator loses its middle, never its end", 2_000_000, false],
+  ["a flood that outruns the emulator loses its middle, never its end", 500_000, false],
 ])("%s", (_what, count, whole) => {
   let shown = "";
-  const waiting: (() => void)[] = [];
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const queue = new OutputQueue({
     write(text, parsed) {
       shown += text;
-      waiting.push(parsed);
+      parsed();
     },
   });
   const lines = Array.from({ length: count }, (_, index) => `${index}\n`);
   for (const line of lines) queue.write(line);
-  while (waiting.length > 0) waiting.shift()?.();
+  vi.runAllTimers();
   expect(shown === lines.join("")).toBe(whole);
   expect(shown.endsWith(lines.slice(-5_000).join(""))).toBe(true);
 });

@@ -2,10 +2,10 @@
 import { ArrowUp, ListTodo, X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
 import { useT } from "../../i18n";
-import { holdsMod, usePageKeys } from "../../keys";
-import { anchorAbove, Busy, Button, IconButton, useOverlayOpen } from "../../ui";
+import { anchorAbove, Busy, Button, IconButton } from "../../ui";
 import { ApprovalControl } from "../ApprovalControl";
 import type { BoxProps, ModelControl } from "./controls";
+import { useChord } from "./use-chord";
 import "./Bar.css";
 
 interface BarProps extends Pick<BoxProps, "approval" | "where" | "starting" | "model" | "run"> {
@@ -74,15 +74,4 @@ function ModelButton({ model }: { model: ModelControl }) {
       <span className="cut">{model.text}</span>
     </Button>
   );
-}
-
-/** A letter with Command or Ctrl, anywhere in the window but in a dialog, or in a terminal that has used it. */
-export function useChord(letter: string, act: () => void): void {
-  const covered = useOverlayOpen();
-  usePageKeys((event) => {
-    if (covered || event.defaultPrevented || event.altKey || !holdsMod(event) || event.key.toLowerCase() !== letter)
-      return;
-    event.preventDefault();
-    act();
-  });
 }

@@ -16,7 +16,7 @@ export interface ModelControl {
   readonly image: boolean;
 }
 
-/** When it fails, the message returns to the box and the failure shows under it. */
+/** When it fails, the message returns to the box and the failure shows. */
 export type Send = (message: OutgoingMessage) => Promise<unknown>;
 
 export interface RunControls {

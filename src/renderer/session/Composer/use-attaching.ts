@@ -72,6 +72,8 @@ function useFileDrop(onDrop: (files: FileList) => void): boolean {
       setDepth(0);
       drop(files);
     });
+    // An element that goes during the drag never reports its leaving; the pointer only moves again afterwards.
+    window.addEventListener("pointermove", () => setDepth(0), { signal: listening.signal });
     return () => listening.abort();
   }, []);
   return depth > 0;

@@ -1,5 +1,6 @@
 // The suggestions for what stands before the caret, and the keys of their list.
 import { type KeyboardEvent, useEffect, useMemo, useState } from "react";
+import type { CompletionHit } from "../../../shared/files";
 import { useActiveOption } from "../../ui";
 import { type CommandOption, type CompletionSource, matchCommands, optionName } from "../commands";
 import { apply, type CompletionOption, findTrigger, type TextEdit } from "../mentions";
@@ -82,7 +83,7 @@ function useFileOptions(source: CompletionSource | null, query: string | null): 
     if (!source || query === null) return;
     let current = true;
     const timer = setTimeout(() => {
-      source.files(query).then((hits) => current && setOptions(hits.map((hit) => ({ kind: "file", hit }))), logFailure);
+      source.files(query).then((hits) => current && setOptions(fileOptions(hits, query)), logFailure);
     }, FILES_DELAY_MS);
     return () => {
       current = false;
@@ -90,6 +91,11 @@ function useFileOptions(source: CompletionSource | null, query: string | null): 
     };
   }, [source, query]);
   return options;
+}
+
+/** Without the folder that was just picked: Enter would only pick it again. */
+function fileOptions(hits: readonly CompletionHit[], query: string): CompletionOption[] {
+  return hits.filter(({ path, folder }) => !folder || path !== query).map((hit) => ({ kind: "file", hit }));
 }
 
 function logFailure(failure: unknown): void {

@@ -21,7 +21,7 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
 
   useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!waiting && !document.activeElement?.closest(OCCUPIED)) ref.current?.focus();
   }, [waiting]);
 

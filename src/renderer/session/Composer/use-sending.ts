@@ -30,7 +30,8 @@ export function useSending(key: DraftKey) {
       await deliver(message);
     } catch (error) {
       restoreDraft(key, { text, attachments });
-      if (shown.current) showFailure(errorMessage(error));
+      // In a session the box stays where it is; the window's notice tells of the failure.
+      if (shown.current && key === null) showFailure(errorMessage(error));
       else report(error);
     }
   }

@@ -56,7 +56,7 @@ function Drawing({ drawing }: { drawing: Extract<DiagramResult, { kind: "svg" }>
         role="img"
         aria-label={t("diagram.label")}
         style={{ minWidth: drawing.width * SMALLEST_SCALE }}
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: `renderDiagram` gives only cleaned markup
+        // Cleaned by `renderDiagram`.
         dangerouslySetInnerHTML={{ __html: drawing.svg }}
       />
     </div>

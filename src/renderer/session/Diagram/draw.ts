@@ -13,6 +13,7 @@ export type DiagramResult =
   | { readonly kind: "error"; readonly reason: string };
 
 const REASON_LIMIT = 200;
+const COLUMN_WIDTH = 740;
 
 let drawings = 0;
 
@@ -21,8 +22,11 @@ export async function draw({ text, theme }: DiagramSource): Promise<DiagramResul
     const { svg, width } = await mermaid.render(`tolvan-diagram-${++drawings}`, text, {
       config: {
         securityLevel: "strict",
-        htmlLabels: false,
         theme: theme === "dark" ? "dark" : "default",
+        // Without a palette of their own, boxes take the page's colours.
+        themeVariables: { borderColorArray: [], bkgColorArray: [] },
+        sequence: { mirrorActors: false },
+        gantt: { useWidth: COLUMN_WIDTH },
         suppressErrorRendering: true,
         // A worker has none of the page's fonts: the renderer's own tables measure the labels.
         deterministic: true,

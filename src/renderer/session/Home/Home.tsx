@@ -8,7 +8,7 @@ import { modelControlText, same } from "../../models/model-text";
 import { request } from "../../request";
 import type { HomeProps } from "../../shell/views";
 import { useModels } from "../../streams";
-import { Column, Note, useAction, useLoaded } from "../../ui";
+import { Button, Column, Dot, Note, useAction, useLoaded } from "../../ui";
 import type { OutgoingMessage } from "../attachments";
 import { Composer, FailureLine, type ModelControl } from "../Composer";
 import { workspaceCompletion } from "../commands";
@@ -92,6 +92,7 @@ function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
       <Column className="home-head">
         <h1>{t("home.title")}</h1>
         {missing && <Note kind="warn">{t("home.folderMissing", { folder: workspace.remote?.path ?? folder })}</Note>}
+        <NoModelNote />
       </Column>
       <Composer
         sessionId={null}
@@ -106,6 +107,23 @@ function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
       />
       <FailureLine text={switching.error} />
     </div>
+  );
+}
+
+/** A new user's first step. Sending stays possible: an extension may bring a provider that only its sessions know. */
+function NoModelNote() {
+  const t = useT();
+  const { signIn } = useActions();
+  if (useModels()?.models.length !== 0) return null;
+  const way = (
+    <Button variant="primary" onClick={() => signIn()}>
+      {t("providers.signIn")}
+    </Button>
+  );
+  return (
+    <Note kind="asks" mark={<Dot tone="yours" />} actions={way}>
+      <b>{t("models.noneTitle")}</b> {t("home.signInFirst")}
+    </Note>
   );
 }
 

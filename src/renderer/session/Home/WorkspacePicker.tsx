@@ -85,7 +85,7 @@ function Workspaces({ workspaces, shown, onPick, onClose }: PickerProps & { read
             selected={row.id === shown.id}
             end={
               <>
-                {row.missing && <Badge tone="err">{t("sidebar.folderMissing")}</Badge>}
+                {row.missing && <Badge tone="warn">{t("sidebar.folderMissing")}</Badge>}
                 {untrusted.includes(row.id) && <Badge tone="warn">{t("home.untrusted")}</Badge>}
               </>
             }

@@ -1,5 +1,5 @@
 import type { Code } from "mdast";
-import { createContext, Fragment, memo, use, useEffect, useState } from "react";
+import { createContext, Fragment, memo, startTransition, use, useEffect, useState } from "react";
 import { useT } from "../../i18n";
 import { Button } from "../../ui";
 import { CodeFrame } from "../CodeFrame";
@@ -95,7 +95,8 @@ function useColours(text: string, language: string): HighlightedLines | null {
     let wanted = true;
     const timer = setTimeout(() => {
       highlight(text, language).then(
-        (lines) => wanted && setMade({ text, language, lines }),
+        // A long block is thousands of elements: key presses go first.
+        (lines) => wanted && startTransition(() => setMade({ text, language, lines })),
         (failure: unknown) => console.error("Highlighting failed", failure),
       );
     }, SETTLE_MS);

@@ -6,7 +6,7 @@ const MARKS_ALONE = /^[\s>]*(?:[-*+_=#`~$][-*+_=#`~$\s]*|\d+[.)]\s*|[-*+] \[[ xX
 const TABLE_ROW = /^\s*\|/;
 const TABLE_RULE = /^\s*\|?[\s:|]*-[\s:|-]*$/;
 const OPEN_LINK = /(^|[\s(*])!?\[([^[\]]*)(?:\]\([^()]*)?$/;
-const INLINE_MARK = /\\.|`+|\*+|~~/g;
+const INLINE_MARK = /\\.|`+|\*+|~~|~$/g;
 
 /** Leaves out what cannot be told yet and closes what is open. Only lines at the end are touched. */
 export function completed(source: string): string {
@@ -16,7 +16,8 @@ export function completed(source: string): string {
   if (fence !== null) return [...lines, isPartOf(fence, last) ? "" : last].join("\n");
   if (beginsTable(lines, last))
     return [...(TABLE_ROW.test(lines.at(-1) ?? "") ? lines.slice(0, -1) : lines), ""].join("\n");
-  const nextNumber = /^\s*\d+$/.test(last) && lines.some((line) => /^\s*\d+[.)] /.test(line));
+  const numbered = lines.some((line) => /^\s*\d+[.)] /.test(line));
+  const nextNumber = lines.length > 0 && (numbered ? /^\s*\d+$/ : /^\s*1$/).test(last);
   const undecided = nextNumber || MARKS_ALONE.test(last) || FENCE.test(last);
   return [...lines, undecided ? "" : closeInline(last)].join("\n");
 }

@@ -6,7 +6,7 @@ import remarkParse from "remark-parse";
 import { unified } from "unified";
 
 /** Nobody reads what is nested deeper, and drawing it could overflow the stack. */
-const DEEPEST = 40;
+const DEEPEST = 20;
 
 // One tilde is "about" or a range far more often than a strike-through.
 const parser = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(remarkMath).freeze();

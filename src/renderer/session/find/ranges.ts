@@ -3,7 +3,7 @@
 export const MATCH_LIMIT = 1000;
 
 const PROSE = "[data-prose], pre";
-const SKIPPED = '[aria-hidden="true"], [inert], .spoken, style';
+const SKIPPED = '[aria-hidden="true"], [inert], .spoken, .katex-mathml, style';
 const INLINE = new Set("SPAN CODE STRONG EM A B I DEL S MARK SUB SUP KBD U BUTTON".split(" "));
 
 /** Text nodes that are read as one text, each with the offset at which it starts. */

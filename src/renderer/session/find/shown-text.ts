@@ -5,7 +5,7 @@ import type { Translate } from "../../../shared/strings";
 import type { QuestionAnswer, ToolItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import type { TranscriptBlock } from "../blocks";
-import { type FoldChoices, foldKey, GROUP_FOLD, SUMMARY_FOLD } from "../folds";
+import { type FoldChoices, foldKey, GROUP_FOLD, STEP_SCOPE, SUMMARY_FOLD } from "../folds";
 import { groupLine, groupRows, hasFailed, type Step, type StepGroupRow, toolsOf } from "../steps/group";
 import { changeOf, editsText, type StepText, stepText, thinkingTitle, thoughtLine } from "../steps/step-text";
 import { usageLine } from "../usage-text";
@@ -21,12 +21,12 @@ export interface Showing {
 
 interface InBlock {
   readonly verbose: boolean;
-  readonly isOpen: (fold: string, opened: boolean) => boolean;
+  readonly isOpen: (fold: string, opened: boolean, scope?: string) => boolean;
   readonly t: Translate;
 }
 
 export function shownText(block: TranscriptBlock, { detail, folds, t }: Showing): string {
-  const isOpen = (fold: string, opened: boolean) => folds.get(foldKey(block.id, fold)) ?? opened;
+  const isOpen = (fold: string, opened: boolean, scope = block.id) => folds.get(foldKey(scope, fold)) ?? opened;
   return linesOf(block, { verbose: detail === "verbose", isOpen, t }).join("\n");
 }
 
@@ -86,10 +86,10 @@ function rowLines(row: StepGroupRow, { verbose, isOpen, t }: InBlock): string[] 
     ...tools.flatMap(({ approval }) => (approval ? approvalLine(approval, t) : [])),
     ...(open ? tools.flatMap(bodyLines) : []),
   ];
-  if (row.kind === "edits") return lines(editsText(row.tools, t), row.tools, isOpen(row.id, verbose));
+  if (row.kind === "edits") return lines(editsText(row.tools, t), row.tools, isOpen(row.id, verbose, STEP_SCOPE));
   const { step } = row;
   if (step.kind === "thinking") return [thoughtLine(step, t)];
-  return lines(stepText(step, t), [step], isOpen(row.id, verbose || hasFailed(step)));
+  return lines(stepText(step, t), [step], isOpen(row.id, verbose || hasFailed(step), STEP_SCOPE));
 }
 
 function bodyLines(tool: ToolItem): string[] {

@@ -17,7 +17,7 @@ const DRAWN_MARGIN = 500;
 
 /** Longer than a fold takes to open, and than a smooth scroll takes to get going. */
 const PAUSE_MS = 250;
-const UPWARD_KEYS = ["ArrowUp", "PageUp"];
+const UPWARD_KEYS = ["ArrowUp", "PageUp", "Tab"];
 
 export interface DrawnRow {
   readonly index: number;
@@ -48,7 +48,7 @@ export class Scroller {
   private readonly heights: Heights;
   private page: { readonly box: HTMLElement; readonly list: HTMLElement } | undefined;
   private following = true;
-  private lastTop = 0;
+  private last = { top: 0, end: 0 };
   private pressed = false;
   private pause: ReturnType<typeof setTimeout> | undefined;
 
@@ -103,7 +103,11 @@ export class Scroller {
   }
 
   follow(): void {
-    this.resume();
+    clearTimeout(this.pause);
+    this.pause = undefined;
+    this.pressed = false;
+    this.last.top = 0;
+    this.anchor.lost = false;
     this.setFollowing(true);
     this.settle();
   }
@@ -161,15 +165,16 @@ export class Scroller {
 
   private onKey(event: KeyboardEvent, box: HTMLElement): void {
     if (UPWARD_KEYS.includes(event.key)) this.rest();
-    // A smooth scroll would aim at a guess.
+    // A smooth scroll would aim at a guess. An output that scrolls by itself keeps the keys.
     if (event.shiftKey || (event.key !== "Home" && event.key !== "End")) return;
+    if (event.target !== box && event.target instanceof Element && endOf(event.target) > END_SLACK) return;
     event.preventDefault();
     if (event.key === "End") this.follow();
     else box.scrollTop = 0;
   }
 
   private onScroll(box: HTMLElement): void {
-    if (box.scrollTop > this.lastTop && distanceToEnd(box) < FOLLOW_DISTANCE) this.setFollowing(true);
+    if (box.scrollTop > this.last.top && distanceToEnd(box) < FOLLOW_DISTANCE) this.setFollowing(true);
     // A scroll alone never pulls the view to the end.
     if (!this.measure({ pull: false })) return;
     // After a leap nothing is drawn here, and a later draw would show an empty frame first.
@@ -181,17 +186,22 @@ export class Scroller {
   private measure({ pull } = { pull: true }): boolean {
     if (!this.page) return false;
     const { box, list } = this.page;
-    // A covered conversation has no size.
-    if (box.clientHeight === 0) return false;
+    if (box.clientHeight === 0) {
+      // The panel covers the conversation.
+      this.anchor.lost = !this.following;
+      return false;
+    }
     for (const [index, row] of drawnRows(list)) this.heights.measure(index, row.getBoundingClientRect().height);
     const viewTop = () => box.getBoundingClientRect().top - list.getBoundingClientRect().top;
 
     const resting = this.pressed || this.pause !== undefined;
+    // Content that shrinks pushes the position up as well, and may have grown again before we look.
+    const byReader = resting || endOf(box) === this.last.end;
     if (this.anchor.lost) box.scrollTop += this.heights.top(this.anchor.index) + this.anchor.above - viewTop();
-    else if (box.scrollTop < this.lastTop && distanceToEnd(box) > END_SLACK) this.setFollowing(false);
+    else if (byReader && box.scrollTop < this.last.top && distanceToEnd(box) > END_SLACK) this.setFollowing(false);
     if (!resting && distanceToEnd(box) <= END_SLACK) this.setFollowing(true);
     if (pull && this.following && !resting) box.scrollTop = box.scrollHeight;
-    this.lastTop = box.scrollTop;
+    this.last = { top: box.scrollTop, end: endOf(box) };
 
     const top = viewTop();
     const index = this.heights.indexAt(top);
@@ -254,17 +264,14 @@ export class Scroller {
       this.settle();
     }, PAUSE_MS);
   }
+}
 
-  private resume(): void {
-    clearTimeout(this.pause);
-    this.pause = undefined;
-    this.pressed = false;
-    this.lastTop = 0;
-  }
+function endOf(box: Element): number {
+  return box.scrollHeight - box.clientHeight;
 }
 
 function distanceToEnd(box: HTMLElement): number {
-  return box.scrollHeight - box.scrollTop - box.clientHeight;
+  return endOf(box) - box.scrollTop;
 }
 
 /** A group's calls are in some group at every detail level; its thoughts are not. */

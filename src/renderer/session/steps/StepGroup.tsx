@@ -1,10 +1,10 @@
 // The calls between two replies: one line that opens into their rows.
-import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { use, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { TranscriptDetail } from "../../../shared/settings";
 import { useT } from "../../i18n";
 import { duration, useNow } from "../../time";
 import { Fold, FoldArrow, Mark } from "../../ui";
-import { GROUP_FOLD, useFold } from "../folds";
+import { FoldScope, GROUP_FOLD, Reading, STEP_SCOPE, useFold } from "../folds";
 import { Thumbnails } from "../Images";
 import { groupLine, groupRows, groupStart, hasFailed, type Step, type StepGroupRow, toolsOf } from "./group";
 import { EditsRow, StepRow } from "./StepRow";
@@ -24,7 +24,8 @@ export function StepGroup({ steps, live, detail }: StepGroupProps) {
   const t = useT();
   const verbose = detail === "verbose";
   const tools = toolsOf(steps);
-  const [open, toggle] = useFold(GROUP_FOLD, live || verbose || tools.some(hasFailed));
+  const held = useHeld(live);
+  const [open, toggle, choose] = useFold(GROUP_FOLD, held || verbose || tools.some(hasFailed));
   const images = open ? [] : tools.flatMap((tool) => tool.images);
   return (
     <section className="step-group" data-live={live || undefined}>
@@ -32,7 +33,7 @@ export function StepGroup({ steps, live, detail }: StepGroupProps) {
         <Mark>
           <FoldArrow />
         </Mark>
-        <span className="cut">{live ? <Working since={groupStart(tools)} /> : groupLine(tools, verbose, t)}</span>
+        <span>{live ? <Working since={groupStart(tools)} /> : groupLine(tools, verbose, t)}</span>
       </button>
       {images.length > 0 && (
         <div className="step-group-images">
@@ -40,10 +41,21 @@ export function StepGroup({ steps, live, detail }: StepGroupProps) {
         </div>
       )}
       <Fold open={open} className="step-group-fold">
-        <Rows steps={steps} live={live} verbose={verbose} />
+        <FoldScope value={STEP_SCOPE}>
+          <Rows steps={steps} live={live} verbose={verbose} onUse={() => live && choose(true)} />
+        </FoldScope>
       </Fold>
     </section>
   );
+}
+
+/** True while the group is live, and afterwards for as long as the reader may be reading it. */
+function useHeld(live: boolean): boolean {
+  const reading = use(Reading);
+  const [wasHeld, setHeld] = useState(live);
+  const held = live || (wasHeld && reading);
+  if (held !== wasHeld) setHeld(held);
+  return held;
 }
 
 function Working({ since }: { since: number }) {
@@ -51,7 +63,13 @@ function Working({ since }: { since: number }) {
   return t("transcript.workingFor", { time: duration(useNow(true) - since, t) });
 }
 
-function Rows({ steps, live, verbose }: Omit<StepGroupProps, "detail"> & { verbose: boolean }) {
+interface RowsProps extends Omit<StepGroupProps, "detail"> {
+  readonly verbose: boolean;
+  /** A row was pressed. What the user opened must not be folded away with the group. */
+  readonly onUse: () => void;
+}
+
+function Rows({ steps, live, verbose, onUse }: RowsProps) {
   const box = useRef<HTMLDivElement>(null);
   const rows = useMemo(() => groupRows(steps), [steps]);
   const clipped = !verbose && rows.length > ROWS_IN_VIEW;
@@ -80,6 +98,7 @@ function Rows({ steps, live, verbose }: Omit<StepGroupProps, "detail"> & { verbo
       className="step-group-rows"
       data-clipped={clipped || undefined}
       data-scrolled={scrolled || undefined}
+      onClickCapture={onUse}
       onScroll={({ currentTarget }) => {
         onScroll();
         setScrolled(currentTarget.scrollTop > 0);

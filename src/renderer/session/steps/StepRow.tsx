@@ -9,6 +9,7 @@ import { Button, Diff, Fold } from "../../ui";
 import { useFold } from "../folds";
 import { StepImages, sizeText } from "../Images";
 import { fullCount } from "../usage-text";
+import { sameSteps } from "./group";
 import { Facts, StepLine } from "./StepLine";
 import { StepOutputs } from "./step-outputs";
 import { changeOf, editsText, lineFacts, stepText } from "./step-text";
@@ -44,8 +45,13 @@ export const StepRow = memo(function StepRow({ tool, opened }: { tool: ToolItem;
   );
 });
 
+interface EditsRowProps {
+  readonly tools: readonly ToolItem[];
+  readonly opened: boolean;
+}
+
 /** Finished edits of one file that follow each other. */
-export const EditsRow = memo(function EditsRow({ tools, opened }: { tools: readonly ToolItem[]; opened: boolean }) {
+export const EditsRow = memo(function EditsRow({ tools, opened }: EditsRowProps) {
   const t = useT();
   const [first] = tools;
   const [open, toggle] = useFold(first?.id ?? "", opened);
@@ -75,7 +81,11 @@ export const EditsRow = memo(function EditsRow({ tools, opened }: { tools: reado
       </Fold>
     </div>
   );
-});
+}, sameEdits);
+
+function sameEdits(a: EditsRowProps, b: EditsRowProps): boolean {
+  return a.opened === b.opened && sameSteps(a.tools, b.tools);
+}
 
 function ApprovalLine({ tool: { approval } }: { tool: ToolItem }) {
   const t = useT();

@@ -30,6 +30,10 @@ export function toolsOf(steps: readonly Step[]): ToolItem[] {
   return steps.filter((step) => step.kind === "tool");
 }
 
+export function sameSteps(a: readonly Step[], b: readonly Step[]): boolean {
+  return a.length === b.length && a.every((step, index) => step === b[index]);
+}
+
 export function hasFailed(step: Step): boolean {
   return step.kind === "tool" && step.status === "failed";
 }

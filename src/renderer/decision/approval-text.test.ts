@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import type { Approval, ApprovalCause, ApprovalSubject } from "../../shared/session";
+import { translate } from "../../shared/strings";
+import { approvalTitle, foldCommand } from "./approval-text";
+
+const EDIT = { kind: "edit", path: "a.ts", diff: null } as const;
+
+function call(toolName: string, subject: ApprovalSubject, cause: ApprovalCause = { kind: "mode" }): Approval {
+  return { kind: "tool-call", toolName, subject, cause, remember: null };
+}
+
+test.each<[string, Approval]>([
+  ["Write a.ts?", call("write", EDIT)],
+  ["Edit a.ts?", call("edit", EDIT)],
+  ["deploy wants to run", call("deploy", { kind: "tool", input: "{}" })],
+  ["A hook asks before edit a.ts", call("edit", EDIT, { kind: "hook", reason: null })],
+  ["Plan mode: run this command once?", call("bash", { kind: "command", command: "ls" }, { kind: "plan-mode" })],
+  ["Auto-approve could not review this call", call("edit", EDIT, { kind: "auto-unavailable" })],
+  ["The sandbox blocked writing /etc/x", { kind: "sandbox", action: { kind: "write", path: "/etc/x", reason: "" } }],
+])("the heading %j", (expected, approval) => {
+  const [key, code] = approvalTitle(approval);
+  expect(translate("en", key, { code })).toBe(expected);
+});
+
+test.each([
+  [`a\nb\n${"c".repeat(156)}`, null],
+  ["x".repeat(161), `${"x".repeat(160)}…`],
+  ["a\nb\nc\nrm -r ~", "a\nb\nc…"],
+])("a command is never cut without a sign (%#)", (command, expected) => {
+  expect(foldCommand(command)).toBe(expected);
+});

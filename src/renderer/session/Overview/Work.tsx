@@ -1,0 +1,167 @@
+// The sections about the work itself: its tasks, its goal, what it changed and what it read.
+import {
+  Circle,
+  CircleCheck,
+  CircleDot,
+  File,
+  FileText,
+  Globe,
+  Plug,
+  Sparkles,
+  SquareArrowOutUpRight,
+  Goal as Target,
+} from "lucide-react";
+import { memo, useEffect, useState } from "react";
+import { insideFolder } from "../../../shared/files";
+import { GOAL_STATUS, type GoalState } from "../../../shared/goal";
+import type { ExtensionStatus, ReadSource } from "../../../shared/session";
+import type { TranscriptItem } from "../../../shared/transcript";
+import { unreachable } from "../../../shared/unreachable";
+import { useT } from "../../i18n";
+import type { PaneHost } from "../../panel/panes";
+import { request } from "../../request";
+import { IconButton } from "../../ui";
+import { GOAL_LOOKS } from "../GoalBar";
+import { LineCounts } from "../Sheet";
+import { openOutput } from "../TurnFilesCard";
+import { changedFiles, currentTasks } from "./digest";
+import { FoldedRows, Said, Section, SectionRow } from "./Section";
+
+export interface InSession {
+  readonly sessionId: string;
+  readonly host: PaneHost;
+}
+
+type Items = { readonly items: readonly TranscriptItem[] };
+
+const TASK_MARKS = {
+  done: { icon: CircleCheck, tone: "ok", name: "overview.taskDone" },
+  "in-progress": { icon: CircleDot, tone: "accent", name: "overview.taskRunning" },
+  pending: { icon: Circle, tone: "faint", name: "overview.taskPending" },
+} as const;
+
+export const Progress = memo(function Progress({ items }: Items) {
+  const t = useT();
+  const tasks = currentTasks(items);
+  if (tasks.length === 0) return null;
+  return (
+    <Section title={t("overview.progress")} className="overview-tasks">
+      <FoldedRows entries={tasks}>
+        {({ text, status }, index) => {
+          const { icon, tone, name } = TASK_MARKS[status];
+          return <SectionRow key={index} icon={icon} tone={tone} mark={t(name)} label={text} />;
+        }}
+      </FoldedRows>
+    </Section>
+  );
+});
+
+interface GoalProps extends InSession {
+  readonly goal: GoalState;
+  readonly statuses: readonly ExtensionStatus[];
+  readonly onGoal: (mode: "set" | "edit") => void;
+}
+
+export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal }: GoalProps) {
+  const t = useT();
+  const offered = useGoalCommand({ sessionId, host });
+  const known = goal.kind === "goal" ? goal : null;
+  const look = known && GOAL_LOOKS[known.status];
+  const state = known && look && [t(look.name), known.meters].filter(Boolean).join(" · ");
+  const label = known?.objective ?? statuses.find(({ key }) => key === GOAL_STATUS)?.text ?? state;
+  if (label === null && !offered) return null;
+  const open = { name: t("overview.openGoal"), run: () => onGoal(known?.status === "complete" ? "set" : "edit") };
+  return (
+    <Section title={t("overview.goal")} add={offered ? { label: t("goal.setTitle"), run: () => onGoal("set") } : null}>
+      {label === null ? (
+        <Said>{t("overview.noGoal")}</Said>
+      ) : (
+        <SectionRow icon={Target} tone={look?.tone ?? "accent"} label={label} action={open} />
+      )}
+      {known?.objective && <Said>{state}</Said>}
+    </Section>
+  );
+});
+
+function useGoalCommand({ sessionId, host: { report } }: InSession): boolean {
+  const [offered, setOffered] = useState(false);
+  useEffect(() => {
+    let wanted = true;
+    request("session.commands", { sessionId }).then(
+      (commands) =>
+        wanted && setOffered(commands.some(({ source, name }) => source === "extension" && name === "goal")),
+      (failure: unknown) => wanted && report(failure),
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [sessionId, report]);
+  return offered;
+}
+
+export const Outputs = memo(function Outputs({ sessionId, host: { report }, items }: InSession & Items) {
+  const t = useT();
+  const compare = (path: string, turnId: string) =>
+    request("files.openComparison", { sessionId, path, source: { kind: "turn", turnId } }).catch(report);
+  return (
+    <Section title={t("overview.outputs")}>
+      <FoldedRows entries={changedFiles(items)} empty={t("overview.noOutputs")}>
+        {({ path, added, removed, turnId, document }) => (
+          <SectionRow
+            key={path}
+            icon={FileText}
+            label={path}
+            detail={<LineCounts added={added} removed={removed} />}
+            action={{ name: t("overview.openDiff", { path }), run: () => compare(path, turnId) }}
+          >
+            {document && (
+              <IconButton
+                small
+                label={t("overview.openFile", { path })}
+                data-tip={t("common.open")}
+                icon={<SquareArrowOutUpRight />}
+                onClick={() => openOutput(sessionId, turnId, path).catch(report)}
+              />
+            )}
+          </SectionRow>
+        )}
+      </FoldedRows>
+    </Section>
+  );
+});
+
+export const Sources = memo(function Sources({ sources, ...session }: InSession & { sources: readonly ReadSource[] }) {
+  const t = useT();
+  return (
+    <Section title={t("overview.sources")} add={{ label: t("overview.mention"), run: () => session.host.mention("@") }}>
+      <FoldedRows entries={sources} empty={t("overview.noSources")}>
+        {(source) => <SourceRow key={JSON.stringify(source)} source={source} {...session} />}
+      </FoldedRows>
+    </Section>
+  );
+});
+
+function SourceRow({ sessionId, host, source }: InSession & { source: ReadSource }) {
+  const t = useT();
+  switch (source.kind) {
+    case "file": {
+      const { path } = source;
+      const run = () => request("files.open", { sessionId, path, lines: null }).catch(host.report);
+      const action = insideFolder(path) ? { name: t("overview.openFile", { path }), run } : null;
+      return <SectionRow icon={File} label={path} action={action} />;
+    }
+    case "page": {
+      const { address } = source;
+      // The main process hands a new window's address to the user's browser.
+      const run = () => window.open(address, "_blank", "noreferrer");
+      const action = /^https?:\/\//i.test(address) ? { name: t("overview.openPage", { address }), run } : null;
+      return <SectionRow icon={Globe} label={address} action={action} />;
+    }
+    case "mcp":
+      return <SectionRow icon={Plug} label={t("overview.sourceMcp", { name: source.server })} />;
+    case "skill":
+      return <SectionRow icon={Sparkles} label={t("overview.sourceSkill", { name: source.name })} />;
+    default:
+      return unreachable(source);
+  }
+}

@@ -1,0 +1,87 @@
+// What the overview reads out of a transcript.
+import { isOutput } from "../../../shared/outputs";
+import type { BackgroundCommand } from "../../../shared/session";
+import type { AgentItem, StepTask, TranscriptItem } from "../../../shared/transcript";
+import { outline } from "../plan-outline";
+
+type Items = readonly TranscriptItem[];
+
+/** No other item changes anything that is worked out here. */
+export function matters(item: TranscriptItem): boolean {
+  if (item.kind === "tool") return item.step.kind === "tasks" || item.step.kind === "command";
+  return item.kind === "plan" || item.kind === "turn_files" || isAtWork(item);
+}
+
+export function isAtWork(item: TranscriptItem): item is AgentItem {
+  return item.kind === "agent" && (item.status === "running" || item.status === "background");
+}
+
+/** The agent's task list or its plan, whichever is newer. */
+export function currentTasks(items: Items): readonly StepTask[] {
+  for (const item of items.toReversed()) {
+    if (item.kind === "plan") return outline(item.plan).steps.map((text) => ({ text, status: "pending" }));
+    if (item.kind === "tool" && item.step.kind === "tasks" && item.status !== "failed") return item.step.tasks;
+  }
+  return [];
+}
+
+export interface ChangedFile {
+  readonly path: string;
+  readonly added: number;
+  readonly removed: number;
+  /** The newest turn that changed it. */
+  readonly turnId: string;
+  readonly document: boolean;
+}
+
+/** Newest first, each with the sums of all turns that were not undone. */
+export function changedFiles(items: Items): ChangedFile[] {
+  const files = new Map<string, ChangedFile>();
+  for (const item of items.toReversed()) {
+    if (item.kind !== "turn_files" || item.undone) continue;
+    for (const file of item.files) {
+      const newer = files.get(file.path);
+      files.set(file.path, {
+        path: file.path,
+        added: (newer?.added ?? 0) + file.additions,
+        removed: (newer?.removed ?? 0) + file.deletions,
+        turnId: newer?.turnId ?? item.turnId,
+        document: newer?.document || isOutput(file),
+      });
+    }
+  }
+  return [...files.values()];
+}
+
+export interface CommandRow {
+  readonly kind: "background" | "step";
+  readonly id: string;
+  readonly command: string;
+  readonly state: "running" | "done" | "failed" | "stopped";
+  readonly startedAt: number;
+}
+
+/** Newest first. */
+export function commandRows(items: Items, background: readonly BackgroundCommand[]): CommandRow[] {
+  const rows = background.map(
+    (each): CommandRow => ({
+      kind: "background",
+      id: each.id,
+      command: each.command,
+      state: stateOf(each),
+      startedAt: each.startedAt,
+    }),
+  );
+  for (const item of items) {
+    if (item.kind !== "tool" || item.step.kind !== "command" || item.step.command.trim() === "") continue;
+    // The background command that the step started stands for it.
+    if (item.step.background && item.status !== "failed") continue;
+    rows.push({ kind: "step", id: item.id, command: item.step.command, state: item.status, startedAt: item.startedAt });
+  }
+  return rows.sort((a, b) => b.startedAt - a.startedAt);
+}
+
+function stateOf({ status, exitCode }: BackgroundCommand): CommandRow["state"] {
+  if (status !== "exited") return status;
+  return exitCode === 0 ? "done" : "failed";
+}

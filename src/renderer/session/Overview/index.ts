@@ -1,0 +1,2 @@
+export { Overview } from "./Overview";
+export { type OverviewControl, useOverview } from "./use-overview";

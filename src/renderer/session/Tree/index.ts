@@ -1,0 +1,2 @@
+export { TreeTitle } from "./TreeTitle";
+export { TreeView } from "./TreeView";

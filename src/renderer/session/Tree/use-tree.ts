@@ -1,0 +1,96 @@
+// A session's tree as it stands now, and what can be done to its entries.
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { RequestParams } from "../../../shared/ipc";
+import { itemCount } from "../../../shared/session";
+import type { ListedEntry, SessionTree } from "../../../shared/session-tree";
+import type { StringKey } from "../../../shared/strings";
+import { useActions } from "../../actions";
+import { request } from "../../request";
+import { useSession } from "../../streams";
+import { leaveDraft } from "../drafts";
+
+export type BranchSummary = RequestParams<"session.navigateTree">["summary"];
+
+export function useTree(sessionId: string, onLeave: (text: string | null) => void) {
+  const { report, openSession } = useActions();
+  const { tree, read } = useReading(sessionId);
+  /** The entry about whose move the user is asked. */
+  const [asked, setAsked] = useState<string | null>(null);
+  const [moving, setMoving] = useState<BranchSummary["kind"] | null>(null);
+  const [note, setNote] = useState<StringKey | null>(null);
+  const shown = useShown();
+
+  async function move(entryId: string, summary: BranchSummary): Promise<void> {
+    setMoving(summary.kind);
+    try {
+      const result = await request("session.navigateTree", { sessionId, entryId, summary });
+      setAsked(null);
+      if (result.kind !== "moved") setNote(result.kind === "here" ? "tree.here" : "tree.cancelled");
+      // A summary takes a while: whoever went elsewhere meanwhile is not fetched back.
+      else if (shown.current) onLeave(result.text);
+    } catch (failure) {
+      report(failure);
+    } finally {
+      setMoving(null);
+    }
+  }
+
+  function choose({ id }: ListedEntry): void {
+    if (!tree || moving) return;
+    const here = id === tree.leafId;
+    setNote(here ? "tree.here" : null);
+    setAsked(here || tree.skipSummaryQuestion ? null : id);
+    if (!here && tree.skipSummaryQuestion) void move(id, { kind: "none" });
+  }
+
+  function fork({ id, kind }: ListedEntry): void {
+    request("session.fork", { sessionId, entryId: id, position: kind === "user" ? "before" : "at" }).then((forked) => {
+      if (forked.text) leaveDraft(forked.sessionId, forked.text);
+      openSession(forked.sessionId);
+    }, report);
+  }
+
+  return {
+    tree,
+    asked,
+    moving,
+    note,
+    choose,
+    move,
+    fork,
+    dropQuestion: () => setAsked(null),
+    cancelSummary: () => request("session.cancelActivity", { sessionId }).catch(report),
+    copy: ({ id }: ListedEntry) =>
+      request("session.copyEntry", { sessionId, entryId: id }).then(() => setNote("tree.copied"), report),
+    setLabel: ({ id }: ListedEntry, label: string) =>
+      request("session.setLabel", { sessionId, entryId: id, label: label.trim() || null }).then(read, report),
+  };
+}
+
+/** Reads anew whenever the session gained an item, or a run began or ended. */
+function useReading(sessionId: string): { tree: SessionTree | null; read: () => void } {
+  const { report } = useActions();
+  const snapshot = useSession(sessionId);
+  const progress = snapshot && `${itemCount(snapshot.items)} ${snapshot.running}`;
+  const [tree, setTree] = useState<SessionTree | null>(null);
+  const latest = useRef(0);
+  const read = useCallback(() => {
+    const turn = ++latest.current;
+    request("session.tree", { sessionId }).then((answer) => turn === latest.current && setTree(answer), report);
+  }, [sessionId, report]);
+  useEffect(() => {
+    if (progress !== null) read();
+  }, [read, progress]);
+  return { tree, read };
+}
+
+function useShown(): { readonly current: boolean } {
+  const shown = useRef(false);
+  useEffect(() => {
+    shown.current = true;
+    return () => {
+      shown.current = false;
+    };
+  }, []);
+  return shown;
+}

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { outline } from "./plan-outline";
+
+test.each([
+  [
+    "\n## One basket\r\n1. Clear\r\n2) Merge \n   - Count\n    - nested\n\t- tab\n-\n-not",
+    "One basket",
+    ["Clear", "Merge", "Count"],
+  ],
+  ["  # Indented", "# Indented", []],
+  [" \n", "", []],
+])("the outline of %j", (plan, title, steps) => {
+  expect(outline(plan)).toEqual({ title, steps });
+});

@@ -1,0 +1,168 @@
+// Adds a custom provider or changes one. A typed key stays in its field until a request carries it away.
+import { type FormEvent, useRef, useState } from "react";
+import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl } from "../../shared/models";
+import type { StringKey, Translate } from "../../shared/strings";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Beside, Button, Checkbox, ErrorLine, Field, Input, Lines, Select, useAction } from "../ui";
+import "./CustomProviderForm.css";
+
+const PROVIDER_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
+const API_LABELS: Readonly<Record<CustomApi, StringKey>> = {
+  "openai-completions": "custom.openai",
+  "anthropic-messages": "custom.anthropic",
+};
+
+function knownApi(api: string | null): CustomApi | undefined {
+  return CUSTOM_APIS.find((known) => known === api);
+}
+
+export function apiLabel(api: string | null, t: Translate): string {
+  const known = knownApi(api);
+  return known ? t(API_LABELS[known]) : (api ?? t("custom.noApi"));
+}
+
+interface Listing {
+  readonly ids: readonly string[];
+  readonly picked: readonly string[];
+}
+
+interface CustomProviderFormProps {
+  /** Null adds a provider. */
+  readonly entry: CustomProviderView | null;
+  readonly onDone: () => void;
+}
+
+export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
+  const t = useT();
+  const keyField = useRef<HTMLInputElement>(null);
+  const [name, setName] = useState(entry?.id ?? "");
+  const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
+  const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
+  const [listing, setListing] = useState<Listing | null>(null);
+  const fetching = useAction();
+  const change = useAction();
+
+  const api = knownApi(apiText);
+  const baseUrl = urlText.trim();
+  const endpoint = api && isWebUrl(baseUrl) ? { api, baseUrl } : null;
+  const goodName = PROVIDER_ID.test(name);
+  const kept = entry?.models.map(({ id }) => id) ?? [];
+  const typedKey = () => keyField.current?.value.trim() || null;
+
+  async function fetchModels(): Promise<void> {
+    if (!endpoint) return;
+    setListing(null);
+    const ids = await request("providers.fetchModels", { id: entry?.id ?? null, ...endpoint, apiKey: typedKey() });
+    setListing({ ids, picked: kept.length === 0 ? ids : ids.filter((id) => kept.includes(id)) });
+  }
+
+  function save(event: FormEvent): void {
+    event.preventDefault();
+    if (!endpoint || !goodName) return;
+    change.run(() => {
+      const apiKey = typedKey();
+      if (keyField.current) keyField.current.value = "";
+      const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
+      return request("providers.saveCustom", { id: name, ...endpoint, apiKey, models }).then(onDone);
+    });
+  }
+
+  const title = entry ? t("custom.editTitle", { name: entry.id }) : t("custom.addTitle");
+  return (
+    <form className="custom-provider-form" aria-label={title} noValidate onSubmit={save}>
+      <Beside className="custom-provider-form-head">
+        <h2 className="gap cut">{title}</h2>
+        {entry && (
+          <Button variant="quiet" onClick={onDone}>
+            {t("common.cancel")}
+          </Button>
+        )}
+      </Beside>
+      <Field label={t("custom.name")} error={name !== "" && !goodName ? t("custom.badName") : null}>
+        <Input maxLength={64} placeholder="my-gateway" disabled={entry !== null} value={name} onValue={setName} />
+      </Field>
+      <Field
+        label={t("custom.api")}
+        help={!api && <span className="warn">{t("custom.otherApi", { api: apiText })}</span>}
+      >
+        <Select
+          value={apiText}
+          options={[...new Set([...CUSTOM_APIS, apiText])].map((value) => ({ value, label: apiLabel(value, t) }))}
+          onValue={setApiText}
+        />
+      </Field>
+      <Field label={t("custom.baseUrl")} error={baseUrl !== "" && !isWebUrl(baseUrl) ? t("custom.badBaseUrl") : null}>
+        <Input mono placeholder="https://gateway.example.com/v1" value={urlText} onValue={setUrlText} />
+      </Field>
+      <Field label={t("custom.apiKey")}>
+        <Input
+          ref={keyField}
+          type="password"
+          autoComplete="new-password"
+          placeholder={t(entry?.hasKey ? "custom.keyKept" : "custom.keyWhere")}
+        />
+      </Field>
+      <Beside>
+        <Button disabled={!endpoint || fetching.busy} onClick={() => fetching.run(fetchModels)}>
+          {t("custom.fetch")}
+        </Button>
+        <span className="gap help" role="status">
+          {fetching.busy && t("custom.fetching")}
+          {listing && t("custom.found", { count: listing.ids.length })}
+        </span>
+        {entry && (
+          <Button
+            variant="danger"
+            disabled={change.busy}
+            onClick={() => change.run(() => request("providers.removeCustom", { id: entry.id }).then(onDone))}
+          >
+            {t("custom.remove")}
+          </Button>
+        )}
+        <Button type="submit" variant="strong" disabled={!endpoint || !goodName || change.busy}>
+          {t("common.save")}
+        </Button>
+      </Beside>
+      <ErrorLine text={fetching.error} />
+      <ErrorLine text={change.error} />
+      {listing && <ListedModels {...listing} kept={kept} onPicked={(picked) => setListing({ ...listing, picked })} />}
+    </form>
+  );
+}
+
+interface ListedModelsProps extends Listing {
+  /** The ids that the provider has already. */
+  readonly kept: readonly string[];
+  readonly onPicked: (picked: readonly string[]) => void;
+}
+
+function ListedModels({ ids, picked, kept, onPicked }: ListedModelsProps) {
+  const t = useT();
+  return (
+    <div>
+      <Beside>
+        <span className="gap help">{t("custom.pickHint")}</span>
+        <Button variant="quiet" onClick={() => onPicked(ids)}>
+          {t("custom.pickAll")}
+        </Button>
+        <Button variant="quiet" onClick={() => onPicked([])}>
+          {t("custom.pickNone")}
+        </Button>
+      </Beside>
+      <Lines className="custom-provider-form-list" role="group" aria-label={t("custom.pickLabel")}>
+        {ids.map((id) => (
+          <div key={id}>
+            <Checkbox
+              className="gap"
+              label={id}
+              checked={picked.includes(id)}
+              onValue={(on) => onPicked(on ? [...picked, id] : picked.filter((other) => other !== id))}
+            />
+            {kept.includes(id) && <span className="fig">{t("custom.pickKept")}</span>}
+          </div>
+        ))}
+      </Lines>
+    </div>
+  );
+}

@@ -1,0 +1,3 @@
+export type * from "./entries";
+export type { ListedEntry, TreeViewRow } from "./layout";
+export { branchStart, labelTime, nearestRow, TREE_FILTERS, type TreeViewSettings, treeRows } from "./rows";

@@ -1,0 +1,30 @@
+// A session on screen, and the ways into its side panel.
+
+import type { PageDriver } from "desktop-shell/testing";
+import { expect } from "vitest";
+import type { RunningApp } from "./open-app";
+import { addSession, row } from "./sidebar";
+import type { Files } from "./write-files";
+
+export async function showProjectSession(app: RunningApp, files: Files = {}) {
+  const { workspaceId, folder } = await app.addProject(files);
+  const sessionId = await addSession(app, workspaceId, "Refunds");
+  await app.page.click(row("Refunds"));
+  await app.page.see({ text: "Done." });
+  return { sessionId, folder };
+}
+
+export function inPanel(text: string | RegExp) {
+  return { text, within: ".panel-body" };
+}
+
+export function panelTab(text: string | RegExp) {
+  return { text, within: ".panel-strip" };
+}
+
+/** Gives the panel's own window. */
+export async function popOut(app: RunningApp): Promise<PageDriver> {
+  await app.page.click({ label: "Open the panel in a new window" });
+  await expect.poll(() => app.shell.windows()).toHaveLength(2);
+  return app.driver.page(app.shell.windows()[1] ?? app.window);
+}

@@ -1,0 +1,210 @@
+// Reading a long conversation: following its end, keeping one's place, and finding what is not drawn.
+import { createHold } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { answered, asked, branchOf, call, returned } from "../src/testing/entries";
+import { openApp, type RunningApp } from "../src/testing/open-app";
+import { focused } from "../src/testing/sidebar";
+import { openStoredSession } from "../src/testing/stored-session";
+
+const BOX = ".conversation-scroller";
+const JUMP = ".conversation-jump";
+const COUNT = ".find-bar output";
+const box = `document.querySelector("${BOX}")`;
+const distance = `(${box}.scrollHeight - ${box}.scrollTop - ${box}.clientHeight)`;
+const frames = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
+
+/** Replies of many heights, few of which a guess from their length gets right. */
+function turns(count: number) {
+  const turn = (n: number) => [
+    asked(`Question ${n}`),
+    answered([call(`read${n}`, "read", { path: `file-${n}.txt` })]),
+    returned(`read${n}`, `Contents of number ${n}.`),
+    answered(`Answer ${n} is **here** (a.b).\n\n${"- point\n".repeat(n % 7)}\n[docs](https://example.com/here)`),
+  ];
+  return branchOf(...Array.from({ length: count }, (_, index) => turn(index + 1)).flat());
+}
+
+async function openLong(count: number) {
+  const app = await openApp();
+  await app.page.resize(1100, 800);
+  const { sessionId } = await openStoredSession(app, turns(count));
+  await app.page.see({ text: `Question ${count}` });
+  return { app, page: app.page, sessionId };
+}
+
+async function scrollBy({ page }: RunningApp, pixels: number): Promise<void> {
+  await page.evaluate(`(${box}.scrollTop += ${pixels}, ${frames})`);
+}
+
+/** A message near the top edge, and where it stands. */
+function landmark({ page }: RunningApp): Promise<{ text: string; top: number }> {
+  return page.evaluate(`[...document.querySelectorAll(".item-said")]
+    .map((said) => ({ text: said.innerText, top: said.getBoundingClientRect().top }))
+    .find(({ top }) => top > ${box}.getBoundingClientRect().top)`);
+}
+
+async function topOf({ page }: RunningApp, text: string): Promise<number> {
+  return (await page.box({ text, selector: ".item-said" })).y;
+}
+
+test("a reply that streams into a long session is followed, but never while the reader is further up", async () => {
+  const { app, page } = await openLong(1000);
+  const holds = [createHold(), createHold()] as const;
+  const lines = (name: string) => Array.from({ length: 40 }, (_, index) => `${name} ${index}.\n\n`);
+  const listing = [{ name: "ls", arguments: {} }];
+  app.server.reply(
+    { text: lines("First"), toolCalls: listing, hold: holds[0], holdAfter: 30, tokensPerSecond: 300 },
+    { text: lines("Second"), hold: holds[1], holdAfter: 20, tokensPerSecond: 300 },
+  );
+  expect((await page.texts(".transcript-row")).length).toBeLessThan(100);
+
+  // Sending comes back to the end from anywhere.
+  await scrollBy(app, -5000);
+  await page.see(JUMP);
+  await page.fill("textarea", "Go on");
+  await page.press("Enter");
+  await page.see({ text: "First 29." });
+  await page.waitFor(`${distance} <= 1`);
+  await page.gone(JUMP);
+
+  await page.wheel(BOX, { y: -3000 });
+  await page.waitFor(`${distance} > 2500`);
+  await page.evaluate(`new Promise((done) => { let last; (function look() {
+    if (last === (last = ${box}.scrollTop)) done(); else ${frames}.then(look); })(); })`);
+  const before = await landmark(app);
+  holds[0].release();
+  await page.see({ label: "Jump to the end · 2 new" });
+  await holds[1].reached;
+  expect(await landmark(app)).toEqual(before);
+  await app.screenshots("away");
+
+  await page.click(JUMP);
+  await page.see({ text: "Second 19." });
+  await page.waitFor(`${distance} <= 1`);
+  expect(await focused(app)).toBe("Message");
+
+  // Three pixels up let go of the end; coming near it again takes it up.
+  await scrollBy(app, -3);
+  const held = await page.box({ text: "Second 19." });
+  holds[1].release();
+  await page.see({ text: "Second 39." });
+  expect(await page.box({ text: "Second 19." })).toEqual(held);
+  await page.see({ label: "Send" });
+  await page.evaluate(`(${box}.scrollTop += ${distance} - 60, ${frames})`);
+  await page.resize(1100, 600);
+  await page.waitFor(`${distance} <= 1`);
+});
+
+test("rows that come and go move nothing, and keep their folds, the selection and the focus", async () => {
+  const { app, page } = await openLong(300);
+
+  // A fold at the very end opens downward: its head stays under the pointer.
+  const head = ".transcript-row:nth-last-child(3) .transcript-head";
+  const pressed = await page.box(head);
+  await page.click(head);
+  await page.press("Tab", "Enter");
+  await page.see({ text: "Contents of number 300." });
+  expect(await page.box(head)).toEqual(pressed);
+
+  await page.evaluate(`getSelection().selectAllChildren([...document.querySelectorAll(".item-said")].at(-2))`);
+  for (let leg = 0; leg < 20; leg++) {
+    const { text, top } = await landmark(app);
+    await scrollBy(app, -350);
+    expect(await topOf(app, text)).toBeCloseTo(top + 350, 0);
+  }
+  await page.gone({ text: "Question 300" });
+  expect(await page.evaluate("String(getSelection()).trim()")).toBe("Question 299");
+  expect(await focused(app)).toMatch(/^Read file-300.txt/);
+
+  // The rail leads to messages that were never drawn.
+  await page.click({ label: "Go to your message: Question 1" });
+  await page.press("ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+  const message = (await focused(app)).replace("Go to your message: ", "");
+  expect(await page.text(".rail-peek")).toBe(message);
+  expect((await landmark(app)).text).toBe(message);
+  expect(message).not.toBe("Question 1");
+  await app.screenshots("rail");
+
+  const place = await landmark(app);
+  await app.request("settings.setTranscriptDetail", { detail: "verbose" });
+  await page.see({ text: `Contents of number ${message.split(" ")[1]}.` });
+  await expect.poll(() => landmark(app)).toEqual(place);
+  await app.request("settings.setTranscriptDetail", { detail: "normal" });
+
+  await page.click(".transcript-head");
+  await scrollBy(app, 3000);
+  await page.gone({ text: "Contents of number 300." });
+  await page.press("End");
+  await page.see({ text: "Contents of number 300." });
+});
+
+test("a live group keeps its newest row in view, and does not fold while it is being read", async () => {
+  const { app, page } = await openLong(20);
+  const thinking = createHold();
+  const searches = Array.from({ length: 12 }, (_, index) => ({
+    name: "find",
+    arguments: { pattern: `name-${index}` },
+  }));
+  app.server.reply({ toolCalls: searches }, { text: "So much.", hold: thinking });
+  await page.fill("textarea", "Look");
+  await page.press("Enter");
+  await thinking.reached;
+  await page.see({ text: "name-11" });
+  await page.waitFor(`(({ scrollTop, scrollHeight, clientHeight }) => scrollTop > 0 && scrollTop + clientHeight === scrollHeight)(
+    document.querySelector(".step-group-rows"))`);
+
+  await page.waitFor(
+    `${distance} <= 1 && !document.getAnimations().some((running) => running instanceof CSSTransition)`,
+  );
+  await scrollBy(app, -100);
+  const read = await page.box({ text: "name-11" });
+  thinking.release();
+  await page.see({ text: /^Searched 12 times/ });
+  await page.see({ label: "Send" });
+  expect(await page.box({ text: "name-11" })).toEqual(read);
+  await scrollBy(app, 1000);
+  await page.gone({ text: "name-11" });
+});
+
+test("find counts and reaches matches in rows that are not drawn", async () => {
+  const { app, page, sessionId } = await openLong(300);
+  const current = `[...CSS.highlights.get("find-current")][0]`;
+  async function expectMatch(count: string, line: string): Promise<void> {
+    await expect.poll(() => page.texts(COUNT)).toEqual([count]);
+    await page.waitFor(`${current}.startContainer.parentElement.closest("p").innerText.startsWith("${line}")`);
+    await page.waitFor(`(({ top }) => top > ${box}.getBoundingClientRect().top && top < ${box}.getBoundingClientRect().bottom)(
+      ${current}.getBoundingClientRect())`);
+  }
+
+  await page.click("textarea");
+  await page.press("Control+F");
+  // Across the bold word, in any case, and with a point that is only a point.
+  await page.type("00 IS here (a.b");
+  await expectMatch("3 of 3", "Answer 300");
+  await page.press("Enter");
+  await expectMatch("1 of 3", "Answer 100");
+  await app.screenshots("find");
+  await page.press("Shift+Enter", "Shift+Enter");
+  await expectMatch("2 of 3", "Answer 200");
+
+  // A new block is counted, and moves nothing.
+  const before = await landmark(app);
+  app.server.reply("Answer 400 is here (a.b).");
+  await app.request("session.prompt", { sessionId, text: "More", images: [] });
+  await expectMatch("2 of 4", "Answer 200");
+  expect(await landmark(app)).toEqual(before);
+
+  // A link's address does not show, and so does not count.
+  await page.fill({ label: "Find" }, "here");
+  await expect.poll(() => page.texts(COUNT)).toEqual([expect.stringMatching(/^(199|200) of 301$/)]);
+  await page.fill({ label: "Find" }, "e");
+  await expect.poll(() => page.texts(COUNT)).toEqual(["1 of 1000+"]);
+  await page.fill({ label: "Find" }, "Contents of");
+  await page.see({ text: "Text inside collapsed groups is not searched." });
+  await app.screenshot("find-none");
+
+  await page.press("Escape");
+  await page.gone(".find-bar");
+  expect(await focused(app)).toBe("Message");
+  expect(await page.evaluate("CSS.highlights.size")).toBe(0);
+});

@@ -1,0 +1,152 @@
+// The docks in which the user answers the agent and its extensions.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { acceptComposed, BOX, DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
+import { openApp, type RunningApp } from "../src/testing/open-app";
+import { focused } from "../src/testing/sidebar";
+
+async function appInSession(options?: Parameters<typeof openApp>[0]) {
+  const app = await openApp(options);
+  const { folder } = await app.addProject();
+  await app.page.see({ label: "Workspace: project" });
+  await startSession(app);
+  return { app, page: app.page, folder };
+}
+
+/** What the model was told before it gave this reply. */
+async function toldBefore(app: RunningApp, reply: string): Promise<string | undefined> {
+  await app.page.see({ text: reply });
+  await app.page.see(IDLE);
+  return app.server.requests.at(-1)?.lastText;
+}
+
+test("a command is explained and denied with a note; no stray key or click allows anything", async () => {
+  const { app, page, folder } = await appInSession();
+  const command = "for name in a b; do\n  touch $name\ndone\ntouch last";
+  app.server.reply(
+    toolCall("bash", { command }),
+    { error: { status: 400 } },
+    "It makes three empty files.",
+    "Left alone.",
+  );
+  await say(app, "Go");
+  await page.see(DOCK);
+  await page.press("Enter");
+  await page.click(inDock("Explain"));
+  await page.click(inDock("Retry"));
+  await page.see({ text: "It makes three empty files." });
+  await app.screenshots("approval-command");
+  await page.click(inDock("Show full command"));
+  await page.see({ text: /touch last/, within: DOCK });
+
+  await page.click(inDock("Deny"));
+  await acceptComposed(app, "bu", "不要");
+  await page.click(inDock("Back"));
+  await page.press("Enter");
+  await page.type(" please");
+  await app.screenshots("approval-deny");
+  await page.press("Enter");
+  expect(await toldBefore(app, "Left alone.")).toContain("不要 please");
+  expect(await focused(app)).toBe("Message");
+
+  const write = (path: string) => toolCall("write", { path, content: "new\n" });
+  app.server.reply(write("one.txt"), write("two.txt"), "Stopped.");
+  await say(app, "Write");
+  const button = await page.box(inDock("Allow once"));
+  await page.click(inDock("Allow once"));
+  await page.see({ text: "Write two.txt?" });
+  const secondClick = { x: button.x + 5, y: button.y + 5, button: "left", clickCount: 2 };
+  await page.hover(inDock("Allow once"));
+  for (const type of ["mousePressed", "mouseReleased"])
+    await page.send("Input.dispatchMouseEvent", { type, ...secondClick });
+  await page.click({ label: /^Approval mode/ });
+  await page.press("Escape");
+  await page.gone("[role=menu]");
+  await page.see(DOCK);
+  await page.press("Escape");
+  await page.see({ text: "Stopped." });
+  expect(["a", "one.txt", "two.txt"].filter((name) => existsSync(join(folder, name)))).toEqual(["one.txt"]);
+});
+
+test("questions are paged and sent together, and left alone they take the recommended options", async () => {
+  const { app, page } = await appInSession();
+  const options = [{ label: "Monthly", description: "reports/monthly.ts" }, { label: "Tax" }, { label: "Payouts" }];
+  const question = (header: string, more = {}) => ({ header, question: `Which for ${header}?`, options, ...more });
+  const ask = (...questions: object[]) => toolCall("ask_user_question", { questions });
+  app.server.reply(
+    ask(question("One"), question("Two", { multiSelect: true }), question("Three"), question("Four")),
+    "Noted.",
+  );
+  await say(app, "Ask");
+  await page.click(inDock("Next question"));
+  await page.gone(BOX);
+  await page.press("3", "2", "1", "2");
+  await app.screenshots("questions-several");
+  await page.click(inDock("Next"));
+  await page.click(inDock("Other answer…"));
+  await acceptComposed(app, "di", "第");
+  await page.type("3\n");
+  await page.click(inDock("No preference"));
+  await page.see({ text: "1/4" });
+  await page.press("2");
+  expect(await toldBefore(app, "Noted.")).toMatch(/Tax.*Payouts; Monthly.*第3.*No preference/s);
+
+  const hold = createHold();
+  app.server.reply({ ...ask(question("Sudden")), hold }, "Heard.");
+  await say(app, "Think");
+  await page.type("and also");
+  hold.release();
+  await page.see(DOCK);
+  await page.type(" 1\n");
+  await page.click(inDock(/Tax/));
+  expect(await toldBefore(app, "Heard.")).toContain("Tax");
+  expect(await page.text(BOX)).toBe("and also");
+
+  await app.request("settings.setDesktop", { change: { kind: "questionTimeout", value: "30" } });
+  app.server.reply(ask(question("Five", { recommended: 2 })), "Went on.");
+  await say(app, "Again");
+  await page.hover(DOCK);
+  await page.see({ text: /^Paused while you look/ });
+  await app.screenshots("questions-countdown");
+  await page.hover({ x: 600, y: 150 });
+  await page.see({ text: /^No answer in \d+s continues/ });
+  await page.evaluate("{ const now = Date.now; Date.now = () => now() + 30_000 }");
+  expect(await toldBefore(app, "Went on.")).toContain("Payouts");
+});
+
+const ASKING = `export default (api) => api.registerCommand("ask", {
+  async handler(_words, { ui }) {
+    const [place, sure] = await Promise.all([
+      ui.select("Which environment?", ["staging", "preview", "local"], { timeout: 600_000 }),
+      ui.confirm("Deploy now?", "The build is from yesterday.\\nIt was not tested."),
+    ]);
+    const answers = [place, sure, await ui.input("Release name", "4.2"), await ui.editor("Notes", "First"), await ui.input("More")];
+    ui.notify("Got " + JSON.stringify(answers));
+  },
+});`;
+
+test("an extension's dialogs are answered one after the other", async () => {
+  const { app, page } = await appInSession({ files: { ".tolvan/agent/extensions/asking.js": ASKING } });
+  await say(app, "/ask ");
+  await page.see({ text: "1 of 2" });
+  await page.see({ text: /^closes in \d+s$/ });
+  await app.screenshots("dialog-select");
+  await page.press("0", "4", "2");
+  await page.see(inDock("No"));
+  await app.screenshots("dialog-confirm");
+  await page.click(inDock("No"));
+  await page.see({ label: "Release name", selector: "input" });
+  await acceptComposed(app, "chun", "春");
+  await app.screenshots("dialog-input");
+  await page.type("天\n");
+  await page.see({ label: "Notes", selector: "textarea" });
+  await page.press("End");
+  await page.type("\nSecond");
+  await app.screenshots("dialog-editor");
+  await page.click(inDock("Save"));
+  await page.see({ label: "More", selector: "input" });
+  await page.click(inDock("Cancel"));
+  await page.see({ text: 'Got ["preview",false,"春天","First\\nSecond",null]' });
+});

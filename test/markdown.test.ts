@@ -1,0 +1,137 @@
+// Replies as the real engine shows them: code, math, diagrams, links, images, and text that means harm.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { createHold } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { ROOT } from "../src/testing/app";
+import { IDLE, say } from "../src/testing/composer";
+import { answered, asked, branchOf } from "../src/testing/entries";
+import { openApp } from "../src/testing/open-app";
+import { DIALOG, focused } from "../src/testing/sidebar";
+import { openStoredSession } from "../src/testing/stored-session";
+
+const REPLY = readFileSync(join(ROOT, "src/renderer/session/Markdown/fixtures/reply.md"), "utf8");
+const DRAWING = '[aria-label="Diagram"] > svg';
+const COLOURED = ".markdown-lines > span";
+
+test("a reply shows coloured code, math and a diagram, and leads to its files and pages", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await page.resize(1600, 1400);
+  const { sessionId } = await openStoredSession(app, branchOf(asked("Why twice?"), answered(REPLY)), {
+    "src/refund.ts": "one\ntwo\n",
+  });
+  await page.see({ selector: COLOURED, text: "export" });
+  await page.see(".markdown-formula[data-display] .katex");
+  await page.see({ text: "Paid once", within: DRAWING });
+  expect(await page.text(".markdown")).toContain("between $3 and $4 each");
+  expect(await page.texts(".markdown-footnotes li")).toEqual(['Under "Idempotency".']);
+  await app.screenshots("reply");
+  await page.resize(960, 1400);
+  expect(
+    await page.evaluate(
+      "(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)(document.querySelector('.markdown'))",
+    ),
+  ).toBe(0);
+  await app.screenshot("reply-narrow");
+  await page.resize(1600, 1400);
+
+  await page.click({ label: "Code", within: ".code-frame" });
+  await page.see({ selector: "pre", text: /^flowchart LR/ });
+  await page.click({ label: "Copy code" });
+  await expect.poll(() => app.driver.clipboardText()).toBe("npm test -- src/payments # all of them");
+  await page.click({ text: "gateway's guide" });
+  await expect.poll(() => app.driver.openedAddresses()).toEqual(["https://example.com/guide"]);
+  await page.click({ text: "src/refund.ts:2" });
+  await expect
+    .poll(async () => (await app.session(sessionId)).files.open)
+    .toMatchObject([{ path: "src/refund.ts", lines: { start: 2, end: 2 } }]);
+});
+
+test("hostile text stays text", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const hostile = [
+    '<img src=x onerror="window.broken = true"><script>window.broken = true</script>',
+    "a <style>body { display: none }</style> <iframe src='https://evil.test'></iframe>",
+    "![pixel](https://evil.test/p.png) [run](javascript:window.broken=true) [data](data:text/html,x) [top](#top)",
+    "[file](file:///etc/passwd) [ref][r]\n\n[r]: JaVaScRiPt:window.broken=true",
+    String.raw`$\href{javascript:window.broken=true}{x}$ $\includegraphics{https://evil.test/m.png}$ $\def\a{\a\a}\a$`,
+    '```mermaid\nflowchart LR\n  A["<img src=x onerror=window.broken=true>"] --> B[Linked]\n  click B href "https://evil.test"\n```',
+    "```mermaid\nflowchart LR\n  A --> -->\n```",
+    `${">".repeat(300)} deep`,
+  ];
+  await openStoredSession(app, branchOf(asked("Read this"), answered(hostile.join("\n\n"))));
+  await page.see({ text: "Linked", within: DRAWING });
+  await page.see({ text: /^The diagram could not be drawn: Error at line 2/ });
+  await page.see(".katex");
+  const active = "[...document.querySelectorAll('.markdown :is(a, img, image, script, style, iframe, foreignObject)')]";
+  expect(await page.evaluate(`${active}.map((element) => element.outerHTML)`)).toEqual([
+    expect.stringMatching(/^<a .*href="https:\/\/evil.test\/p.png".*>pixel<\/a>$/),
+  ]);
+  expect(await page.text(".markdown")).toContain(hostile[0]);
+  expect(await page.evaluate("'broken' in window")).toBe(false);
+  await app.screenshot("hostile");
+});
+
+test("while a reply streams, long code stays open and a diagram waits for its closing fence", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  const [unclosed, closed] = [createHold(), createHold()];
+  const code = Array.from({ length: 31 }, (_, line) => `line${line + 1} = 1\n`).join("");
+  const text = [`\`\`\`python\n${code}\`\`\`\n\n`, "```mermaid\nflowchart LR\n  A --> B\n", "```"];
+  const reading = { name: "ls", arguments: {} };
+  app.server.reply({ text, hold: unclosed, holdAfter: 2, toolCalls: [reading] }, { text: "Done.", hold: closed });
+  await say(app, "Draw it");
+  await page.see({ selector: ".markdown-lines", text: /^flowchart LR/ });
+  await page.see({ selector: COLOURED, text: /line31/ });
+  await page.gone({ text: /^Show (all|less)/ });
+
+  unclosed.release();
+  await page.see(DRAWING);
+  closed.release();
+  await page.see(IDLE);
+  await page.gone({ text: /line31/ });
+  await page.click({ text: "Show all 31 lines" });
+  await page.see({ text: /line31/ });
+  await page.see({ text: "Show less" });
+});
+
+test("thumbnails open a viewer that walks over all images of a message", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const images = [];
+  for (let number = 1; number <= 5; number++) {
+    const data = await page.evaluate<string>(`(() => {
+      const canvas = Object.assign(document.createElement("canvas"), { width: ${number * 400}, height: 500 });
+      Object.assign(canvas.getContext("2d"), { fillStyle: "hsl(${number * 60} 50% 60%)" }).fillRect(0, 0, 2000, 500);
+      return canvas.toDataURL().split(",")[1];
+    })()`);
+    images.push({ type: "image", mimeType: "image/png", data } as const);
+  }
+  await openStoredSession(app, branchOf(asked([{ type: "text", text: "Look" }, ...images]), answered("Seen.")));
+  const shown = (number: number) =>
+    page.waitFor(`document.querySelector('img[alt="Image ${number} of 5"]')?.naturalWidth === ${number * 400}`);
+  expect(await page.texts(".images > button")).toEqual(["", "", "", "", "+1"]);
+
+  await page.click({ text: "+1" });
+  await shown(5);
+  expect(await focused(app)).toBe("Close");
+  await page.press("ArrowRight", "ArrowLeft");
+  await shown(4);
+  await app.screenshots("viewer");
+  await page.press("ArrowLeft", "ArrowLeft");
+  await page.click({ label: "Previous image" });
+  await shown(1);
+  await page.press("ArrowLeft", "ArrowRight");
+  await shown(2);
+
+  const file = join(app.home, "saved.png");
+  await page.click({ text: "Save as…" });
+  await app.driver.answer(app.window, file);
+  await expect.poll(() => readFileSync(file, "base64")).toBe(images[1]?.data);
+  await page.press("Escape");
+  await page.gone(DIALOG);
+  expect(await focused(app)).toBe("Open Image 5 of 5");
+});

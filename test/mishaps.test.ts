@@ -1,0 +1,47 @@
+// What goes wrong around the user's work must not cost them any of it.
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openApp } from "../src/testing/open-app";
+import { addSession, listedSession, row } from "../src/testing/sidebar";
+
+test("with a state file that cannot be written, sessions still end and show, and the app quits and starts again", async () => {
+  const app = await openApp();
+  const { workspaceId } = await app.addProject();
+  mkdirSync(join(app.home, ".config/tolvan-desktop/desktop-state.json.tmp"));
+
+  const sessionId = await addSession(app, workspaceId, "Unseen");
+  await expect.poll(() => app.driver.notices()).toMatchObject([{ body: "Unseen" }]);
+  await app.page.click(row("Unseen"));
+  await app.page.see({ text: "Done." });
+  expect(await listedSession(app, sessionId)).toMatchObject({ unread: false });
+
+  await app.restart();
+  await app.page.see(row("Unseen"));
+});
+
+test("a reloaded page no longer counts as showing the session that it showed", async () => {
+  const app = await openApp();
+  const sessionId = await addSession(app, (await app.addProject()).workspaceId, "Shown");
+  await app.page.click(row("Shown"));
+  await app.page.see({ text: "Done." });
+  await app.page.reload();
+  await app.page.see(row("Shown"));
+
+  app.server.reply("Again.");
+  await app.request("session.prompt", { sessionId, text: "More", images: [] });
+  await expect.poll(() => listedSession(app, sessionId)).toMatchObject({ messageCount: 4, unread: true });
+});
+
+test("a message that the agent refuses is back in the message box", async () => {
+  const app = await openApp();
+  await addSession(app, (await app.addProject()).workspaceId, "Hello");
+  await app.page.click(row("Hello"));
+  await app.page.see({ text: "Done." });
+  await app.request("auth.signOut", { providerId: "scripted" });
+
+  await app.page.fill("textarea", "A long thought");
+  await app.page.press("Enter");
+  await app.page.see({ text: /scripted/i, within: ".transcript" });
+  await app.page.waitFor(`document.querySelector("textarea").value === "A long thought"`);
+});

@@ -1,0 +1,59 @@
+// What the session's page does besides showing the conversation: its own commands, refusals, and the status strip.
+import { rateLimited } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { answered, asked, branchOf } from "../src/testing/entries";
+import { openApp } from "../src/testing/open-app";
+import { DIALOG, NOTICE, ROWS } from "../src/testing/sidebar";
+import { openStoredSession } from "../src/testing/stored-session";
+
+const TITLE = ".session-title h1";
+
+async function openSession() {
+  const app = await openApp();
+  await openStoredSession(app, branchOf(asked("Hello"), answered("The **last** reply.")));
+  async function send(text: string): Promise<void> {
+    await app.page.fill("textarea", text);
+    await app.page.click({ label: "Send" });
+  }
+  return { app, page: app.page, send };
+}
+
+test("the desktop's commands never reach the agent, and a refused one comes back into the box", async () => {
+  const { app, page, send } = await openSession();
+  await send("/name  My work ");
+  await page.see({ text: "My work", selector: TITLE });
+  await send("/copy ");
+  await expect.poll(() => app.driver.clipboardText()).toBe("The **last** reply.");
+  await send("/name ");
+  await page.see(DIALOG);
+  await page.press("Escape");
+
+  const tooLong = `/name ${"x".repeat(201)}`;
+  await send(tooLong);
+  expect(await page.text(NOTICE)).toBe("session.rename failed: Invalid params for session.rename.");
+  await expect.poll(() => page.text("textarea")).toBe(tooLong);
+  await page.click({ selector: ".frame-notice button" });
+
+  await send("/clone ");
+  await expect.poll(() => page.texts(ROWS)).toHaveLength(2);
+  await page.click({ label: "Fork a new session from here" });
+  await expect.poll(() => page.texts(ROWS)).toHaveLength(3);
+  expect(app.server.requests).toEqual([]);
+
+  app.server.reply("No such command.");
+  await send("/Compact ");
+  expect((await app.server.request(0)).lastText).toBe("/Compact");
+});
+
+test("the wait for a retry counts down over the box, and can be called off", async () => {
+  const { app, page, send } = await openSession();
+  app.server.reply(rateLimited(55));
+  await send("Again");
+  await page.see({ text: /retrying \(1\/\d+\) in \d+s$/, within: ".session-status" });
+  await app.screenshots("retry");
+  await page.click({ text: "Cancel retry" });
+  await page.gone(".session-status");
+  await page.see({ label: "Send" });
+  await app.screenshot("retry-cancelled");
+  expect(app.server.requests).toHaveLength(1);
+});
