@@ -7,7 +7,7 @@ export interface WindowState {
 }
 
 export type WindowCommand =
-  | { readonly kind: "settings"; readonly page: "general" | "about" | "report" }
+  | { readonly kind: "settings"; readonly page: "general" | "about" }
   | { readonly kind: "new-session" }
   | { readonly kind: "search" }
   | { readonly kind: "import" }
