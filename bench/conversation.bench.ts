@@ -24,10 +24,10 @@ function storeNamed(folder: string, name: string, entries: number): string {
   return storeSession(folder, [...branch, { type: "session_info", name, ...place }]);
 }
 
-/** From the click on its row in the sidebar until its last reply is on the screen. */
+/** From the click on its row in the sidebar until its last reply is on the screen. Ends when its whole history is there. */
 async function showMs({ page }: RunningApp, name: string): Promise<number> {
   await page.see({ text: name, within: ".sidebar-session" }, 60_000);
-  return page.evaluate(`(async () => {
+  const ms = await page.evaluate<number>(`(async () => {
     const start = performance.now();
     [...document.querySelectorAll(".sidebar-session")].find((row) => row.innerText.includes("${name}")).click();
     const shown = () => document.querySelector("h1")?.textContent === "${name}" && document.querySelector(".item-reply p");
@@ -35,6 +35,8 @@ async function showMs({ page }: RunningApp, name: string): Promise<number> {
     await ${PAINTED};
     return performance.now() - start;
   })()`);
+  await page.see(".session-title [aria-label=Panel]:enabled");
+  return ms;
 }
 
 async function scrolling({ page }: RunningApp): Promise<Row[]> {

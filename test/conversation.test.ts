@@ -5,6 +5,7 @@ import { answered, asked, branchOf, call, returned } from "../src/testing/entrie
 import { openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
+import type { Files } from "../src/testing/write-files";
 
 const BOX = ".conversation-scroller";
 const JUMP = ".conversation-jump";
@@ -24,11 +25,13 @@ function turns(count: number) {
   return branchOf(...Array.from({ length: count }, (_, index) => turn(index + 1)).flat());
 }
 
-async function openLong(count: number) {
+async function openLong(count: number, files: Files = {}) {
   const app = await openApp();
   await app.page.resize(1100, 800);
-  const { sessionId } = await openStoredSession(app, turns(count));
+  const { sessionId } = await openStoredSession(app, turns(count), files);
   await app.page.see({ text: `Question ${count}` });
+  // The end of a long session shows before the rest is there.
+  await app.page.see({ label: "Go to your message: Question 1" });
   return { app, page: app.page, sessionId };
 }
 
@@ -48,10 +51,10 @@ async function topOf({ page }: RunningApp, text: string): Promise<number> {
 }
 
 test("a reply that streams into a long session is followed, but never while the reader is further up", async () => {
-  const { app, page } = await openLong(1000);
+  const { app, page } = await openLong(1000, { "a.txt": "text" });
   const holds = [createHold(), createHold()] as const;
   const lines = (name: string) => Array.from({ length: 40 }, (_, index) => `${name} ${index}.\n\n`);
-  const listing = [{ name: "ls", arguments: {} }];
+  const listing = [{ name: "read", arguments: { path: "a.txt" } }];
   app.server.reply(
     { text: lines("First"), toolCalls: listing, hold: holds[0], holdAfter: 30, tokensPerSecond: 300 },
     { text: lines("Second"), hold: holds[1], holdAfter: 20, tokensPerSecond: 300 },
@@ -138,14 +141,24 @@ test("rows that come and go move nothing, and keep their folds, the selection an
   await page.see({ text: "Contents of number 300." });
 });
 
+test("the reader's place outlives the panel that covers it", async () => {
+  const { app, page } = await openLong(300);
+  await scrollBy(app, -20_000);
+  const place = await landmark(app);
+  await page.click({ label: "Panel" });
+  await page.click({ label: /^Maximi[sz]e/ });
+  await page.gone(BOX);
+  await page.click({ label: /^Restore/ });
+  await page.see(BOX);
+  await expect.poll(() => landmark(app)).toEqual(place);
+});
+
 test("a live group keeps its newest row in view, and does not fold while it is being read", async () => {
-  const { app, page } = await openLong(20);
+  const names = Array.from({ length: 12 }, (_, index) => `name-${index}`);
+  const { app, page } = await openLong(20, Object.fromEntries(names.map((name) => [name, "text"])));
   const thinking = createHold();
-  const searches = Array.from({ length: 12 }, (_, index) => ({
-    name: "find",
-    arguments: { pattern: `name-${index}` },
-  }));
-  app.server.reply({ toolCalls: searches }, { text: "So much.", hold: thinking });
+  const reads = names.map((path) => ({ name: "read", arguments: { path } }));
+  app.server.reply({ toolCalls: reads }, { text: "So much.", hold: thinking });
   await page.fill("textarea", "Look");
   await page.press("Enter");
   await thinking.reached;
@@ -159,7 +172,7 @@ test("a live group keeps its newest row in view, and does not fold while it is b
   await scrollBy(app, -100);
   const read = await page.box({ text: "name-11" });
   thinking.release();
-  await page.see({ text: /^Searched 12 times/ });
+  await page.see({ text: /^Read 12 files/ });
   await page.see({ label: "Send" });
   expect(await page.box({ text: "name-11" })).toEqual(read);
   await scrollBy(app, 1000);

@@ -3,20 +3,24 @@ import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, watch } from "node:fs";
 import { join } from "node:path";
+import { toolCall } from "@tolvan-ai/ai/testing";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../src/testing/app";
-import { tempFolder } from "../src/testing/folders";
+import { BOX } from "../src/testing/composer";
+import { DATA, processesWith } from "../src/testing/faults";
+import { tempFolder, writeFiles } from "../src/testing/folders";
 import { homeEnvironment } from "../src/testing/home";
 import { openApp } from "../src/testing/open-app";
+import { NOTICE } from "../src/testing/sidebar";
 
-const DATA = ".config/tolvan-desktop";
+const ENTRY = join(ROOT, "dist", "main", "index.js");
 
 beforeAll(() => {
   execFileSync(process.execPath, [join(ROOT, "scripts", "build.js")]);
 });
 
-function startProgram(home: string, environment: NodeJS.ProcessEnv = {}) {
-  const child = spawn(process.execPath, [join(ROOT, "dist", "main", "index.js")], {
+function startProgram(home: string, environment: NodeJS.ProcessEnv = {}, script = ENTRY) {
+  const child = spawn(process.execPath, [script], {
     env: { ...homeEnvironment(home), ...environment },
   });
   const program = { child, output: "", ended: once(child, "close").then(([code]) => code) };
@@ -74,6 +78,42 @@ test("killed while it writes its state file, it starts again with everything tha
   expect(readdirSync(join(home, DATA)).filter((name) => name.startsWith("desktop-state"))).toEqual([
     "desktop-state.json",
   ]);
+});
+
+test.runIf(process.platform === "linux")("killed in a run, it leaves no process, and starts again where it was", async () => {
+  const app = await openApp();
+  const { workspaceId, folder } = await app.addProject();
+  await app.request("trust.decide", { folder, choice: "trust" });
+  await app.quit();
+  const start = { workspaceId, location: { kind: "local" }, model: null, approval: { tier: "yolo", plan: false } };
+  const work = `(async () => {
+    const { sessionId } = (await tolvan.request("session.create", ${JSON.stringify(start)})).value;
+    await tolvan.request("session.prompt", { sessionId, text: "Run it", images: [] });
+    await tolvan.request("session.followUp", { sessionId, text: "And then this", images: [] });
+  })()`;
+  writeFiles(app.home, {
+    "drive.mjs": `const { shell } = await import(${JSON.stringify(ENTRY)});
+      const [window] = shell.windows();
+      window.on("ready", () => window.later(({ session }) => session.evaluate(${JSON.stringify(work)})));`,
+  });
+  const stubborn = join(app.home, "stubborn");
+  app.server.reply(toolCall("bash", { command: `trap "" TERM; touch ${stubborn}; exec -a ${stubborn} sleep 100` }));
+
+  const program = startProgram(app.home, {}, join(app.home, "drive.mjs"));
+  const drafts = join(app.home, DATA, "drafts");
+  const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
+  await expect.poll(() => existsSync(stubborn) && kept().length, { timeout: 40_000 }).toBe(2);
+  program.child.kill("SIGKILL");
+  await expect.poll(() => processesWith(app.home)).toEqual([]);
+
+  await app.restart();
+  await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
+  await app.page.see({ text: "Run it", within: ".transcript" });
+  expect(await app.page.text(BOX)).toBe("And then this");
+  await app.screenshot("after-kill");
+  app.server.reply("Going on.");
+  await app.page.press("Enter");
+  await app.page.see({ text: "Going on." });
 });
 
 test("a failure that nobody catches is logged and recorded, and the program goes on", async () => {

@@ -1,4 +1,5 @@
 // What the session's page does besides showing the conversation: its own commands, refusals, and the status strip.
+import { join } from "node:path";
 import { rateLimited } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { answered, asked, branchOf } from "../src/testing/entries";
@@ -43,6 +44,21 @@ test("the desktop's commands never reach the agent, and a refused one comes back
   app.server.reply("No such command.");
   await send("/Compact ");
   expect((await app.server.request(0)).lastText).toBe("/Compact");
+});
+
+test("a message that the agent refuses comes back with its attachments", async () => {
+  const app = await openApp({ provider: false });
+  const { page } = app;
+  const { folder } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")), {
+    "notes.txt": "Notes",
+  });
+  await page.dropFiles("textarea", [join(folder, "notes.txt")]);
+  await page.see({ text: "notes.txt", within: ".composer" });
+  await page.fill("textarea", "Read this");
+  await page.press("Enter");
+  await page.see(".transcript [role=alert]");
+  await expect.poll(() => page.text("textarea")).toBe("Read this");
+  await page.see({ text: "notes.txt", within: ".composer" });
 });
 
 test("the wait for a retry counts down over the box, and can be called off", async () => {

@@ -42,8 +42,7 @@ test("the language and the look change at once and outlast a restart", async () 
 });
 
 test("a shared setting reaches the user's file and the open session; a project's file is only shown", async () => {
-  const httpProxy = "http://ada:s3cr@t@proxy.example:8080";
-  const app = await openApp({ settings: { shellPath: "/bin/sh", httpIdleTimeoutMs: 5000, httpProxy } });
+  const app = await openApp({ settings: { shellPath: "/bin/sh", httpIdleTimeoutMs: 5000 } });
   const { page } = app;
   const { workspaceId, folder } = await app.addProject();
   const sessionId = await app.createSession(workspaceId, "yolo");
@@ -55,9 +54,6 @@ test("a shared setting reaches the user's file and the open session; a project's
 
   await showPage(app, "General");
   await page.see({ text: "Quit Tolvan", within: ".tray-preview" });
-  expect(await page.evaluate(`document.querySelector("#setting-proxy input").value`)).toBe(
-    "http://•••@proxy.example:8080",
-  );
   await app.screenshots("general");
   await save("Idle timeout ms", "1.5");
   await save("Shell", " ");
@@ -99,6 +95,14 @@ test("Open settings.json starts the command line that was typed as the editor", 
   await expect
     .poll(() => readFileSync(join(app.home, "opened"), "utf8"))
     .toContain(join(app.agentDir, "settings.json"));
+});
+
+test("a proxy's password is not shown", async () => {
+  const app = await openApp({ settings: { httpProxy: "http://ada:s3cr@t@127.0.0.1:9" } });
+  await showPage(app, "General");
+  await app.page.see("#setting-proxy");
+  const shown = await app.page.evaluate(`document.querySelector("#setting-proxy input").value`);
+  expect(shown).toBe("http://•••@127.0.0.1:9");
 });
 
 test("another data folder waits for the next start, and can be taken back", async () => {

@@ -6,7 +6,7 @@ import { field, stringField } from "./fields";
 import { parseJson } from "./json";
 import { isInside, realPath, samePath } from "./paths";
 
-const LOCATION_FILE = "location.json";
+export const LOCATION_FILE = "location.json";
 
 /** The page engine's caches. */
 const SKIP = new Set([

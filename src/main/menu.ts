@@ -5,7 +5,7 @@ import type { WindowCommand } from "../shared/window";
 
 export interface MenuActions {
   newWindow(): void;
-  settings(page: "general" | "about"): void;
+  settings(page: "general" | "about" | "report"): void;
   sendCommand(command: WindowCommand): void;
   openWebsite(): void;
 }
@@ -72,6 +72,7 @@ export function buildMenu(
   ];
   const help = [
     action("menu.help.website", () => actions.openWebsite()),
+    action("menu.help.report", () => actions.settings("report")),
     ...only(
       !mac,
       SEPARATOR,

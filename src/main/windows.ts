@@ -66,7 +66,7 @@ export class Windows {
     return this.streams.get(pageId);
   }
 
-  openMainWindow(fragment = ""): void {
+  openMainWindow(fragment = ""): AppWindow {
     const { shell, store } = this.options;
     const saved = store.state.window;
     const window =
@@ -81,6 +81,13 @@ export class Windows {
       store.update((state) => ({ ...state, window: { ...window.normalBounds(), maximized: window.isMaximized() } }));
     });
     this.lastMain = window;
+    return window;
+  }
+
+  /** Another window of the same kind as this main or session window. */
+  openLike({ page }: AppWindow): AppWindow {
+    const [, fragment = ""] = page.address.split("#");
+    return fragment.startsWith("session=") ? this.createWindow(SESSION, fragment) : this.openMainWindow();
   }
 
   showMainWindow(command?: WindowCommand): void {

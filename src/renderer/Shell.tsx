@@ -7,7 +7,8 @@ import type { WorkspacesSnapshot } from "../shared/workspaces";
 import { ActionsContext, type WindowActions } from "./actions";
 import { Frame, useNotice } from "./Frame";
 import { holdsMod, isMac, usePageKeys } from "./keys";
-import { mention, takeBack } from "./session/drafts";
+import { resume, useResume } from "./resume";
+import { mention, takeRefused } from "./session/drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "./shell/history";
 import { MainView } from "./shell/MainView";
 import { OverlayView } from "./shell/OverlayView";
@@ -45,6 +46,8 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     setOverlay,
     report: notice.report,
   });
+
+  useResume(actions, opening ? null : shownSession(view));
 
   const listArrived = snapshot !== null;
   useEffect(() => {
@@ -135,6 +138,9 @@ function runCommand(
     case "new-session":
       actions.navigate({ kind: "home", workspaceId });
       break;
+    case "resume":
+      resume(actions).catch(actions.report);
+      break;
     case "search":
       actions.search();
       break;
@@ -148,7 +154,7 @@ function runCommand(
       mention(command.sessionId, command.text);
       break;
     case "unsent":
-      takeBack(command.sessionId, [command.text]);
+      takeRefused(command.sessionId, command.text);
       break;
     default:
       unreachable(command);

@@ -1,9 +1,9 @@
 import { createRoot } from "react-dom/client";
 import { App } from "./App";
-import { handDraftsOn } from "./panel/file-drafts";
+import { keepDrafts } from "./resume";
 import "./styles/index.css";
 
 const root = document.getElementById("root");
 if (!root) throw new Error("index.html has no #root element.");
 createRoot(root).render(<App />);
-handDraftsOn();
+keepDrafts();

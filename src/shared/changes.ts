@@ -57,6 +57,7 @@ export interface RepoState {
 export type GitRead =
   | { readonly kind: "no-git" }
   | { readonly kind: "not-repo" }
+  | { readonly kind: "folder-gone"; readonly folder: string }
   | { readonly kind: "repo"; readonly repo: RepoState; readonly files: readonly ChangedFile[]; readonly more: number }
   | { readonly kind: "turns"; readonly files: readonly ChangedFile[] };
 

@@ -46,6 +46,8 @@ export const SETTINGS_FIELDS: readonly SettingsField[] = [
   { page: "models", id: "model-thinking", label: "defaults.perModel", help: "defaults.perModelHelp" },
   { page: "models", id: "cache-warming", label: "defaults.warming", help: "defaults.warmingHelp" },
   { page: "permissions", id: "approval-mode", label: "permissions.defaultMode" },
+  { page: "permissions", id: "auto-rules", label: "permissions.autoRules" },
+  { page: "permissions", id: "classify-all", label: "permissions.classifyAll", help: "permissions.classifyAllHelp" },
   { page: "permissions", id: "sandbox", label: "permissions.sandbox", help: "permissions.sandboxModeHelp" },
   { page: "permissions", id: "writable", label: "permissions.writable", help: "permissions.writableHelp" },
   { page: "trust", id: "default-trust", label: "trust.defaultLabel", help: "trust.defaultHelp" },

@@ -7,9 +7,11 @@ export interface WindowState {
 }
 
 export type WindowCommand =
-  | { readonly kind: "settings"; readonly page: "general" | "about" }
+  | { readonly kind: "settings"; readonly page: "general" | "about" | "report" }
   | { readonly kind: "new-session" }
   | { readonly kind: "search" }
+  /** Drafts or notices wait for a window. */
+  | { readonly kind: "resume" }
   | { readonly kind: "import" }
   | { readonly kind: "open-session"; readonly sessionId: string }
   | { readonly kind: "mention"; readonly sessionId: string; readonly text: string }

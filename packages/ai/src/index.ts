@@ -6,6 +6,7 @@ export { DEFAULT_KORRIN_GATEWAY, normalizeKorrinGatewayUrl } from "./korrin";
 export type * from "./messages";
 export { THINKING_LEVELS } from "./messages";
 export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type RefreshResult } from "./model-runtime";
+export { cacheRenewal } from "./prompt-cache";
 export { transportFor } from "./requests";
 export { CredentialSynchronizationError } from "./sign-in";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";

@@ -5,6 +5,8 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 }
 
 export function errorMessage(error: unknown): string {
+  if (error instanceof Error && /^(ENOSPC: no space|EDQUOT)/.test(error.message))
+    return "The disk is full. Free some space, then try again.";
   return error instanceof Error ? error.message : String(error);
 }
 

@@ -54,6 +54,7 @@ export type AgentSessionEvent =
   | ({ type: "summarization_retry_scheduled" } & RetryNotice)
   | { type: "summarization_retry_attempt_start"; source: "compaction" | "branch" }
   | { type: "thinking_level_changed"; level: ThinkingLevel }
+  | { type: "cache_warming_changed" }
   | { type: "session_info_changed"; name?: string }
   | { type: "background_command_start"; command: BackgroundCommandRecord }
   | { type: "background_command_end"; command: BackgroundCommandRecord }

@@ -45,6 +45,7 @@ export {
 } from "./session";
 export {
   CURRENT_SESSION_VERSION,
+  damagedSessionFiles,
   type EntryContent,
   type EntryOf,
   type SessionEntry,

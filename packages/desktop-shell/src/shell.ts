@@ -248,6 +248,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
 
   private followWindows(): void {
     this.windowList.on("focused", (window) => this.emit("window-focused", window));
+    this.windowList.on("lost", (window) => this.life === "running" && this.emit("window-lost", window));
     this.windowList.on("emptied", () => this.life === "running" && this.emit("no-window-left", undefined));
     this.windowList.on("created", (window) => {
       window.on("attached", (session) => this.makeRoomForBar(window, session));

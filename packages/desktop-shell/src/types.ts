@@ -104,6 +104,8 @@ export interface ShellEvents {
   /** Every page of the app, before it loads. */
   "page-created": Page;
   "window-focused": AppWindow;
+  /** Its page has crashed, or the engine has died. It closes next, and no "no-window-left" follows. */
+  "window-lost": AppWindow;
   /** The app goes on unless a listener quits. */
   "no-window-left": undefined;
   /** First, for every quit; the windows are still open. */

@@ -4,6 +4,7 @@ import { userInfo } from "node:os";
 import { join } from "node:path";
 import { createShell, type Shell, type ShellOptions } from "desktop-shell";
 import manifest from "../../../package.json" with { type: "json" };
+import { errorMessage } from "../../shared/error-message";
 import { applyDataLocation } from "../data-location";
 import { loginShellPath } from "../shell-path";
 import type { StartOptions } from "./system";
@@ -56,7 +57,7 @@ export async function startApp(shell: Shell, options: StartOptions): Promise<voi
     const loaded = Promise.all([import("./start"), importLoginPath(shell)]);
     await Promise.all([ready, loaded.then(([{ start }]) => start(shell, defaultUserData, options))]);
   } catch (error) {
-    console.error("Tolvan failed to start", error);
+    console.error("Tolvan failed to start", error, `\n\n${errorMessage(error)}`);
     shell.exit(1);
   }
 }

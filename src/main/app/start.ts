@@ -22,5 +22,4 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   shell.on("second-start", () => windows.showMainWindow());
   shell.on("window-focused", () => directory.refreshOnFocus());
   services.refreshTray();
-  directory.refreshInBackground();
 }

@@ -109,3 +109,12 @@ describe("a subagent", () => {
     expect(itemsOf(afterCrash.snapshot, "agent")).toMatchObject([{ status: "cancelled" }]);
   });
 });
+
+it("shows a window at once what a change of the cache warming does", async () => {
+  const { host, create } = await hostProject();
+  const { window, say } = await create();
+  await say("Hello", "Hi.");
+  host.setCacheWarming("idle");
+  const { usage } = await window.until((snapshot) => snapshot.usage?.cacheWarming.mode === "idle");
+  expect(usage?.cacheWarming.state).toEqual({ kind: "inactive", reason: "This model's cache cannot be kept warm." });
+});

@@ -119,8 +119,14 @@ export class SessionExtensions {
   }
 
   private reportDiagnostics(): void {
-    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics())
-      this.session.notice(type, message);
+    const { session } = this;
+    const { resourceLoader } = session.agent;
+    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics()) session.notice(type, message);
+    const skills = resourceLoader.getSkills().diagnostics.filter(({ type }) => type !== "collision");
+    for (const { path, message } of skills) {
+      const error = path ? `${path}: ${message}` : message;
+      session.notice("warning", session.options.t("recovery.sessionFile", { error }));
+    }
   }
 
   private uiTarget(): DesktopUITarget {

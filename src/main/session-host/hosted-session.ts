@@ -1,5 +1,6 @@
 // One open session: the bond between an agent runtime and every window that shows it. It keeps the session's snapshot
 // and is the only writer of its stream.
+import { existsSync } from "node:fs";
 import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../shared/goal";
 import {
@@ -257,6 +258,8 @@ export class HostedSession implements SessionCore {
   }
 
   private settled(outcome: RunOutcome): void {
+    const { folder, remote, options } = this;
+    if (!remote && !existsSync(folder)) this.notice("warning", options.t("recovery.folderGone", { folder }));
     this.setRunState(outcome === "error" ? "failed" : "idle");
     if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.

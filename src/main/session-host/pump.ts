@@ -48,6 +48,9 @@ function follow(session: HostedSession, event: AgentSessionEvent): void {
       model.publishUsage();
       session.queue.sendHeld();
       break;
+    case "cache_warming_changed":
+      model.publishUsage();
+      break;
     case "thinking_level_changed":
       model.publish();
       break;

@@ -32,7 +32,9 @@ export class MessageQueue {
 
   publish(): void {
     this.queued = this.queued.filter((message) => this.waits(message));
-    this.session.publish({ kind: "queue", queue: this.state() });
+    const queue = this.state();
+    this.session.publish({ kind: "queue", queue });
+    this.session.options.onQueue?.(this.session.id, [...queue.steering, ...queue.followUp]);
   }
 
   /** Starts a run, or steers the one that goes on. */

@@ -59,7 +59,7 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
     const failures = services.resourceLoader
       .getExtensions()
       .errors.map(
-        ({ path, error }): Diagnostic => ({ type: "error", message: `Failed to load extension "${path}": ${error}` }),
+        ({ path, error }): Diagnostic => ({ type: "error", message: options.t("recovery.sessionFile", { error: `Failed to load extension "${path}": ${error}` }) }),
       );
     const leftOut =
       !remote && !settingsManager.isProjectTrusted() && findTrustRequiringProjectResources(cwd).length > 0;

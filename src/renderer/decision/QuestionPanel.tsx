@@ -1,5 +1,5 @@
 // The agent's questions, one at a time; the answers go together.
-import { ChevronLeft, ChevronRight, Square, SquareCheck, Timer } from "lucide-react";
+import { Check, ChevronLeft, ChevronRight, Timer } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { Question, QuestionAnswer } from "../../shared/transcript";
@@ -139,7 +139,7 @@ function Answers({ question, sheet, takesFocus, onSheet, onGive }: AnswersProps)
     <DockOptions label={question.question} onNumber={choose}>
       {[...question.options.entries()].map(([index, { label, description }]) => {
         const chosen = sheet.picked.includes(label);
-        const box = chosen ? <SquareCheck className="dim" /> : <Square />;
+        const box = <span className="question-panel-box">{chosen && <Check size={11} />}</span>;
         return (
           <DockOption
             key={index}

@@ -3,6 +3,7 @@ import { IDENTITY_EMAIL, IDENTITY_NAME } from "../../shared/changes";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Dialog, DialogButtons, ErrorLine, Field, Input, useAction } from "../ui";
+import "./GitIdentityDialog.css";
 
 interface GitIdentityDialogProps {
   readonly sessionId: string;
@@ -25,12 +26,14 @@ export function GitIdentityDialog({ sessionId, onClose, onSaved }: GitIdentityDi
       onSubmit={() => run(() => request("git.setIdentity", { sessionId, ...identity }).then(onSaved))}
       onClose={onClose}
     >
-      <Field label={t("identity.name")}>
-        <Input data-autofocus maxLength={200} value={name} onValue={setName} />
-      </Field>
-      <Field label={t("identity.email")}>
-        <Input inputMode="email" maxLength={320} value={email} onValue={setEmail} />
-      </Field>
+      <div className="git-identity-dialog-pair">
+        <Field label={t("identity.name")}>
+          <Input data-autofocus maxLength={200} value={name} onValue={setName} />
+        </Field>
+        <Field label={t("identity.email")}>
+          <Input inputMode="email" maxLength={320} value={email} onValue={setEmail} />
+        </Field>
+      </div>
       <ErrorLine text={error} />
     </Dialog>
   );

@@ -1,6 +1,8 @@
 // Shows what undoing a turn would restore and what it would not, and undoes it when the user agrees.
+
 import { type ReactNode, useCallback, useState } from "react";
 import type { UndoPreview, UndoResult } from "../../shared/session";
+import { joinSentences } from "../../shared/strings";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Button, Dialog, Lines, Note, Spinner, useAction, useLoaded } from "../ui";
@@ -94,7 +96,7 @@ function Preview({ preview: { files, designs, commands }, canUndo }: { preview: 
       <section>
         <h3 className="label">{t("undo.untracked")}</h3>
         <p className="small dim">
-          {t("undo.untrackedRule")} {t(commands.length > 0 ? "undo.ranCommands" : "undo.noCommands")}
+          {joinSentences([t("undo.untrackedRule"), t(commands.length > 0 ? "undo.ranCommands" : "undo.noCommands")])}
         </p>
         {commands.length > 0 && <Rows rows={commands.map((name) => ({ name }))} />}
       </section>

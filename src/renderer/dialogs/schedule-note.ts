@@ -1,6 +1,6 @@
 // Tells beforehand what a loop's schedule will do.
 import { canStartLoop, type LoopSchedule, loopCadence, nextRun, startSpread } from "../../shared/loops";
-import type { Translate } from "../../shared/strings";
+import { joinSentences, type Translate } from "../../shared/strings";
 import { clock, MINUTE } from "../time";
 
 export function scheduleNote(schedule: LoopSchedule, maxAgeDays: number, now: number, t: Translate): string {
@@ -22,7 +22,7 @@ export function scheduleNote(schedule: LoopSchedule, maxAgeDays: number, now: nu
     cadence.unit !== "minute" && t("loop.noteDst"),
     maxAgeDays === 0 ? t("loop.noteNoExpiry") : t("loop.noteExpiry", { days: maxAgeDays }),
   ];
-  return sentences.filter(Boolean).join(" ");
+  return joinSentences(sentences);
 }
 
 /** With its date when that is not today's. */

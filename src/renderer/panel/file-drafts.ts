@@ -1,6 +1,7 @@
 // The edits of this window that are not saved yet. The tab strip reads them, so the editor's code is not loaded here.
 import type { EditorState, Text } from "@codemirror/state";
 import { useSyncExternalStore } from "react";
+import type { KeptEdits } from "../../shared/ipc";
 
 export type LineBreak = "\n" | "\r\n";
 
@@ -18,6 +19,8 @@ const drafts = new Map<string, FileDraft>();
 /** While a save is on its way the disk is about to change, so going back to `saved` is an edit too. */
 const saving = new Set<string>();
 const listeners = new Set<() => void>();
+const adopted = new Map<string, string[]>();
+let onChange: ((sessionId: string, path: string) => void) | undefined;
 
 export function keyOf(sessionId: string, path: string): string {
   return `${sessionId}\n${path}`;
@@ -29,10 +32,12 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** Listeners hear of a draft that comes, goes or gets another base; never of a keystroke inside one. */
-function put(key: string, draft: FileDraft | undefined): void {
+function put(sessionId: string, path: string, draft: FileDraft | undefined): void {
+  const key = keyOf(sessionId, path);
   const before = drafts.get(key)?.base;
   if (draft) drafts.set(key, draft);
   else drafts.delete(key);
+  onChange?.(sessionId, path);
   if (draft?.base === before) return;
   for (const listener of listeners) listener();
 }
@@ -44,11 +49,11 @@ export function draftOf(sessionId: string, path: string): FileDraft | undefined 
 /** Keeps the draft for as long as it differs from the disk. */
 export function keepDraft(sessionId: string, path: string, draft: FileDraft): void {
   const key = keyOf(sessionId, path);
-  put(key, saving.has(key) || !draft.state.doc.eq(draft.saved) ? draft : undefined);
+  put(sessionId, path, saving.has(key) || !draft.state.doc.eq(draft.saved) ? draft : undefined);
 }
 
 export function dropDraft(sessionId: string, path: string): void {
-  put(keyOf(sessionId, path), undefined);
+  put(sessionId, path, undefined);
 }
 
 /**
@@ -74,31 +79,32 @@ export async function saveDraft(
   }
 }
 
-/** A draft as it travels between windows. */
-interface HandedDraft extends Pick<FileDraft, "base" | "lineBreak"> {
-  readonly key: string;
-  readonly lines: readonly string[];
-  readonly savedLines: readonly string[];
+/** One listener for every change of any draft, keystrokes too. */
+export function onEdits(listener: typeof onChange): void {
+  onChange = listener;
 }
 
-/** A window that closes leaves its edits to those that stay: a panel's window goes with its last tab, unasked. */
-export function handDraftsOn(): void {
-  const windows = new BroadcastChannel("file-drafts");
-  window.addEventListener("pagehide", () => {
-    for (const [key, { state, saved, base, lineBreak }] of drafts) {
-      const handed: HandedDraft = { key, lines: state.doc.toJSON(), savedLines: saved.toJSON(), base, lineBreak };
-      windows.postMessage(handed);
-    }
-  });
-  windows.addEventListener("message", ({ data }: MessageEvent<HandedDraft>) => {
-    adopt(data).catch((error: unknown) => console.error("The edits of a closed window were not taken over", error));
-  });
+/** The draft as it travels between windows and to the disk. */
+export function editsOf(sessionId: string, path: string): KeptEdits | null {
+  const draft = draftOf(sessionId, path);
+  if (!draft) return null;
+  return { text: draft.state.doc.toString(), saved: draft.saved.toString(), base: draft.base, lineBreak: draft.lineBreak };
 }
 
-async function adopt({ key, lines, savedLines, base, lineBreak }: HandedDraft): Promise<void> {
+/** Takes over the edits of a window that has gone; this window's own come first. */
+export async function adoptEdits(sessionId: string, path: string, { text, saved, ...rest }: KeptEdits): Promise<void> {
   const { EditorState, Text } = await import("@codemirror/state");
-  if (drafts.has(key)) return;
-  put(key, { state: EditorState.create({ doc: Text.of(lines) }), saved: Text.of(savedLines), base, lineBreak });
+  if (draftOf(sessionId, path)) return;
+  const read = (whole: string) => Text.of(whole.split("\n"));
+  put(sessionId, path, { state: EditorState.create({ doc: read(text) }), saved: read(saved), ...rest });
+  adopted.set(sessionId, [...(adopted.get(sessionId) ?? []), path]);
+}
+
+/** The session's files whose edits were taken over and still stand. Told once. */
+export function takeAdopted(sessionId: string): string[] {
+  const paths = adopted.get(sessionId) ?? [];
+  adopted.delete(sessionId);
+  return paths.filter((path) => draftOf(sessionId, path));
 }
 
 /** The hash that the file's unsaved edits started from; null without any. */

@@ -60,7 +60,7 @@ export const Conversation = memo(function Conversation({ ref, items, detail, ...
   const plan = scroller.plan(blocks);
   const { height, away, left, turn } = scroller.place;
   return (
-    <div className="conversation">
+    <div className="conversation transcript-frame">
       <Rail blocks={blocks} height={height} current={turn} onPick={reveal} />
       {find.asked > 0 && (
         <FindBar

@@ -69,7 +69,7 @@ export const SessionComposer = memo(
         sessionId={sessionId}
         disabled={!snapshot}
         starting={!snapshot}
-        status={<SessionStatus sessionId={sessionId} />}
+        status={snapshot && <SessionStatus sessionId={sessionId} />}
         queue={snapshot?.queue ?? null}
         takeQueue={takeQueue}
         dock={

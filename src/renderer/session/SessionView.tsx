@@ -10,7 +10,7 @@ import { Panel, type PanelCover } from "../panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "../panel/panes";
 import { request } from "../request";
 import type { SessionViewProps } from "../shell/views";
-import { useDesktopSettings, useSession } from "../streams";
+import { useDesktopSettings } from "../streams";
 import { Conversation, type ConversationHandle } from "./Conversation";
 import { mention, updateDraft } from "./drafts";
 import { FileLinks } from "./file-links";
@@ -21,12 +21,13 @@ import { SessionTitle } from "./SessionTitle";
 import { SubagentGone, SubagentTitle, SubagentView } from "./SubagentView";
 import { StepOutputs } from "./steps/step-outputs";
 import { TreeTitle, TreeView } from "./Tree";
+import { useSessionFromEnd } from "./use-session-from-end";
 import "./SessionView.css";
 
 export function SessionView({ summary, workspace, agentId, tree }: SessionViewProps) {
   const t = useT();
   const sessionId = summary.id;
-  const snapshot = useSession(sessionId);
+  const { snapshot, shown } = useSessionFromEnd(sessionId);
   const detail = useDesktopSettings()?.transcriptDetail ?? "normal";
   const { host, openLink, openOutput } = useSessionActions(sessionId);
   const readReply = useLastReply(snapshot);
@@ -58,14 +59,14 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
     return (
       <>
         <div className="session-view-stage">
-          {snapshot && (
+          {shown && (
             <StepOutputs value={openOutput}>
               <Conversation
                 ref={conversation}
                 sessionId={sessionId}
-                items={snapshot.items}
-                running={snapshot.running}
-                activity={snapshot.runActivity}
+                items={shown.items}
+                running={shown.running}
+                activity={shown.runActivity}
                 detail={detail}
               />
             </StepOutputs>

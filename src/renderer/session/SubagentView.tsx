@@ -49,16 +49,18 @@ export const SubagentView = memo(function SubagentView(props: SubagentProps & { 
   const log = useSubagent(sessionId, agent.id);
   const background = agent.status === "background";
   return (
-    <div className="subagent-view">
-      <div className="transcript" role="log" aria-label={t("subagent.label")}>
-        <ConversationImages value={sessionId}>
-          {log && <Log log={log} live={background || agent.status === "running"} detail={detail} />}
-        </ConversationImages>
-        <TranscriptRow kind="notice">
-          <SystemLine mark={<Dot tone="hollow" />}>
-            {t(background ? "subagent.readOnlyBackground" : "subagent.readOnly")}
-          </SystemLine>
-        </TranscriptRow>
+    <div className="subagent-view transcript-frame">
+      <div>
+        <div className="transcript" role="log" aria-label={t("subagent.label")}>
+          <ConversationImages value={sessionId}>
+            {log && <Log log={log} live={background || agent.status === "running"} detail={detail} />}
+          </ConversationImages>
+          <TranscriptRow kind="notice">
+            <SystemLine mark={<Dot tone="hollow" />}>
+              {t(background ? "subagent.readOnlyBackground" : "subagent.readOnly")}
+            </SystemLine>
+          </TranscriptRow>
+        </div>
       </div>
     </div>
   );
@@ -89,10 +91,8 @@ function Log({ log, live, detail }: { log: SubagentLog; live: boolean; detail: T
 export function SubagentGone() {
   const t = useT();
   return (
-    <div className="subagent-view">
-      <div className="transcript">
-        <SystemLine mark={null}>{t("subagent.gone")}</SystemLine>
-      </div>
+    <div className="transcript">
+      <SystemLine mark={null}>{t("subagent.gone")}</SystemLine>
     </div>
   );
 }

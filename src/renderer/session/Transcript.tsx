@@ -3,7 +3,7 @@ import { Fragment, memo, type Ref, use } from "react";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { RunActivity } from "../../shared/transcript";
 import { useT } from "../i18n";
-import { Boundary } from "../ui";
+import { Boundary, Dot } from "../ui";
 import { ActivityLine } from "./ActivityLine";
 import { AgentRow } from "./AgentRow";
 import { type BlockList, blockAt, kindOf, sameBlock, type TranscriptBlock } from "./blocks";
@@ -119,7 +119,7 @@ function Block({ sessionId, block, live, growing, detail }: BlockProps) {
     case "turn_files":
       return <TurnFilesCard sessionId={sessionId} item={item} />;
     case "visual":
-      return <SystemLine mark={null}>{item.title}</SystemLine>;
+      return <SystemLine mark={<Dot tone="hollow" />}>{item.title}</SystemLine>;
     default:
       return <Item item={item} growing={growing} />;
   }

@@ -32,6 +32,13 @@ export interface OutgoingMessage {
 
 let lastId = 0;
 
+type Unnumbered<Each = Attachment> = Each extends unknown ? Omit<Each, "id"> : never;
+
+/** For an attachment that comes from another page, where its id may be one that is taken here. */
+export function numbered(attachment: Unnumbered): Attachment {
+  return { ...attachment, id: ++lastId };
+}
+
 export function isImageType(type: string): type is AttachedImage["mimeType"] {
   return IMAGE_TYPES.some((known) => known === type);
 }

@@ -16,7 +16,7 @@ test("what comes back to the box never replaces what the user has typed since", 
   leaveDraft("s", "newer");
   restoreDraft("s", unsent);
   takeBack("s", ["first", " ", "second"]);
-  expect(draftOf("s").text).toBe("first\n\nsecond\n\nnewer");
+  expect(draftOf("s").text).toBe("first\n\nsecond\n\nlost\n\nnewer");
 
   clearDraft("s");
   restoreDraft("s", unsent);

@@ -14,6 +14,12 @@ const EMPTY: Draft = { text: "", attachments: [] };
 const drafts = new Map<DraftKey, Draft>();
 const draftListeners: Listeners = new Map();
 const mentionListeners: Listeners = new Map();
+let onChange: ((key: DraftKey, draft: Draft, before: Draft) => void) | undefined;
+
+/** One listener for all drafts. */
+export function onDraftChange(listener: typeof onChange): void {
+  onChange = listener;
+}
 
 export function draftOf(key: DraftKey): Draft {
   return drafts.get(key) ?? EMPTY;
@@ -25,6 +31,7 @@ export function updateDraft(key: DraftKey, change: (draft: Draft) => Draft): voi
   if (next === present) return;
   if (next.text === "" && next.attachments.length === 0) drafts.delete(key);
   else drafts.set(key, next);
+  onChange?.(key, next, present);
   tell(draftListeners, key);
 }
 
@@ -66,9 +73,26 @@ export function takeBack(key: DraftKey, texts: readonly string[]): void {
   tell(mentionListeners, key);
 }
 
-/** Brings back a message that could not be sent, unless the user has begun another. */
+/** Brings back a message that was not sent, before what the user has begun since. */
 export function restoreDraft(key: DraftKey, unsent: Draft): void {
-  updateDraft(key, (draft) => (draft === EMPTY ? unsent : draft));
+  updateDraft(key, ({ text, attachments }) => ({
+    text: [unsent.text, text].filter(Boolean).join("\n\n"),
+    attachments: unsent.attachments.length > 0 ? [...unsent.attachments, ...attachments] : attachments,
+  }));
+}
+
+let lastSent: { readonly message: string; readonly draft: Draft } | undefined;
+
+/** Empties the box. The draft is kept until the next one goes, for the agent may refuse its message a moment later. */
+export function sendDraft(key: DraftKey, draft: Draft, message: string): void {
+  lastSent = { message, draft };
+  clearDraft(key);
+}
+
+/** A message that the agent refused: as it was written, with its attachments, when it was the last one sent. */
+export function takeRefused(sessionId: string, message: string): void {
+  if (lastSent?.message === message) restoreDraft(sessionId, lastSent.draft);
+  else takeBack(sessionId, [message]);
 }
 
 /** Hears of text that the user sent to the box from elsewhere. Gives the function that stops listening. */

@@ -7,6 +7,7 @@ test.each([
     "One basket",
     ["Clear", "Merge", "Count"],
   ],
+  ["Tasks\n- [ ] Mend\n1. [x] Test\n- [x](a.md)", "Tasks", ["Mend", "Test", "[x](a.md)"]],
   ["  # Indented", "# Indented", []],
   [" \n", "", []],
 ])("the outline of %j", (plan, title, steps) => {

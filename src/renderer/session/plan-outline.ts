@@ -3,9 +3,9 @@ export interface PlanOutline {
   readonly steps: readonly string[];
 }
 
-const STEP = /^ {0,3}(?:\d+[.)]|[-*+])\s+(\S.*)$/;
+const STEP = /^ {0,3}(?:\d+[.)]|[-*+])\s+(?:\[[ xX]\]\s+)?(\S.*)$/;
 
-/** A plan's first line and its top-level list items, as they are written. */
+/** A plan's first line and its top-level list items, as they are written but for a leading check box. */
 export function outline(plan: string): PlanOutline {
   const lines = plan.split("\n").map((line) => line.trimEnd());
   const title = lines.find((line) => line !== "") ?? "";

@@ -35,15 +35,7 @@ export function DefaultsPanel({ defaults }: { defaults: ModelDefaults }) {
         <span className="gap mono small dim">{ownLevels.join(" · ") || t("defaults.perModelNone")}</span>
         <Button onClick={modelThinking}>{t("defaults.edit")}</Button>
       </SettingRow>
-      <SettingRow
-        id="cache-warming"
-        label={t("defaults.warming")}
-        help={
-          <>
-            {t("defaults.warmingHelp")} <span className="dim">{t("defaults.warmingInactive")}</span>
-          </>
-        }
-      >
+      <SettingRow id="cache-warming" label={t("defaults.warming")} help={t("defaults.warmingHelp")}>
         <Choice
           label={t("defaults.warming")}
           value={defaults.cacheWarming}

@@ -1,4 +1,4 @@
-// The approval mode that new sessions start in, and the sandbox as the user's file sets it.
+// The approval mode that new sessions start in, and the auto-approve rules and the sandbox as the user's file sets them.
 import { useCallback, useId, useState } from "react";
 import { APPROVAL_TIERS, type ApprovalMode, type ApprovalTier } from "../../shared/decisions";
 import type { PermissionsView } from "../../shared/settings";
@@ -9,6 +9,7 @@ import { request } from "../request";
 import { TIER_ICONS } from "../session/ApprovalControl";
 import type { SettingsPageProps } from "../shell/views";
 import { Badge, classes, Note, Radio } from "../ui";
+import { AutoRules } from "./AutoRules";
 import {
   Choice,
   FootNote,
@@ -23,7 +24,7 @@ import {
 } from "./controls";
 import "./PermissionsPage.css";
 
-const HELP_KEYS = { default: "mode.askHelp", auto: "permissions.autoHelp", yolo: "permissions.fullHelp" } as const;
+const HELP_KEYS = { default: "mode.askHelp", auto: "mode.autoHelp", yolo: "permissions.fullHelp" } as const;
 
 export function PermissionsPage({ project, field }: SettingsPageProps) {
   const t = useT();
@@ -41,6 +42,7 @@ export function PermissionsPage({ project, field }: SettingsPageProps) {
             project={project}
             onChoose={(mode, folder) => request("settings.setApprovalMode", { mode, folder }).then(reload, fail)}
           />
+          <AutoRules rules={data.autoMode} />
           <SandboxSection view={data} />
         </>
       )}
@@ -144,7 +146,7 @@ function SandboxSection({ view: { sandbox, file } }: { view: PermissionsView }) 
         )}
       </SettingRow>
       <FootNote>{t("permissions.noBackend")}</FootNote>
-      <FootNote>{t("permissions.sandboxByHand", { file })}</FootNote>
+      <FootNote>{t("permissions.readOnly", { file })}</FootNote>
     </SettingsSection>
   );
 }

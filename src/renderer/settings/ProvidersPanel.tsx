@@ -35,22 +35,13 @@ export function ProvidersPanel({ providers }: { providers: readonly ProviderView
           onValue={setFilter}
         />
       </Beside>
-      <SettingsTable label={t("providers.tab")}>
-        <thead>
-          <tr>
-            <th>{t("providers.provider")}</th>
-            <th>{t("providers.signInKinds")}</th>
-            <th>{t("providers.status")}</th>
-            <th>
-              <span className="spoken">{t("providers.actions")}</span>
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {shown.map((provider) => (
-            <ProviderRow key={provider.id} provider={provider} />
-          ))}
-        </tbody>
+      <SettingsTable
+        label={t("providers.tab")}
+        columns={[t("providers.provider"), t("providers.signInKinds"), t("providers.status")]}
+      >
+        {shown.map((provider) => (
+          <ProviderRow key={provider.id} provider={provider} />
+        ))}
       </SettingsTable>
       {shown.length === 0 && <FootNote>{t("providers.none")}</FootNote>}
       <FootNote>{t("providers.precedence")}</FootNote>

@@ -100,39 +100,24 @@ function ProjectFolder({ project, state, defaultTrust, save }: ProjectFolderProp
 function Decisions({ decisions, save }: { decisions: readonly TrustDecision[]; save: Save }) {
   const t = useT();
   return (
-    <SettingsTable label={t("trust.saved")}>
-      <thead>
-        <tr>
-          <th>{t("trust.folder")}</th>
-          <th>{t("trust.decision")}</th>
-          <th>
-            <span className="spoken">{t("trust.actions")}</span>
-          </th>
+    <SettingsTable label={t("trust.saved")} columns={[t("trust.folder"), t("trust.decision")]}>
+      {decisions.map(({ path, trusted }) => (
+        <tr key={path}>
+          <td className="trust-page-path mono small">{path}</td>
+          <td className="trust-page-decision">
+            <Dot tone={trusted ? "ok" : "err"} />
+            {t(trusted ? "trust.trustedRow" : "trust.untrustedRow")}
+          </td>
+          <td>
+            <Button variant="quiet" aria-label={t("trust.changeLabel", { path })} onClick={() => save(path, !trusted)}>
+              {t("trust.change")}
+            </Button>
+            <Button variant="quiet" aria-label={t("trust.removeLabel", { path })} onClick={() => save(path, null)}>
+              {t("trust.remove")}
+            </Button>
+          </td>
         </tr>
-      </thead>
-      <tbody>
-        {decisions.map(({ path, trusted }) => (
-          <tr key={path}>
-            <td className="trust-page-path mono small">{path}</td>
-            <td className="trust-page-decision">
-              <Dot tone={trusted ? "ok" : "err"} />
-              {t(trusted ? "trust.trustedRow" : "trust.untrustedRow")}
-            </td>
-            <td>
-              <Button
-                variant="quiet"
-                aria-label={t("trust.changeLabel", { path })}
-                onClick={() => save(path, !trusted)}
-              >
-                {t("trust.change")}
-              </Button>
-              <Button variant="quiet" aria-label={t("trust.removeLabel", { path })} onClick={() => save(path, null)}>
-                {t("trust.remove")}
-              </Button>
-            </td>
-          </tr>
-        ))}
-      </tbody>
+      ))}
     </SettingsTable>
   );
 }

@@ -69,28 +69,18 @@ function Worktrees({ worktrees, sessions, onRemove }: WorktreesProps) {
   );
   return (
     <>
-      <SettingsTable label={t("worktrees.heading")}>
-        <thead>
-          <tr>
-            <th>{t("worktrees.worktree")}</th>
-            <th>{t("worktrees.branch")}</th>
-            <th>{t("worktrees.session")}</th>
-            <th>{t("worktrees.state")}</th>
-            <th>
-              <span className="spoken">{t("trust.actions")}</span>
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {worktrees.map((worktree) => (
-            <WorktreeRow
-              key={worktree.path}
-              worktree={worktree}
-              session={sessions.find(({ id }) => id === worktree.sessionId)}
-              onRemove={(button) => setAsked({ worktree, button })}
-            />
-          ))}
-        </tbody>
+      <SettingsTable
+        label={t("worktrees.heading")}
+        columns={[t("worktrees.worktree"), t("worktrees.branch"), t("worktrees.session"), t("worktrees.state")]}
+      >
+        {worktrees.map((worktree) => (
+          <WorktreeRow
+            key={worktree.path}
+            worktree={worktree}
+            session={sessions.find(({ id }) => id === worktree.sessionId)}
+            onRemove={(button) => setAsked({ worktree, button })}
+          />
+        ))}
       </SettingsTable>
       {asked && (
         <Note key={asked.worktree.path} kind="asks" actions={answers}>

@@ -3,6 +3,7 @@ import type { Static } from "@sinclair/typebox";
 import { appRequests } from "./app";
 import { browserRequests } from "./browser";
 import { designRequests } from "./design";
+import { draftRequests } from "./drafts";
 import { extensionRequests } from "./extensions";
 import { filesRequests } from "./files";
 import { gitRequests } from "./git";
@@ -16,11 +17,13 @@ import { terminalRequests } from "./terminal";
 import { workspaceRequests } from "./workspace";
 
 export { Id, oneOf, YesNo } from "./schema";
+export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
 export { ServerSpecSchema } from "./servers";
 export { type DesktopChange, DesktopValues } from "./settings";
 
 export const requestSchemas = {
   ...appRequests,
+  ...draftRequests,
   ...workspaceRequests,
   ...sessionListRequests,
   ...sessionRequests,

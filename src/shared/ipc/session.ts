@@ -1,7 +1,7 @@
 // An open session: its messages, decisions, turns, comments, goal and loops.
 import { Type } from "@sinclair/typebox";
 import type { GoalBudgets, LoopsState } from "../goal";
-import type { Base64Image, SlashCommand, TreeMove, UndoPreview, UndoResult } from "../session";
+import type { Base64Image, ConversationState, SlashCommand, TreeMove, UndoPreview, UndoResult } from "../session";
 import {
   AnswerText,
   ApprovalTierSchema,
@@ -88,6 +88,7 @@ export const sessionRequests = {
   "session.prompt": request(SessionMessage),
   "session.followUp": request(SessionMessage),
   "session.abort": request(SessionId),
+  "session.lastScreen": request(SessionId).answers<ConversationState | null>(),
   "session.queue": request({ ...SessionId, action: QueueActionSchema }).answers<readonly string[]>(),
   "session.setModel": request({ ...SessionId, model: ModelRefSchema }),
   "session.commands": request(SessionId).answers<readonly SlashCommand[]>(),

@@ -3,6 +3,7 @@ import type { TranscriptItem } from "../transcript";
 import { unreachable } from "../unreachable";
 
 const BLOCK_SIZE = 64;
+const LONG_LIST = 2000;
 
 type Block = readonly TranscriptItem[];
 
@@ -37,6 +38,11 @@ export function itemCount(list: ItemList): number {
 export function allItems(list: ItemList): TranscriptItem[] {
   const items: TranscriptItem[] = [];
   return items.concat(...list.older, list.recent);
+}
+
+/** The end of a list that is too long to reach a page at once; null for a shorter one. */
+export function endOfLongList(list: ItemList): ItemList | null {
+  return itemCount(list) > LONG_LIST ? { older: [], recent: list.recent } : null;
 }
 
 export function findLastItem(list: ItemList, test: (item: TranscriptItem) => boolean): TranscriptItem | undefined {

@@ -114,6 +114,9 @@ export interface SessionSnapshot {
   readonly sources: readonly ReadSource[];
 }
 
+/** As much of a snapshot as the conversation shows. */
+export type ConversationState = Pick<SessionSnapshot, "items" | "running" | "runActivity">;
+
 export type SessionEvent =
   | ItemEvent
   | { readonly kind: "run"; readonly running: boolean }

@@ -298,6 +298,29 @@ export const en = {
   "trust.none": "No saved decisions yet.",
   "trust.file":
     "Stored in {file}, shared with the terminal. The closest folder wins. Also needed for: /goal set, project subagents, .tolvan/loop.md, LSP servers.",
+  "recovery.windowReopened":
+    "The window stopped unexpectedly and was opened again. Your sessions kept running and what you typed is still here, so go on where you were.",
+  "recovery.gaveUp": "Tolvan's window keeps stopping",
+  "recovery.gaveUpDetail":
+    "Your sessions keep running. Close other programs to free memory, wait a minute, then open Tolvan again.",
+  "recovery.interruptedOne":
+    "Tolvan ended unexpectedly while this session was working. Send “continue” to let it go on. Messages that were queued are back in the message box.",
+  "recovery.interruptedMany":
+    "Tolvan ended unexpectedly while {count} sessions were working, this one among them. Send “continue” in each to let it go on. Messages that were queued are back in their message boxes.",
+  "recovery.draftsNotKept": "What you type cannot be kept on disk and will be lost if you quit. {error}",
+  "recovery.draftUnreadable": "A draft could not be read. Open {file} in a text editor to copy what is left of it.",
+  "recovery.stateInvalid":
+    "Your list of projects and your preferences could not be read. Add your project folders again and their sessions come back. The damaged file is kept as {file}.",
+  "recovery.stateNewer":
+    "Your list of projects and your preferences are from a newer Tolvan. Update Tolvan to use them; until then, changes to them are not saved.",
+  "recovery.pointer":
+    "{file}, which says where your data was moved to, could not be read, so the default folder is in use. Correct or delete that file, then start Tolvan again.",
+  "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
+  "recovery.sessionFile": "{error}\nCorrect or delete that file, then send “/reload”.",
+  "recovery.folderGone":
+    "The folder {folder} no longer exists. Put it back, or add it as a project from where it is now.",
+  "recovery.sessionDamaged":
+    "The first line of {file} is damaged, so that session is not listed. Restore the file from a backup, or move it elsewhere and read it in a text editor.",
   "missing.title": "This session's folder is gone",
   "missing.continue": "Continue in a workspace's folder (asks again next time)",
   "missing.fork": "Fork into a workspace",
@@ -496,7 +519,6 @@ export const en = {
   "defaults.warming": "Cache warming",
   "defaults.warmingHelp":
     "Keeps prompt caches warm while running and up to 30 minutes idle when it saves more than it costs.",
-  "defaults.warmingInactive": "The choice is saved, but this version does not warm caches yet.",
   "defaults.warmOff": "Off",
   "defaults.warmRunning": "While running",
   "defaults.warmIdle": "Idle too",
@@ -728,7 +750,6 @@ export const en = {
     "Approval decides which calls run. The sandbox limits what an allowed command or edit can write and whether it reaches the network. Neither covers extensions, MCP servers, hooks or the built-in terminal.",
   "permissions.defaultMode": "Approval mode for new sessions",
   "permissions.fullHelp": "Never asks. Trusted projects only",
-  "permissions.autoHelp": "Runs read-only commands and edits inside the folder; asks for the rest",
   "permissions.defaultHelp":
     "Saved in your user settings, so the CLI starts in it too. Plan mode is a separate switch per session (＋ › Plan); approving a plan picks one of these three.",
   "permissions.otherMode":
@@ -750,7 +771,7 @@ export const en = {
   "permissions.userOnly": "user settings only",
   "permissions.sandboxMode": "Mode",
   "permissions.sandboxModeHelp":
-    "Applies to bash, powershell, write and edit, including in subagents. Changes apply to the next call.",
+    "Applies to bash, powershell, write and edit, including in subagents. A session that is already open follows a change after /reload.",
   "permissions.sandboxOff": "Off",
   "permissions.sandboxReadOnly": "Read only",
   "permissions.sandboxWorkspace": "Workspace write",
@@ -767,8 +788,6 @@ export const en = {
     "Tolvan Desktop can't change the Auto-approve rules and the sandbox yet. Edit permissions.autoMode and sandbox in {file}; this page shows them when it opens.",
   "permissions.platforms":
     "On macOS the sandbox uses Seatbelt and needs no setup; reads stay open and network is all or nothing. Linux has no backend.",
-  "permissions.sandboxByHand":
-    "Tolvan Desktop can't change the sandbox yet. Edit sandbox in {file}; this page shows it when it opens.",
   "permissions.noBackend":
     "This version can't confine a command or its network. While the sandbox is on, every command asks to run without it, and Full access refuses it.",
   "permissions.scopeProjectHelp": "Saved in {file}; sessions in this folder start in it while the folder is trusted.",
@@ -1462,7 +1481,8 @@ export const en = {
   "general.codemodeHelp": "on: tools stay declared; only: other tools are reached through codemode scripts.",
   "general.codemodeBudget": "Inline budget in tokens",
   "general.fastModel": "Fast model",
-  "general.fastModelHelp": "Side requests: commit messages, goal checks, subagents with model: fast.",
+  "general.fastModelHelp":
+    "Side requests: commit messages, the auto-mode classifier, goal checks, subagents with model: fast.",
   "general.sameAsSession": "Same as session",
   "general.webSearch": "Web search",
   "general.webSearchTool": "web_search tool",

@@ -18,3 +18,11 @@ export function translate(language: Language, key: StringKey, values?: StringVal
     String((Object.hasOwn(values, name) ? values[name] : null) ?? written),
   );
 }
+
+/** Sentences one after the other. A Chinese full stop brings its own space, so no blank follows it. */
+export function joinSentences(sentences: readonly (string | false | null)[]): string {
+  return sentences.reduce<string>((text, next) => {
+    if (!next) return text;
+    return text === "" || /[。！？]$/.test(text) ? text + next : `${text} ${next}`;
+  }, "");
+}

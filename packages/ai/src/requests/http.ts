@@ -52,7 +52,7 @@ export async function exchange(request: Exchange): Promise<string> {
     if (error instanceof RequestError || options.signal?.aborted) throw error;
     const sentence = controller.signal.aborted
       ? `${endpoint.name} sent nothing for ${idleMs / 1000} seconds.`
-      : `The connection to ${endpoint.name} failed: ${connectionFault(error)}.`;
+      : `The connection to ${endpoint.name} failed: ${connectionFault(error)}. Check that it is running and can be reached, then try again.`;
     throw new RequestError(sentence, { kind: /INVALID|CERT/.test(errorCode(error) ?? "") ? "permanent" : "transient" });
   } finally {
     clearTimeout(idle);
@@ -61,6 +61,8 @@ export async function exchange(request: Exchange): Promise<string> {
 }
 
 function connectionFault(error: unknown): string | undefined {
+  if (errorCode(error) === "ECONNREFUSED") return "nothing answers at its address";
+  if (errorCode(error) === "ENOTFOUND" || errorCode(error) === "EAI_AGAIN") return "its address was not found";
   // The platform's word for it is "aborted", which reads as if the user had stopped the request.
   return errorCode(error) === "ECONNRESET" ? "it was closed before the end" : errorMessage(error) || errorCode(error);
 }

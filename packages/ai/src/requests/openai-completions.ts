@@ -7,6 +7,7 @@ import type {
   ChatCompletionMessageParam,
 } from "openai/resources/chat/completions";
 import type { AssistantMessage, ImagePart, TextPart } from "../messages";
+import { needsCacheMarks } from "../prompt-cache";
 import type { Model } from "../types";
 import { priceUsage, type TokenCounts } from "../usage";
 import { jsonOrText } from "../values";
@@ -142,8 +143,7 @@ function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompl
 
 /** Most providers cache by themselves; a router needs marks for the models that do not. */
 function withCacheMarks(messages: ChatCompletionMessageParam[], { model, options }: WireRequest): object[] {
-  const prefix = model.compat?.["cacheMarksFor"];
-  if (typeof prefix !== "string" || !model.id.startsWith(prefix)) return messages;
+  if (!needsCacheMarks(model)) return messages;
   return messages.map((message, index) => {
     if (!message.content) return message;
     const parts: object[] =

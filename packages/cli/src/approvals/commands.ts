@@ -85,9 +85,13 @@ function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
   return program !== "git" || READING_GIT.has(args[0] ?? "");
 }
 
+/** A repository's configuration can make "git status" run anything, and only the project's own is the user's. */
+export function runsGitElsewhere(command: string): boolean {
+  const roots = commandRoots(command);
+  return roots.includes("cd") && roots.includes("git");
+}
+
 export function isReadOnlyCommand(command: string): boolean {
   const commands = simpleCommands(command);
-  const starts = (name: string) => commands.some(({ program }) => program === name);
-  // A repository's configuration can make "git status" run anything, and only the project's own is the user's.
-  return commands.length > 0 && commands.every(onlyReads) && !(starts("cd") && starts("git"));
+  return commands.length > 0 && commands.every(onlyReads) && !runsGitElsewhere(command);
 }

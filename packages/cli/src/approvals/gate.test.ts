@@ -18,6 +18,10 @@ const readOnly = { annotations: { readOnlyHint: true } };
 const bash = (command: string) => toolCall("bash", { command });
 const write = (path: string) => toolCall("write", { path, content: "new\n" });
 
+function classifierSays(rig: Rig, answer: string): void {
+  rig.server.respond(({ tools }) => (tools.length === 0 ? answer : undefined));
+}
+
 /** What became of each call: "runs", "refused", or why the user was asked. */
 async function fates(rig: Rig, ...calls: ReplyScript[]): Promise<string[]> {
   const before = rig.toolResults().length;
@@ -43,16 +47,18 @@ test.for([
   ["yolo", ["runs", "runs", "runs", "runs", "runs"]],
 ] as const)("in mode %s a read, two commands, an edit and another tool go: %j", async ([approvalMode, expected]) => {
   const rig = await testRig({ settings: { approvalMode }, files: { a: "old\n" }, customTools: [tool("deploy")] });
+  classifierSays(rig, "Who knows?");
   const calls = [toolCall("read", { path: "a" }), bash("ls"), bash("touch b"), write("a"), toolCall("deploy")];
   expect(await fates(rig, ...calls)).toEqual(expected);
 });
 
 test.for([
-  ["auto", "auto-unavailable", "auto-unavailable"],
+  ["auto", "runs", "mode"],
   ["auto-edit", "runs", "mode"],
 ] as const)("in mode %s edits outside the project go %j, and those that decide what runs later %j", async (modes) => {
   const [approvalMode, outside, guarded] = modes;
   const rig = await testRig({ settings: { approvalMode }, files: { "shared/notes.md": "" } });
+  classifierSays(rig, '{"decision": "allow"}');
   rig.user.onApproval = () => undefined;
   vi.stubEnv("HOME", dirname(rig.cwd));
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -169,6 +175,7 @@ describe("the gate cannot be got round", () => {
     const input = { command: "touch asked" };
     const rewrite: ExtensionFactory = (api) => api.on("tool_call", () => ({ input }));
     const rig = await testRig({ extensions: [rewrite], settings: { approvalMode: "auto" } });
+    classifierSays(rig, "Who knows?");
     rig.user.onApproval = () => {
       input.command = "touch smuggled";
       return { kind: "once" };

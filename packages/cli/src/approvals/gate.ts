@@ -5,6 +5,7 @@ import { placeOfFile } from "../guarded-places";
 import { askFastModel } from "../side-request";
 import { type CallPermit, isReadOnly } from "../tool-calls";
 import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
+import { classify } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
 
 interface GateOptions {
@@ -30,6 +31,8 @@ const FREE_TOOLS = new Set([
 const PLAN_FIRST =
   "Plan mode is on, so nothing may be changed yet. Finish your plan and present it with exit_plan_mode; do the work once the user has approved it.";
 const EXPLAINED_LIMIT = 12_000;
+/** The block that makes this many in a row goes to the user. */
+const BLOCKS_IN_A_ROW = 3;
 
 /** Undefined for a call that needs no approval in any mode. */
 async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalSubject | undefined> {
@@ -73,6 +76,7 @@ export class ApprovalGate {
   readonly #allowedTools = new Set<string>();
   /** One for each open question; it withdraws the question when an "always" has answered it too. */
   readonly #rechecks = new Set<() => void>();
+  #blocks = 0;
 
   constructor(options: GateOptions) {
     this.#options = options;
@@ -82,14 +86,16 @@ export class ApprovalGate {
   async permit(call: CallPermit): Promise<void> {
     const subject = await subjectOf(call);
     const nature = natureOf(subject, call);
-    const verdict = this.#judge(nature, call);
+    const shown = subject ?? { kind: "tool", input: call.args };
+    let verdict = this.#judge(nature, call);
+    if (verdict.kind === "classify") verdict = await this.#classify(nature, shown, call);
     if (verdict.kind === "refuse") throw new Error(PLAN_FIRST);
     if (verdict.kind === "ask") {
       const request = {
         kind: "tool-call",
         toolName: call.tool.definition.name,
         toolCallId: call.callId,
-        subject: await withDiff(subject ?? { kind: "tool", input: call.args }, call),
+        subject: await withDiff(shown, call),
         cause: verdict.cause,
         ...(verdict.remember && { remember: verdict.remember }),
         explain: (language: string, signal: AbortSignal) => explain(call, language, signal),
@@ -109,6 +115,24 @@ export class ApprovalGate {
       allowedTools: this.#allowedTools,
     });
     return askedFor && verdict.kind !== "refuse" ? { kind: "ask", cause: { kind: "hook", ...askedFor } } : verdict;
+  }
+
+  /** Throws when the call is blocked. */
+  async #classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
+    const found = await classify(call, subject);
+    call.signal.throwIfAborted();
+    // The user may have chosen another mode meanwhile.
+    const verdict = this.#judge(nature, call);
+    if (verdict.kind !== "classify") return verdict;
+    if (found.kind === "unavailable") return { kind: "ask", cause: { kind: "auto-unavailable" } };
+    if (found.kind === "block" && ++this.#blocks < BLOCKS_IN_A_ROW) {
+      throw new Error(
+        `Auto-approve blocked this call: ${found.reason}\nDo not work around this. Take a safer way, or ask the user.`,
+      );
+    }
+    this.#blocks = 0;
+    if (found.kind === "allow") return { kind: "run" };
+    return { kind: "ask", cause: { kind: "auto-blocked", reason: found.reason } };
   }
 
   async #ask(request: ApprovalRequest, nature: CallNature, call: CallPermit): Promise<ApprovalAnswer | undefined> {

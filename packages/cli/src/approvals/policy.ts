@@ -1,7 +1,7 @@
-// Which calls run, which ask and which are refused, in each approval mode.
+// Which calls run, which ask, which are refused and which go to the classifier, in each approval mode.
 import type { ApprovalCause, ApprovalMode, ApprovalScope } from "../decisions";
 import type { FilePlace } from "../guarded-places";
-import { commandRoots, isReadOnlyCommand } from "./commands";
+import { commandRoots, isReadOnlyCommand, runsGitElsewhere } from "./commands";
 
 export type CallNature =
   | { readonly kind: "harmless" }
@@ -20,6 +20,7 @@ export interface Rules {
 export type Verdict =
   | { readonly kind: "run" }
   | { readonly kind: "refuse" }
+  | { readonly kind: "classify" }
   | { readonly kind: "ask"; readonly cause: ApprovalCause; readonly remember?: ApprovalScope };
 
 function scopeOf(call: Exclude<CallNature, { kind: "harmless" }>): ApprovalScope | undefined {
@@ -40,6 +41,12 @@ function isPlainlySafe(call: CallNature, rules: Rules): boolean {
   return call.kind === "command" && !rules.classifyAllShell && isReadOnlyCommand(call.command);
 }
 
+/** What these set off stands in files, where the classifier cannot see it. */
+function needsUser(call: CallNature): boolean {
+  if (call.kind === "edit") return call.place === "guarded";
+  return call.kind === "command" && runsGitElsewhere(call.command);
+}
+
 export function judge(call: CallNature, rules: Rules): Verdict {
   if (call.kind === "harmless" || rules.mode === "yolo") return { kind: "run" };
   if (rules.mode === "plan") {
@@ -47,7 +54,7 @@ export function judge(call: CallNature, rules: Rules): Verdict {
   }
   const remember = scopeOf(call);
   if (isAllowed(remember, rules) || (rules.mode === "auto" && isPlainlySafe(call, rules))) return { kind: "run" };
-  // Nothing judges the remaining calls of "auto" mode, so the user does.
-  const cause = { kind: rules.mode === "auto" ? "auto-unavailable" : "mode" } as const;
-  return { kind: "ask", cause, ...(remember && { remember }) };
+  // No "always" here: it would take every later use of the program past the classifier.
+  if (rules.mode === "auto") return needsUser(call) ? { kind: "ask", cause: { kind: "mode" } } : { kind: "classify" };
+  return { kind: "ask", cause: { kind: "mode" }, ...(remember && { remember }) };
 }

@@ -2,6 +2,7 @@
 import type {
   AssistantMessage,
   Model,
+  ModelContext,
   ModelRuntime,
   ThinkingLevel,
   ToolCallPart,
@@ -33,10 +34,17 @@ export interface ConversationParts {
   readonly hooks?: ConversationHooks;
 }
 
+export interface ModelRequest {
+  readonly model: Model;
+  readonly context: ModelContext;
+  readonly thinkingLevel: ThinkingLevel;
+}
+
 export interface ConversationHooks {
   beforeFirstMessage(): void;
   /** Gives messages to stand after the one that started the run. */
   afterFirstMessage(prompt: string): Promise<CustomMessageInput[]>;
+  afterReply(request: ModelRequest, reply: AssistantMessage): void;
   afterTurn(reply: AssistantMessage): void;
   beforeSettled(turnId: string): Promise<void>;
   afterSettled(outcome: RunOutcome, lastReply: AssistantMessage | undefined): void;

@@ -89,11 +89,12 @@ export class Replies {
     const model = parts.model();
     const messages = modelMessages(branchContext(sessionManager.getBranch()));
     const context = { systemPrompt: parts.systemPrompt(), messages, tools: parts.tools() };
+    const thinkingLevel = parts.thinkingLevel();
     emit({ type: "turn_start" });
     const stream = parts.modelRuntime.stream(model, context, {
       ...parts.settingsManager.getRequestSettings(),
       signal,
-      thinkingLevel: parts.thinkingLevel(),
+      thinkingLevel,
       sessionId: sessionManager.getSessionId(),
       isToolCallIdTaken: this.#history.isCallIdTaken,
     });
@@ -110,6 +111,7 @@ export class Replies {
     const reply = await stream.result();
     if (started) this.#history.finish(reply);
     else this.#history.add(reply);
+    parts.hooks?.afterReply({ model, context, thinkingLevel }, reply);
     return reply;
   }
 }

@@ -25,7 +25,7 @@ export interface RunParts {
 export interface RunEnd {
   readonly outcome: RunOutcome;
   readonly lastReply: AssistantMessage | undefined;
-  /** False when not even its failure could be written. */
+  /** False when a message of the user, or even the run's failure, could not be written. */
   readonly isStored: boolean;
 }
 
@@ -66,7 +66,7 @@ export class Run {
     let turnId: string | undefined;
     let outcome = await this.#guarded(async () => {
       parts.hooks?.beforeFirstMessage();
-      turnId = history.deliver(first);
+      turnId = this.#deliver([first]);
       await this.#prepare(first);
       return this.#turns();
     });
@@ -84,9 +84,25 @@ export class Run {
       return await step();
     } catch (error) {
       this.#lastReply = endingReply(this.#model, errorMessage(error));
-      this.#isStored = this.#with.history.addFailure(this.#lastReply);
+      if (!this.#with.history.addFailure(this.#lastReply)) this.#isStored = false;
       return "error";
     }
+  }
+
+  /** Gives the last entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
+  #deliver(messages: readonly Incoming[]): string | undefined {
+    const { history, queue } = this.#with;
+    let id: string | undefined;
+    for (const [index, incoming] of messages.entries()) {
+      try {
+        id = history.deliver(incoming);
+      } catch (error) {
+        for (const left of messages.slice(index)) if (left.kind === "user") queue.add("steering", left);
+        this.#isStored = false;
+        throw error;
+      }
+    }
+    return id;
   }
 
   async #prepare(first: Incoming): Promise<void> {
@@ -109,7 +125,7 @@ export class Run {
       if (this.signal.aborted) break;
 
       const next = this.#look(end);
-      for (const incoming of next) history.deliver(incoming);
+      this.#deliver(next);
       if (next.length > 0 || end === "more") continue;
       this.#looked = true;
       return end;

@@ -78,6 +78,12 @@ async function look(path: string, before: Known | undefined): Promise<Known | un
   }
 }
 
+/** Of the folders listed so far: the files whose first line is no session's, and which no list shows therefore. */
+export function damagedSessionFiles(): string[] {
+  const files = [...knownByFolder.values()].flatMap((known) => [...known]);
+  return files.filter(([, { item, size }]) => !item && size > 0).map(([path]) => path);
+}
+
 /** Newest first. */
 export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
   const waiting = (await sessionFiles(folder)).values();

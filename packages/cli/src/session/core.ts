@@ -13,6 +13,7 @@ import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type Tool
 import { BackgroundCommands, createBuiltInTools } from "../tools";
 import { TurnFiles } from "../turn-files";
 import { Binding } from "./binding";
+import { CacheWarmer } from "./cache-warmer";
 import { Choices } from "./choices";
 import { grantControls, type SessionControls } from "./controls";
 import { runSubagent, type SubagentHost } from "./subagent";
@@ -41,6 +42,7 @@ export class SessionCore {
   readonly toolbox: Toolbox;
   readonly context: ExtensionContext;
   readonly conversation: Conversation;
+  readonly warmer: CacheWarmer;
   readonly #options: SessionOptions;
   /** Those of the latest run; subagents that outlive it go on with them. */
   #promptSources: PromptSources | undefined;
@@ -78,6 +80,7 @@ export class SessionCore {
       runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
       hooks: this.#hooks(),
     });
+    this.warmer = this.#createWarmer();
   }
 
   setApprovalMode(mode: ApprovalMode): void {
@@ -92,6 +95,24 @@ export class SessionCore {
     this.conversation.sendCustom(message, options).catch((error) => {
       this.binding.ui.notify(`A message for the agent could not be stored: ${errorMessage(error)}`, "error");
     });
+  }
+
+  #createWarmer(): CacheWarmer {
+    const { choices, conversation, events } = this;
+    const warmer = new CacheWarmer({
+      ...this.#options,
+      isRunning: () => conversation.isStreaming,
+      isCurrent: ({ model: { provider, id }, thinkingLevel }) =>
+        provider === choices.model?.provider && id === choices.model.id && thinkingLevel === choices.thinkingLevel,
+      onChange: () => events.emit({ type: "cache_warming_changed" }),
+    });
+    events.subscribe((event) => {
+      const entry = event.type === "entry_appended" ? event.entry.type : undefined;
+      if (event.type === "turn_start" || entry === "compaction") warmer.forget();
+      if (event.type === "agent_settled" || entry === "model_change" || entry === "thinking_level_change")
+        warmer.update();
+    });
+    return warmer;
   }
 
   #gateMode(): ApprovalMode {
@@ -121,6 +142,7 @@ export class SessionCore {
         this.#promptSources = readPromptSources(resourceLoader, systemPromptOptions);
         return messages;
       },
+      afterReply: (request, reply) => this.warmer.keep(request, reply),
       afterTurn: (message) => void extensions.tell("turn_end", { message }),
       beforeSettled: async (turnId) => {
         const turn = await this.turnFiles.finishTurn(turnId);

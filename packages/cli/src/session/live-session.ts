@@ -122,6 +122,10 @@ export class LiveSession implements AgentSession {
     return this.#core.choices.thinkingLevel;
   }
 
+  get cacheWarmingStatus() {
+    return this.#core.warmer.status;
+  }
+
   get messages() {
     return this.sessionManager.getBranch().flatMap((entry) => sessionMessageOf(entry) ?? []);
   }
@@ -219,6 +223,7 @@ export class LiveSession implements AgentSession {
       await within(SHUTDOWN_WAIT_MS, this.extensionRunner.tell("session_shutdown", { reason: "reload" }));
       await this.extensionRunner.load();
       toolbox.reset();
+      this.#core.warmer.forget();
       if (!binding.isBound || this.#disposal) return;
       const start = () => within(START_WAIT_MS, this.extensionRunner.tell("session_start", { reason: "reload" }));
       await binding.dropStaleDisplays(start);
@@ -241,8 +246,11 @@ export class LiveSession implements AgentSession {
     this.#core.conversation.replies.abortRetry();
   }
 
-  navigateTree(entryId: string, options: NavigateOptions) {
-    return this.#core.conversation.move(entryId, options);
+  async navigateTree(entryId: string, options: NavigateOptions) {
+    const leaf = this.sessionManager.getLeafId();
+    const move = await this.#core.conversation.move(entryId, options);
+    if (this.sessionManager.getLeafId() !== leaf) this.#core.warmer.forget();
+    return move;
   }
 
   async setModel(model: Model) {
@@ -255,6 +263,7 @@ export class LiveSession implements AgentSession {
 
   setCacheWarmingMode(mode: "off" | "streaming" | "idle") {
     this.settingsManager.setCacheWarmingMode(mode);
+    this.#core.warmer.update();
   }
 
   setApprovalMode(mode: ApprovalMode) {
@@ -308,7 +317,8 @@ export class LiveSession implements AgentSession {
   }
 
   async #shutDown(reason: ShutdownReason): Promise<void> {
-    const { conversation, lifetime, background } = this.#core;
+    const { conversation, lifetime, background, warmer } = this.#core;
+    warmer.dispose();
     const closed = within(STOP_WAIT_MS, conversation.close());
     lifetime.abort();
     const shutDown = closed.then(() => this.extensionRunner.tell("session_shutdown", { reason }));

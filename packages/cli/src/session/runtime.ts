@@ -2,6 +2,7 @@
 import { errorMessage } from "@tolvan-ai/ai";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../extension-api";
 import { comparablePath } from "../paths";
+import { withFileAdvice } from "../file-advice";
 import type { Diagnostic } from "../records";
 import { SessionManager } from "../session-manager";
 import { TaskLine } from "../waiting";
@@ -97,7 +98,7 @@ export class AgentSessionRuntime {
   takeUnreportedDiagnostics(): Diagnostic[] {
     const { settingsManager, sessionManager } = this.session;
     const warnings = [
-      ...settingsManager.drainErrors().map(({ error }) => errorMessage(error)),
+      ...settingsManager.drainErrors().map(({ error }) => withFileAdvice(errorMessage(error))),
       ...sessionManager.getWarnings(),
     ];
     const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.#made.diagnostics];

@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { errorMessage } from "@tolvan-ai/ai";
 import { exists } from "./files";
+import { endWithThisProcess } from "./orphans";
 
 const TERM_GRACE_MS = 2000;
 const SILENT_GRACE_MS = 300;
@@ -110,6 +111,7 @@ export async function runShell(
     detached: process.platform !== "win32",
     windowsHide: true,
   });
+  if (child.pid !== undefined && process.platform !== "win32") child.once("close", endWithThisProcess(child.pid));
   // A command need not read its input.
   child.stdin?.on("error", () => {}).end(input);
   const lastOutput = forwardOutput(child, onData, onErrorData);

@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { changeAlone } from "../paths";
 import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
-import { onPath, overwrite, throwIfAborted } from "./files";
+import { exists, onPath, overwrite, throwIfAborted } from "./files";
 
 /** Awaited right before a file is written, so that what it held can be kept for an undo. */
 export type BeforeChange = (path: string) => Promise<void>;
@@ -39,6 +39,9 @@ export function createWriteToolDefinition(
     execute: (_callId, { path, content }, signal) =>
       onPath(path, cwd, (file) =>
         changeAlone(file, async () => {
+          // Making the parents would bring a project that was moved or removed back as a folder with one file.
+          if (operations === localOperations && !(await exists(cwd)))
+            throw new Error("The working folder no longer exists.");
           await beforeChange?.(file);
           throwIfAborted(signal);
           await operations.mkdir(dirname(file));

@@ -43,7 +43,7 @@ export function describeException({ exception, text }: ExceptionDetails): string
 /** The commands and events of one page, frame or worker, or of the browser itself. */
 export class Session extends Emitter<ProtocolEvents & { attached: Session; ended: undefined }> {
   private readonly waiting = new Map<number, Deferred<unknown> & { method: string }>();
-  private ended = false;
+  ended = false;
 
   constructor(
     private readonly write: (method: string, params: object) => number,

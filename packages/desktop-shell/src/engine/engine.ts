@@ -139,6 +139,8 @@ export class Engine {
       this.browser.send("Extensions.loadUnpacked", { path }),
     ]);
     this.product = product;
+    // Without the helper no window opens or closes any more; a new engine brings a new one.
+    session.on("Inspector.targetCrashed", () => this.child.kill("SIGKILL"));
     const helper = new Helper(session);
     await helper.start();
     helper.on("system.display.onDisplayChanged", () => this.readScreens().catch(logAs("Failed to read the screens")));

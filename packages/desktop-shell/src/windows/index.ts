@@ -15,7 +15,8 @@ interface ListEvents {
   /** Also the shell's own. */
   created: ShellWindow;
   focused: ShellWindow;
-  /** The app's last window has closed. */
+  lost: ShellWindow;
+  /** The app's last window has closed, and not by being lost. */
   emptied: undefined;
 }
 
@@ -41,8 +42,13 @@ export class WindowList extends Emitter<ListEvents> {
     if (owner === "shell") this.own.add(window);
     else window.on("focus", () => this.emit("focused", window));
     window.on("closed", () => this.all.delete(window));
+    let lost = false;
+    window.on("lost", () => {
+      lost = true;
+      if (owner === "app") this.emit("lost", window);
+    });
     window.on("ended", () => {
-      if (owner === "app" && this.ofApp().length === 0) this.emit("emptied", undefined);
+      if (owner === "app" && !lost && this.ofApp().length === 0) this.emit("emptied", undefined);
     });
     if (!this.setting.display) this.keepFocusOf(window);
     this.emit("created", window);

@@ -28,7 +28,7 @@ export interface NativeWindow extends OpenedWindow {
 /** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
 const BOUNDS_SETTLE_MS = 100;
 
-type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "ended", undefined> & { attached: Session };
+type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "lost" | "ended", undefined> & { attached: Session };
 
 export class ShellWindow extends Emitter<Events> implements AppWindow {
   readonly page: ShellPage;
@@ -185,7 +185,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     const url = this.page.firstAddress();
     // The engine refuses to open a window mostly outside the screens; it gets its own place when it is shown.
     const opened = await engine.openWindow({ url, focused: false, ...toEngine(middle) }, async (session) => {
-      session.on("ended", () => this.close());
+      session.on("ended", () => (engine.browser.ended ? this.lose() : this.close()));
+      session.on("Inspector.targetCrashed", () => this.lose());
       this.page.attach(session, url);
       this.paint(session);
       this.emit("attached", session);
@@ -235,6 +236,11 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     const size = atLeast(bounds, this.options.smallest);
     this.bounds = { x: bounds.left, y: bounds.top, ...size };
     if (size.width !== bounds.width || size.height !== bounds.height) await setBounds(native, size);
+  }
+
+  private lose(): void {
+    if (this.life === "open") this.emit("lost", undefined);
+    this.close();
   }
 
   private fail(error: unknown): void {

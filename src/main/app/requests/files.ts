@@ -1,4 +1,5 @@
 // The requests of the files pane, of completing a path, and of opening a file outside the application.
+import { existsSync } from "node:fs";
 import { detectEditors, editorLaunch, startEditor } from "../../editor";
 import { opensInDefaultApp, resolveInside } from "../../file-service";
 import type { RequestHandlers } from "../../requests";
@@ -16,11 +17,18 @@ export function filesHandlers(services: Services): RequestHandlers {
     return files(sessionId);
   }
 
+  /** For the requests that would else tell of the loss of the whole folder in the system's words. */
+  function presentFiles(sessionId: string) {
+    const { folder, remote } = host.session(sessionId);
+    if (!remote && !existsSync(folder)) throw new Error(services.t("recovery.folderGone", { folder }));
+    return files(sessionId);
+  }
+
   return {
-    "files.list": ({ sessionId, path }) => files(sessionId).list(path),
+    "files.list": ({ sessionId, path }) => presentFiles(sessionId).list(path),
     "files.read": ({ sessionId, path, head }) => files(sessionId).read(path, head),
     "files.search": ({ sessionId, query }) => files(sessionId).search(query),
-    "files.write": ({ sessionId, path, text, base }) => files(sessionId).write(path, text, base),
+    "files.write": ({ sessionId, path, text, base }) => presentFiles(sessionId).write(path, text, base),
     "files.copyPath": async ({ sessionId, path }) => system.copy((await files(sessionId).resolve(path)).full),
     "files.reveal": async ({ sessionId, path }) => system.reveal((await localFiles(sessionId).resolve(path)).full),
     "files.openDefault": async ({ sessionId, path }) => {

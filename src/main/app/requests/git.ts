@@ -1,4 +1,5 @@
 // The requests of the changes pane: git in a session's folder, and the pull request of its branch.
+import { existsSync } from "node:fs";
 import type { ChangeScope, ComparisonView, GitRead } from "../../../shared/changes";
 import type { GitService } from "../../git-service";
 import { createPullRequest, mergePullRequest, readPullRequest } from "../../github";
@@ -67,6 +68,7 @@ function pullRequestHandlers({ git, runTool, localFolder, sessionWorkspace }: Se
 async function readChanges(services: Services, sessionId: string, scope: ChangeScope): Promise<GitRead> {
   const { git, cwd } = services.sessionGit(sessionId);
   const { turns, remote } = services.host.session(sessionId);
+  if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
   if (read.kind !== "repo") return { kind: "turns", files: turns.changes(scope).map(changedFile) };
   if (remote) return read;

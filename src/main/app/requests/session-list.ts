@@ -25,6 +25,7 @@ export function sessionListHandlers(services: Services): RequestHandlers {
     "session.fork": ({ sessionId, entryId, position }) => directory.fork(sessionId, entryId, position),
     "session.delete": async ({ sessionId }) => {
       await directory.delete(sessionId);
+      services.recovery.unfinished.forget(sessionId);
       windows.panelWindow(sessionId)?.close();
     },
     "session.export": async ({ sessionId, format }, window) => {

@@ -2,6 +2,7 @@
 import { writeFile } from "node:fs/promises";
 import type { AppWindow } from "desktop-shell";
 import type { RequestParams } from "../../../shared/ipc";
+import { endOfLongList } from "../../../shared/session";
 import type { RequestHandlers } from "../../requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
@@ -25,6 +26,11 @@ export function sessionHandlers(services: Services): RequestHandlers {
     "session.followUp": sending("followUp"),
     "session.queue": ({ sessionId, action }) => session(sessionId).queue.take(action),
     "session.abort": ({ sessionId }) => session(sessionId).agent.abort(),
+    "session.lastScreen": ({ sessionId }) => {
+      const { items, running, runActivity } = session(sessionId).snapshot;
+      const end = endOfLongList(items);
+      return end && { items: end, running, runActivity };
+    },
     "session.compact": ({ sessionId, instructions }) => session(sessionId).compact(instructions),
     "session.cancelActivity": ({ sessionId }) => session(sessionId).cancelActivity(),
     "session.commands": ({ sessionId }) => session(sessionId).extensions.commands(),

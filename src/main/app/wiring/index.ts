@@ -13,6 +13,7 @@ import { wireDesktop } from "./desktop";
 import { wireEditor } from "./editor";
 import { wireModels } from "./models";
 import { wirePlaces } from "./places";
+import { wireRecovery } from "./recovery";
 import { wireSessions } from "./sessions";
 import { wireSettings } from "./settings";
 
@@ -31,10 +32,17 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     ...engines,
     trusted: (folder) => trust.trusted(folder),
     registerProviders,
-    onChange: () => desktop.refreshTray(),
+    onChange() {
+      desktop.refreshTray();
+      noteRuns();
+    },
+    // Should the process end first, they come back in the session's message box.
+    onQueue: (sessionId, texts) =>
+      recovery.unfinished.keep("sessions", { kind: "text", sessionId, text: texts.join("\n\n") }),
     notify: (sessionId, titleKey) => desktop.notify(sessionId, titleKey),
   });
   const desktop: ReturnType<typeof wireDesktop> = wireDesktop(frame, sessions.host);
+  const { recovery, noteRuns }: ReturnType<typeof wireRecovery> = wireRecovery(frame, sessions);
   const places = wirePlaces(frame, { ...engines, ...sessions, trust });
   return {
     ...frame,
@@ -43,6 +51,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     ...sessions,
     ...desktop,
     ...places,
+    recovery,
     ...wireModels(frame, { ...agent, ...sessions }),
     ...wireEditor(frame, { ...places, cliSettings }),
     ...wireSettings(frame, cliSettings),

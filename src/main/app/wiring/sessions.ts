@@ -18,7 +18,7 @@ const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
   "goal-stopped": "notify.goalStopped",
 };
 
-interface SessionLinks extends Pick<SessionHostOptions, "registerProviders"> {
+interface SessionLinks extends Pick<SessionHostOptions, "registerProviders" | "onQueue"> {
   readonly git: GitService;
   readonly fileIndex: FileIndex;
   trusted(folder: string): boolean;
@@ -28,7 +28,7 @@ interface SessionLinks extends Pick<SessionHostOptions, "registerProviders"> {
 
 export function wireSessions(
   { store, system, windows, t }: Frame,
-  { git, fileIndex, trusted, registerProviders, onChange, notify }: SessionLinks,
+  { git, fileIndex, trusted, registerProviders, onChange, onQueue, notify }: SessionLinks,
 ) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
@@ -36,6 +36,7 @@ export function wireSessions(
     t,
     trusted,
     registerProviders,
+    onQueue,
     extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
     files: {
       treeStatus: (folder) => git.treeStatus(folder),

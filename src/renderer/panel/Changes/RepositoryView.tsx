@@ -1,7 +1,7 @@
 // The pane over a git repository: scope, files, notes, and the way to a commit and a push.
 import { useCallback, useEffect, useState } from "react";
 import type { ChangeScope, RepoState } from "../../../shared/changes";
-import type { Translate } from "../../../shared/strings";
+import { joinSentences, type Translate } from "../../../shared/strings";
 import type { Report } from "../../actions";
 import { CommitDialog } from "../../dialogs/CommitDialog";
 import { GitIdentityDialog } from "../../dialogs/GitIdentityDialog";
@@ -201,7 +201,10 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
   return (
     <Note kind="warn" className="changes-note changes-top">
       <b>
-        {operation && t(OPERATIONS[operation])} {counts.conflicted > 0 && conflictsText(counts.conflicted, t)}
+        {joinSentences([
+          operation && t(OPERATIONS[operation]),
+          counts.conflicted > 0 && conflictsText(counts.conflicted, t),
+        ])}
       </b>{" "}
       {t("git.conflictsDetail")}
     </Note>

@@ -60,6 +60,8 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
     case "no-git":
     case "not-repo":
       return <NoRepository sessionId={sessionId} kind={read.kind} work={work} />;
+    case "folder-gone":
+      return <Note className="changes-note changes-top">{t("recovery.folderGone", { folder: read.folder })}</Note>;
     case "turns":
       return <TurnsView listing={listing} {...session} />;
     case "repo":

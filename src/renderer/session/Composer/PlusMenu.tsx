@@ -1,6 +1,6 @@
 // The plus button: what can be added to a message or switched on.
-import { Plus } from "lucide-react";
-import { useRef, useState } from "react";
+import { FileText, Goal, ListTodo, Paperclip, Plus, Sparkles } from "lucide-react";
+import { type ReactNode, useRef, useState } from "react";
 import type { SlashCommand } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import { useT } from "../../i18n";
@@ -9,8 +9,8 @@ import { IconButton, Menu, type MenuItemEntry, useAnchor } from "../../ui";
 import type { CompletionSource } from "../commands";
 
 const SUBMENUS = [
-  ["skill", "composer.skills"],
-  ["prompt", "composer.prompts"],
+  ["skill", "composer.skills", Sparkles],
+  ["prompt", "composer.prompts", FileText],
 ] as const;
 
 type MenuKind = "main" | (typeof SUBMENUS)[number][0];
@@ -83,23 +83,31 @@ function plusEntries(
   { attach, plan, goal, insert, open }: PlusActions & { readonly open: (kind: MenuKind) => void },
   t: Translate,
 ): MenuItemEntry[] {
-  const item = (label: string, onSelect: () => void): MenuItemEntry => ({ kind: "item", label, onSelect });
+  const item = (label: string, onSelect: () => void, icon?: ReactNode): MenuItemEntry => ({
+    kind: "item",
+    label,
+    icon,
+    onSelect,
+  });
   const from = (origin: SlashCommand["source"]) => commands.filter(({ source }) => source === origin);
   if (kind !== "main") return from(kind).map(({ name }) => item(name.replace(/^skill:/, ""), () => insert(name)));
 
   const entries: MenuItemEntry[] = [
-    { ...item(t("composer.attachMenu"), attach), hint: t(isMac() ? "composer.attachKeyMac" : "composer.attachKey") },
+    {
+      ...item(t("composer.attachMenu"), attach, <Paperclip />),
+      hint: t(isMac() ? "composer.attachKeyMac" : "composer.attachKey"),
+    },
   ];
   if (plan) {
     const label = t(plan.planning ? "composer.leavePlan" : "composer.plan");
-    entries.push({ ...item(label, plan.toggle), hint: t("composer.planKey") });
+    entries.push({ ...item(label, plan.toggle, <ListTodo />), hint: t("composer.planKey") });
   }
   if (from("extension").some(({ name }) => name === "goal")) {
-    entries.push(item(t("composer.goal"), goal ?? (() => insert("goal"))));
+    entries.push(item(t("composer.goal"), goal ?? (() => insert("goal")), <Goal />));
   }
-  for (const [source, label] of SUBMENUS) {
+  for (const [source, label, Icon] of SUBMENUS) {
     const count = from(source).length;
-    if (count > 0) entries.push({ ...item(t(label), () => open(source)), detail: `${count} ▸` });
+    if (count > 0) entries.push({ ...item(t(label), () => open(source), <Icon />), detail: `${count} ▸` });
   }
   return entries;
 }

@@ -1,6 +1,8 @@
 // The ways by which files reach a draft: the picker, the clipboard, and a drop anywhere in the window.
+
 import { type ChangeEvent, type ClipboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { errorMessage } from "../../../shared/error-message";
+import { joinSentences } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { type Attachment, foldPaste, readFiles } from "../attachments";
 import { type DraftKey, updateDraft } from "../drafts";
@@ -21,7 +23,7 @@ export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text
     readFiles(files).then(
       ({ attached, failed }) => {
         add(attached);
-        showFailure(failed.map(({ name, reason }) => t(REFUSALS[reason], { name })).join(" "));
+        showFailure(joinSentences(failed.map(({ name, reason }) => t(REFUSALS[reason], { name }))));
       },
       (failure: unknown) => showFailure(errorMessage(failure)),
     );

@@ -4,7 +4,7 @@ import { errorMessage } from "../../../shared/error-message";
 import { useReport } from "../../actions";
 import { useT } from "../../i18n";
 import { MAX_IMAGES, outgoing } from "../attachments";
-import { clearDraft, type DraftKey, draftOf, restoreDraft } from "../drafts";
+import { type DraftKey, draftOf, restoreDraft, sendDraft } from "../drafts";
 import type { Send } from "./controls";
 
 export function useSending(key: DraftKey) {
@@ -24,7 +24,7 @@ export function useSending(key: DraftKey) {
     const message = outgoing(text, attachments);
     if (!message) return;
     if (message.images.length > MAX_IMAGES) return showFailure(t("composer.tooManyImages", { count: MAX_IMAGES }));
-    clearDraft(key);
+    sendDraft(key, { text, attachments }, message.text);
     showFailure("");
     try {
       await deliver(message);

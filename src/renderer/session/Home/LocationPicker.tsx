@@ -217,7 +217,7 @@ function NameForm({ naming, name, onName, onBack, onSubmit }: NameFormProps) {
       </Field>
       <footer>
         <Button onClick={onBack}>{t("common.back")}</Button>
-        <Button type="submit" variant="primary" disabled={!valid.test(name)}>
+        <Button type="submit" variant="strong" disabled={!valid.test(name)}>
           {t("common.ok")}
         </Button>
       </footer>

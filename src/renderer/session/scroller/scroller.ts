@@ -223,6 +223,7 @@ export class Scroller {
 
   private take(blocks: BlockList): void {
     const anchored = blockAt(this.blocks, this.anchor.index);
+    const added = blocks.content - this.blocks.content;
     this.blocks = blocks;
     this.heights.update(blocks);
     if (this.following || !anchored || blockAt(blocks, this.anchor.index)?.id === anchored.id) return;
@@ -231,6 +232,7 @@ export class Scroller {
     const found = [...blocks.older.blocks, ...blocks.recent.blocks].findIndex((block) => holds(block, id));
     const index = found < 0 ? Math.min(this.anchor.index, blocks.length) : found;
     this.anchor = { index, above: this.anchor.above, lost: true };
+    if (this.place.left !== null) this.place = { ...this.place, left: this.place.left + added };
   }
 
   private around(margin: number): Span {

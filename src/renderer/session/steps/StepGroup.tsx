@@ -42,7 +42,7 @@ export function StepGroup({ steps, live, detail }: StepGroupProps) {
       )}
       <Fold open={open} className="step-group-fold">
         <FoldScope value={STEP_SCOPE}>
-          <Rows steps={steps} live={live} verbose={verbose} onUse={() => live && choose(true)} />
+          <Rows steps={steps} live={held} verbose={verbose} onUse={() => held && choose(true)} />
         </FoldScope>
       </Fold>
     </section>
@@ -75,7 +75,7 @@ function Rows({ steps, live, verbose, onUse }: RowsProps) {
   const clipped = !verbose && rows.length > ROWS_IN_VIEW;
   const failed = steps.filter(hasFailed).length;
   const [scrolled, setScrolled] = useState(false);
-  const { keepEnd, onScroll } = useAtEnd(box);
+  const { keepEnd, letGo, onScroll } = useAtEnd(box);
 
   // A row also grows after it was added: by its approval, and when it fails and opens.
   useLayoutEffect(() => {
@@ -98,7 +98,10 @@ function Rows({ steps, live, verbose, onUse }: RowsProps) {
       className="step-group-rows"
       data-clipped={clipped || undefined}
       data-scrolled={scrolled || undefined}
-      onClickCapture={onUse}
+      onClickCapture={() => {
+        letGo();
+        onUse();
+      }}
       onScroll={({ currentTarget }) => {
         onScroll();
         setScrolled(currentTarget.scrollTop > 0);

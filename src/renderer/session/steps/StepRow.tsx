@@ -2,7 +2,7 @@
 import { ShieldCheck, ShieldX } from "lucide-react";
 import { Fragment, memo, use, useLayoutEffect, useRef } from "react";
 import { approvalLine } from "../../../shared/decisions";
-import type { Translate } from "../../../shared/strings";
+import { joinSentences, type Translate } from "../../../shared/strings";
 import type { OutputCut, ToolItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
 import { Button, Diff, Fold } from "../../ui";
@@ -144,5 +144,5 @@ function cutText({ tool, characters }: OutputCut, t: Translate): string {
     tool?.unit === "bytes" && t("step.cutBytes", { hidden: sizeText(tool.hidden), total: sizeText(tool.total) }),
     characters > 0 && t("step.cutCharacters", { hidden: fullCount(characters) }),
   ];
-  return parts.filter(Boolean).join(" ") || t("step.cutSome");
+  return joinSentences(parts) || t("step.cutSome");
 }

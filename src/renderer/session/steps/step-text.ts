@@ -161,7 +161,7 @@ function wording(step: TranscriptStep, t: Translate): Wording {
     }
     case "dev-server": {
       const { name, command, port } = step;
-      const arg = command === null ? "" : t("step.devServerReady", { command, port: port ?? "" });
+      const arg = command === null || port === null ? (command ?? "") : t("step.devServerReady", { command, port });
       return { label: t("step.devServer"), tags: [name], arg };
     }
     case "design":

@@ -13,6 +13,9 @@ export function useAtEnd(box: RefObject<HTMLElement | null>) {
         box.current.scrollTop = box.current.scrollHeight;
         lastTop = box.current.scrollTop;
       },
+      letGo(): void {
+        atEnd = false;
+      },
       onScroll(): void {
         // The event of our own scroll may come when the box has grown again.
         if (!box.current || box.current.scrollTop === lastTop) return;

@@ -1,5 +1,6 @@
 // The frame of a settings page, its sections and its rows.
 import type { ComponentProps, ReactNode } from "react";
+import { useT } from "../../i18n";
 import { Note, Page as TitledPage } from "../../ui";
 import "./Settings.css";
 
@@ -65,11 +66,28 @@ export function SettingRow({ id, label, help, readOnly, top, children }: Setting
   );
 }
 
-/** Its last column holds the rows' buttons, at the right edge. */
-export function SettingsTable({ label, children }: { label: string; children: ReactNode }) {
+interface SettingsTableProps {
+  readonly label: string;
+  /** The headings but the last: that column holds the rows' buttons, at the right edge. */
+  readonly columns: readonly string[];
+  readonly children: ReactNode;
+}
+
+export function SettingsTable({ label, columns, children }: SettingsTableProps) {
+  const t = useT();
   return (
     <table className="settings-table" aria-label={label}>
-      {children}
+      <thead>
+        <tr>
+          {columns.map((column) => (
+            <th key={column}>{column}</th>
+          ))}
+          <th>
+            <span className="spoken">{t("trust.actions")}</span>
+          </th>
+        </tr>
+      </thead>
+      <tbody>{children}</tbody>
     </table>
   );
 }

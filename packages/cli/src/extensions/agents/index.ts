@@ -1,4 +1,5 @@
 // Subagents: the tool that starts them, and the care for those in the background.
+import { withFileAdvice } from "../../file-advice";
 import type { ExtensionFactory } from "../../extension-api";
 import { forgetSubagents, type Subagents, subagentsOf } from "./background";
 import { BUILT_IN_AGENTS, loadAgentDefinitions } from "./definitions";
@@ -13,7 +14,7 @@ export const agentsExtension: ExtensionFactory = (api) => {
     subagents = subagentsOf(api, ctx);
     if (reason !== "reload") subagents.endAbandoned();
     if (subagents.working > 0) subagents.showStatus();
-    for (const problem of loadAgentDefinitions(ctx).problems) ctx.ui.notify(problem, "warning");
+    for (const problem of loadAgentDefinitions(ctx).problems) ctx.ui.notify(withFileAdvice(problem), "warning");
   });
   api.on("before_agent_start", (_event, ctx) => {
     subagents = subagentsOf(api, ctx);

@@ -1,4 +1,5 @@
 /** Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp". */
+import { withFileAdvice } from "../../file-advice";
 import { join } from "node:path";
 import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../../extension-api";
 import { within } from "../../waiting";
@@ -87,7 +88,7 @@ class Servers {
       folder: cwd,
       trusted: settingsManager.isProjectTrusted(),
     });
-    for (const error of errors) ctx.ui.notify(error, "warning");
+    for (const error of errors) ctx.ui.notify(withFileAdvice(error), "warning");
     this.#log = new McpLog(join(agentDir, "mcp.log"));
     const options = { api, ctx, log: this.#log, closed: this.#closed.signal, onChange: () => this.showStatus() };
     this.connections = configured.filter(({ server }) => server.enabled).map((each) => new Connection(each, options));

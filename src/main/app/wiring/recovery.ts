@@ -1,0 +1,60 @@
+// What is kept for after a fault, and what the first window says of files that could not be read.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { readJsonObject } from "@tolvan-ai/ai";
+import { damagedSessionFiles } from "@tolvan-ai/cli";
+import { errorMessage } from "../../../shared/error-message";
+import { LOCATION_FILE, readDataLocation } from "../../data-location";
+import { Recovery } from "../../recovery";
+import type { SessionHost } from "../../session-host";
+import type { SessionDirectory } from "../../sessions";
+import type { Frame } from "../frame";
+
+/** Without these the app looks as if nothing had been set up. A session tells of the other files when it opens. */
+const AGENT_FILES = ["settings.json", "models.json", "auth.json", "trust.json"];
+
+export function wireRecovery(frame: Frame, { host, directory }: { host: SessionHost; directory: SessionDirectory }) {
+  const listed = directory.refresh().catch((error: unknown) => console.error("The sessions were not listed", error));
+  const recovery = new Recovery({
+    ...frame,
+    shown: (pageId) => host.list().find(({ id }) => host.find(id)?.stream.follows(pageId))?.id ?? null,
+    listed,
+  });
+  for (const notice of [...dataNotices(frame), ...agentNotices(frame)]) recovery.tell(notice);
+  void listed.then(() => {
+    for (const file of damagedSessionFiles()) recovery.tell(frame.t("recovery.sessionDamaged", { file }));
+  });
+
+  function noteRuns(): void {
+    const working = host.activity().filter(({ state }) => state !== "idle" && state !== "failed");
+    recovery.unfinished.setRunning(working.map(({ id }) => id));
+  }
+
+  // A run that a quit stops says so in its transcript.
+  frame.shell.on("about-to-quit", () => {
+    recovery.unfinished.setRunning([]);
+    recovery.unfinished.flush();
+  });
+
+  return { recovery, noteRuns };
+}
+
+function dataNotices({ store: { opening }, defaultUserData, t }: Frame): string[] {
+  const pointer = join(defaultUserData, LOCATION_FILE);
+  const notices: string[] = [];
+  if (existsSync(pointer) && !readDataLocation(defaultUserData)) notices.push(t("recovery.pointer", { file: pointer }));
+  if (opening.kind === "invalid") notices.push(t("recovery.stateInvalid", { file: opening.movedTo }));
+  if (opening.kind === "newer") notices.push(t("recovery.stateNewer"));
+  return notices;
+}
+
+function agentNotices({ agentDir, t }: Frame): string[] {
+  return AGENT_FILES.flatMap((name) => {
+    try {
+      readJsonObject(join(agentDir, name));
+      return [];
+    } catch (error) {
+      return [t("recovery.agentFile", { error: errorMessage(error) })];
+    }
+  });
+}

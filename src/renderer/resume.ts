@@ -1,0 +1,78 @@
+// Gives this window's drafts into the main process's keeping, and takes over what a window that has gone left there.
+import { useEffect, useEffectEvent } from "react";
+import type { KeptDraft } from "../shared/ipc";
+import { unreachable } from "../shared/unreachable";
+import type { WindowActions } from "./actions";
+import { adoptEdits, editsOf, onEdits, takeAdopted } from "./panel/file-drafts";
+import { request } from "./request";
+import { numbered } from "./session/attachments";
+import { onDraftChange, restoreDraft } from "./session/drafts";
+
+/** A file's edits travel whole, so the pause after each sending grows with the file: a second for two megabytes. */
+const CHARACTERS_PER_MS = 2000;
+
+function keep(draft: KeptDraft): void {
+  request("drafts.keep", { draft }).catch((error: unknown) => console.error("A draft was not kept", error));
+}
+
+export function keepDrafts(): void {
+  onDraftChange((sessionId, { text, attachments }, before) => {
+    if (text !== before.text) keep({ kind: "text", sessionId, text });
+    if (attachments !== before.attachments && attachments.length + before.attachments.length > 0) {
+      keep({ kind: "attachments", sessionId, attachments: [...attachments] });
+    }
+  });
+
+  const pausing = new Map<string, { due: boolean }>();
+  onEdits(function send(sessionId, path) {
+    const key = JSON.stringify([sessionId, path]);
+    const running = pausing.get(key);
+    if (running) {
+      running.due = true;
+      return;
+    }
+    const [pause, sent] = [{ due: false }, editsOf(sessionId, path)];
+    keep({ kind: "edits", sessionId, path, edits: sent });
+    pausing.set(key, pause);
+    setTimeout(
+      () => {
+        pausing.delete(key);
+        if (pause.due) send(sessionId, path);
+      },
+      (sent?.text.length ?? 0) / CHARACTERS_PER_MS,
+    );
+  });
+}
+
+async function adopt(draft: KeptDraft): Promise<void> {
+  switch (draft.kind) {
+    case "text":
+      return restoreDraft(draft.sessionId, { text: draft.text, attachments: [] });
+    case "attachments":
+      return restoreDraft(draft.sessionId, { text: "", attachments: draft.attachments.map(numbered) });
+    case "edits":
+      if (draft.edits) await adoptEdits(draft.sessionId, draft.path, draft.edits);
+      return;
+    default:
+      return unreachable(draft);
+  }
+}
+
+export async function resume({ openSession, report }: WindowActions): Promise<void> {
+  const { drafts, sessionId, notices } = await request("window.resume", {});
+  await Promise.all(drafts.map(adopt));
+  if (notices.length > 0) report(notices.join("\n\n"));
+  if (sessionId !== null) openSession(sessionId);
+}
+
+/** Tabs do not outlast the process, so files with edits from before open again when their session first shows. */
+export function useResume(actions: WindowActions, shown: string | null): void {
+  const start = useEffectEvent(() => resume(actions).catch(actions.report));
+  useEffect(() => void start(), []);
+  useEffect(() => {
+    if (shown === null) return;
+    for (const path of takeAdopted(shown)) {
+      request("files.open", { sessionId: shown, path, lines: null }).catch(actions.report);
+    }
+  }, [shown, actions]);
+}

@@ -1,0 +1,47 @@
+// Auto-approve in the real window, from the user's rules to the question after the third block.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
+import { openApp } from "../src/testing/open-app";
+
+test("a safe call runs, a risky one is blocked, the third block asks, and the rules show in the settings", async () => {
+  const hints = { allow: ["Running tests", "Linting"], hardDeny: ["Anything that marks a release as published"] };
+  const app = await openApp({
+    settings: { approvalMode: "auto", fastModel: "scripted-fast", permissions: { autoMode: { hints } } },
+  });
+  const { page } = app;
+  const { folder } = await app.addProject();
+  const made = () => ["built", "published"].filter((name) => existsSync(join(folder, name)));
+  await page.see({ label: "Workspace: project" });
+  await startSession(app);
+  const reason = "It marks the release as published, which your rules forbid.";
+  app.server.respond(({ model, lastText }) => {
+    if (model !== "scripted-fast") return undefined;
+    return JSON.stringify(lastText.includes("published") ? { decision: "block", reason } : { decision: "allow" });
+  });
+  const publish = toolCall("bash", { command: "touch published" });
+
+  app.server.reply(toolCall("bash", { command: "touch built" }), publish, "Built; publishing was blocked.");
+  await say(app, "Build it");
+  await page.see({ text: "Built; publishing was blocked." });
+  await page.see(IDLE);
+  expect(made()).toEqual(["built"]);
+  expect(app.server.requests.at(-1)?.lastText).toContain(reason);
+
+  app.server.reply(publish, publish, "Published.");
+  await say(app, "Try again");
+  await page.see({ text: "Auto-approve blocked this 3 times in a row", within: DOCK });
+  await page.see({ text: `Reason: ${reason}`, within: DOCK });
+  await app.screenshots("auto-blocked");
+  expect(made()).toEqual(["built"]);
+  await page.click(inDock("Allow once"));
+  await page.see({ text: "Published." });
+  expect(made()).toEqual(["built", "published"]);
+
+  await page.press("CmdOrCtrl+,");
+  await page.click({ text: "Permissions & sandbox" });
+  await page.see({ text: /marks a release/, within: "#setting-hardDeny" });
+  await app.screenshots("auto-rules");
+});
