@@ -3,9 +3,9 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { FILE_NAMES, inDialog, inPanel, openProject } from "../src/testing/changes";
+import { FILE_NAMES, openProject, panelControl } from "../src/testing/changes";
 import { standInProgram, writeScript } from "../src/testing/git";
-import { DIALOG, focused, NOTICE } from "../src/testing/sidebar";
+import { DIALOG, focused, inDialog, NOTICE } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
 const LINES = Array.from({ length: 30 }, (_, index) => `line ${index + 1}\n`).join("");
@@ -24,51 +24,51 @@ test("files and hunks are staged and reverted, and every question says what will
   await comeBack();
   await page.see({ text: "5 files · +6 −5" });
 
-  await page.click(inPanel("Stage b.txt"));
-  await page.see(inPanel("Unstage b.txt"));
+  await page.click(panelControl("Stage b.txt"));
+  await page.see(panelControl("Unstage b.txt"));
   await page.press("ArrowDown", "Space");
   await page.see({ text: "2 files staged" });
   expect(await focused(app)).toBe("Unstage gone.txt");
   expect(git("diff", "--cached", "--name-only")).toBe("b.txt\ngone.txt");
 
-  await page.click(inPanel("a.txt"));
-  await page.click(inPanel("Revert hunk", 1));
+  await page.click(panelControl("a.txt"));
+  await page.click(panelControl("Revert hunk", 1));
   await page.see({ text: "Revert this hunk of a.txt?" });
   await page.press("Enter");
   await page.gone(DIALOG);
   expect(read("a.txt")).toBe(changed(2, 15, 28));
   await app.screenshots("hunks");
-  await page.click(inPanel("Revert hunk", 1));
+  await page.click(panelControl("Revert hunk", 1));
   await page.click(inDialog("Revert"));
   await page.gone({ text: "changed 15" });
   expect(read("a.txt")).toBe(changed(2, 28));
 
-  await page.click(inPanel("Revert hunk"));
+  await page.click(panelControl("Revert hunk"));
   write({ "a.txt": changed(2, 3, 28) });
   await page.click(inDialog("Revert"));
   await page.see({ text: /The file changed since the diff was shown/, selector: NOTICE });
   await page.see({ text: "changed 3" });
   await page.click({ label: "Dismiss" });
-  await page.click(inPanel("Stage hunk", 1));
+  await page.click(panelControl("Stage hunk", 1));
   await page.see({ text: /^Partly staged/ });
   expect(git("show", ":a.txt")).toBe(changed(28).trimEnd());
 
-  await page.click(inPanel("Changed files"));
+  await page.click(panelControl("Changed files"));
   await page.see(".changes-row input:indeterminate");
-  await page.click(inPanel("new.txt"));
-  await page.click(inPanel("Revert hunk"));
+  await page.click(panelControl("new.txt"));
+  await page.click(panelControl("Revert hunk"));
   await page.see({ text: /so reverting deletes it/ });
   await page.click(inDialog("Delete"));
   await page.see({ text: "This file has no changes here any more." });
   expect(existsSync(join(folder, "new.txt"))).toBe(false);
 
-  await page.click(inPanel("Changed files"));
+  await page.click(panelControl("Changed files"));
   await chooseScope(/^Staged/);
   await expect.poll(listed).toEqual(["a.txt", "b.txt", "gone.txt"]);
-  await page.click(inPanel("Unstage all"));
+  await page.click(panelControl("Unstage all"));
   await page.see({ text: "Nothing staged." });
   await chooseScope(/^Uncommitted/);
-  await page.click(inPanel("Revert all…"));
+  await page.click(panelControl("Revert all…"));
   expect(await page.text(DIALOG)).toMatch(/Revert all 4 files\?.*New files among them are deleted/s);
   await app.screenshots("revert");
   await page.click(inDialog("Revert"));
@@ -80,7 +80,7 @@ test("files and hunks are staged and reverted, and every question says what will
   await page.click({ label: /^One commit…/ });
   await page.click({ label: /^\w{7} Start/ });
   await expect.poll(listed).toEqual(["a.txt", "b.txt", "gone.txt"]);
-  expect(await page.texts(inPanel(/^(Stage|Revert)/))).toEqual([]);
+  expect(await page.texts(panelControl(/^(Stage|Revert)/))).toEqual([]);
 });
 
 const GH = `echo "$*" >> ~/gh/calls
@@ -116,9 +116,9 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   write({ "src/refund.ts": "only once\n", "src/retry.ts": "later\n" });
   await comeBack();
 
-  await page.click(inPanel("Stage src/refund.ts"));
+  await page.click(panelControl("Stage src/refund.ts"));
   await page.see({ text: "1 file staged" });
-  await page.click(inPanel("Commit…"));
+  await page.click(panelControl("Commit…"));
   await page.see({ text: "⎇ refund-once → origin/refund-once" });
   await page.click(inDialog("Commit and open PR"));
   await app.screenshots("commit");
@@ -140,12 +140,12 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
 
   await page.see({ text: "1/2 checks" });
   await app.screenshots("pull-request");
-  await page.click(inPanel("Open on GitHub"));
+  await page.click(panelControl("Open on GitHub"));
   await expect.poll(() => app.driver.openedAddresses()).toEqual(["https://forge.example/pull/482"]);
-  expect(await page.texts(inPanel("Merge…"))).toEqual([]);
+  expect(await page.texts(panelControl("Merge…"))).toEqual([]);
   const mending = createHold();
   app.server.reply({ text: "Mended.", hold: mending });
-  await page.click(inPanel("Ask Tolvan to fix"));
+  await page.click(panelControl("Ask Tolvan to fix"));
   await mending.reached;
   expect(app.server.requests.at(-1)?.lastText).toContain("#482: checkout (1 of 64 failed).");
   await page.see({ label: "Stop" });
@@ -157,7 +157,7 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   writeFiles(app.home, { "gh/view": pullRequest("OPEN", "SUCCESS") });
   await page.see({ text: "#482 · all checks passed · 1 approval" });
 
-  await page.click(inPanel("Merge…"));
+  await page.click(panelControl("Merge…"));
   await page.click(inDialog("Merge"));
   await page.see({ text: "Couldn't merge the pull request. Squash merges are not allowed." });
   await app.screenshots("merge");
@@ -175,7 +175,7 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   await page.click(inDialog("Commit and open PR"));
   await page.click(`${DIALOG} [type=submit]`);
   await page.see(note(/^Committed \w+ · Retry later$/));
-  await page.click(inPanel("Open a terminal with gh auth login"));
+  await page.click(panelControl("Open a terminal with gh auth login"));
   await page.see({ text: /[$#]\sgh\sauth\slogin/, within: ".panel-body" });
 });
 
@@ -187,17 +187,17 @@ test("each refusal of git leads to its way out, and the message that the user wr
   write({ "a.txt": "b\n" });
   await comeBack();
   async function commitAndPush(): Promise<void> {
-    await page.click(inPanel("Commit…"));
+    await page.click(panelControl("Commit…"));
     await page.click(inDialog("Commit and push"));
     await page.click(`${DIALOG} [type=submit]`);
   }
 
-  await page.click(inPanel("Commit…"));
+  await page.click(panelControl("Commit…"));
   await page.type("My own words");
   await page.hover(inDialog("Commit and open PR"));
   await page.see({ text: /^You're on the default branch/, selector: "[role=tooltip]" });
   await page.press("Control+Enter");
-  await page.click(inPanel("Set name and email…"));
+  await page.click(panelControl("Set name and email…"));
   await page.type(" Mara Lind ");
   await page.press("Tab");
   await page.type("mara");
@@ -212,7 +212,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await page.see(note("a.txt:1 lint failed"));
   await app.screenshots("hook");
   app.server.reply("Looking.");
-  await page.click(inPanel("Ask Tolvan to fix"));
+  await page.click(panelControl("Ask Tolvan to fix"));
   await page.see({ text: "Looking." });
   expect(app.server.requests.at(-1)?.lastText).toMatch(
     /^A hook stopped the commit\.\s+a\.txt:1 lint failed\s+Find out why/,
@@ -222,7 +222,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   git("init", "-q", "--bare", "../remote.git");
   await commitAndPush();
   await page.see(note(/^Committed \w+ · My own words$/));
-  await page.click(inPanel("Add remote…"));
+  await page.click(panelControl("Add remote…"));
   await page.type("../remote.git");
   await app.screenshot("remote");
   await page.press("Enter");
@@ -230,9 +230,9 @@ test("each refusal of git leads to its way out, and the message that the user wr
 
   git("commit", "-q", "--amend", "-m", "Other words");
   await comeBack();
-  await page.click(inPanel("Push 1 commit"));
+  await page.click(panelControl("Push 1 commit"));
   await page.see(note("The remote has commits you don't have."));
-  await page.click(inPanel("Copy the git error"));
+  await page.click(panelControl("Copy the git error"));
   await expect.poll(() => app.driver.clipboardText()).toContain("rejected");
 
   git("switch", "-q", "-c", "side", "HEAD~");
@@ -243,8 +243,8 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await page.see({ text: "A merge is in progress. 1 file has conflicts." });
   await page.see({ text: "Commit…", selector: ":disabled" });
   await app.screenshots("conflict");
-  await page.click(inPanel("Stage a.txt"));
-  await page.click(inPanel("Commit…"));
+  await page.click(panelControl("Stage a.txt"));
+  await page.click(panelControl("Commit…"));
   expect(await page.evaluate(`document.querySelector("${DIALOG} textarea").value`)).toBe("");
 });
 
@@ -263,10 +263,10 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   await page.drag(edge, { by: { x: first - 100, y: 0 } });
   await expect.poll(width).toBe(280);
   await app.screenshots("narrow");
-  await page.click(inPanel("a.txt"));
+  await page.click(panelControl("a.txt"));
   await page.see(".changes-diff-line");
   await app.screenshot("narrow-comparison");
-  await page.click(inPanel("Changed files"));
+  await page.click(panelControl("Changed files"));
 
   await page.click({ label: "Maximize the panel" });
   await page.gone({ text: "Ready." });
@@ -279,7 +279,7 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   await expect.poll(() => app.shell.windows()).toHaveLength(2);
   const window = app.shell.windows().at(-1) ?? app.window;
   const panel = app.driver.page(window);
-  await panel.click(inPanel("Stage all"));
+  await panel.click(panelControl("Stage all"));
   await panel.see({ text: "2 files staged" });
   expect(git("diff", "--name-only")).toBe("");
   await app.screenshot("popped-out", panel);
@@ -293,7 +293,7 @@ test("of very many files the first thousand are listed, all are staged, and the 
   await comeBack();
   await page.see({ text: "10 more files not listed", selector: "p" });
   await page.click({ selector: FILE_NAMES, nth: 500 });
-  await page.click(inPanel("Changed files"));
+  await page.click(panelControl("Changed files"));
   const [list, visited] = [await page.box(".changes-files"), await page.box({ selector: FILE_NAMES, nth: 500 })];
   expect(visited.y).toBeGreaterThan(list.y);
   expect(visited.y).toBeLessThan(list.y + list.height);

@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { inDialog, inPanel, openProject } from "../src/testing/changes";
-import { DIALOG, focused } from "../src/testing/sidebar";
+import { openProject, panelControl } from "../src/testing/changes";
+import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 
 const REFUND = `import { retry } from "./retry";
 
@@ -18,7 +18,7 @@ const MENDED = REFUND.replace("randomUUID()", "refund.id").replace(
   "  // One key for all attempts, so that the gateway can tell a retry from a second refund of the same order.\n  return",
 );
 const write = (path: string, content: string) => toolCall("write", { path, content });
-const line = (number: number, nth = 0) => inPanel(`Comment on line ${number}`, nth);
+const line = (number: number, nth = 0) => panelControl(`Comment on line ${number}`, nth);
 const undoButton = (nth: number) => ({ text: "Undo this turn", within: ".transcript", nth });
 
 test("a turn is reviewed, commented on and undone", async () => {
@@ -36,22 +36,22 @@ test("a turn is reviewed, commented on and undone", async () => {
   await page.see({ text: /^Changes\s*2$/, selector: "[role=tab]" });
 
   await chooseScope(/^Last turn/);
-  await page.gone(inPanel(/^Stage/));
-  await page.click(inPanel("scripts/paid-twice.sql"));
+  await page.gone(panelControl(/^Stage/));
+  await page.click(panelControl("scripts/paid-twice.sql"));
   await page.see({ text: "select 1;" });
-  await page.click(inPanel(/^This turn · Before → After · \d\/2$/));
+  await page.click(panelControl(/^This turn · Before → After · \d\/2$/));
   await page.click({ text: "src/payments/refund.ts", within: "[role=menu]" });
 
   await page.click(line(4));
   await page.type("Is the id");
   await page.click(line(6), { modifiers: ["Shift"] });
-  await page.see(inPanel("Comment on lines 4–6"));
-  await page.click(inPanel("Current file"));
+  await page.see(panelControl("Comment on lines 4–6"));
+  await page.click(panelControl("Current file"));
   await page.gone(".changes-diff");
   await page.click({ text: "Review", within: ".transcript" });
-  await page.click(inPanel("Comment on lines 4–6"));
+  await page.click(panelControl("Comment on lines 4–6"));
   await page.type(" stable? ");
-  expect(await page.texts(inPanel(/^(Stage|Revert)/))).toEqual([]);
+  expect(await page.texts(panelControl(/^(Stage|Revert)/))).toEqual([]);
   await page.press("Control+Enter");
   await page.see({ text: "Is the id stable?", selector: "article p" });
   await expect.poll(() => focused(app)).toBe("Comment on line 6");
@@ -66,17 +66,17 @@ test("a turn is reviewed, commented on and undone", async () => {
   await page.gone("textarea:focus");
 
   app.server.reply("It is.");
-  await page.click(inPanel("Send comments to Tolvan"));
+  await page.click(panelControl("Send comments to Tolvan"));
   await page.see({ text: "It is." });
   const sent = app.server.requests.at(-1)?.lastText;
   expect(sent).toMatch(
     /refund\.ts:4-6\n> {3}\/\/ One key.*\n> {3}return retry.*\n>.*refund\.id.*\nIs the id stable\?\n\n/,
   );
   expect(sent).toMatch(/refund\.ts:5 \(removed lines\)\n>.*randomUUID.*\nWhy did this go\?$/);
-  await page.click(inPanel("Remove comment"));
+  await page.click(panelControl("Remove comment"));
   await expect.poll(() => page.texts(".panel article p")).toEqual(["Is the id stable?"]);
 
-  await page.click(inPanel("Changed files"));
+  await page.click(panelControl("Changed files"));
   await chooseScope(/^Uncommitted/);
   await page.click(undoButton(0));
   await page.see({ text: "echo tested", within: DIALOG });
@@ -101,7 +101,7 @@ test("without a repository the turns are the record, and an undo never overwrite
   await expect.poll(listed).toEqual(["a.txt", "b.txt"]);
   await page.see({ text: "Session edits" });
   await app.screenshot("turns");
-  await page.click(inPanel("a.txt"));
+  await page.click(panelControl("a.txt"));
   await expect.poll(() => page.texts(".changes-diff-line > span")).toEqual(["one", "three"]);
 
   await page.click(undoButton(0));

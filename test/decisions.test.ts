@@ -31,8 +31,10 @@ test("a command is explained and denied with a note; no stray key or click allow
     "It makes three empty files.",
     "Left alone.",
   );
+  const box = await page.box(".message-box");
   await say(app, "Go");
   await page.see(DOCK);
+  expect(await page.box(".message-box")).toEqual(box);
   await page.press("Enter");
   await page.click(inDock("Explain"));
   await page.click(inDock("Retry"));

@@ -3,17 +3,16 @@ import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
-import { BOX, DOCK, IDLE, say } from "../src/testing/composer";
+import { BOX, DOCK, IDLE, inTranscript, say } from "../src/testing/composer";
 import { DATA, fillDisk, killBrowser, mountSmallDisk } from "../src/testing/faults";
 import { writeFiles } from "../src/testing/folders";
 import { openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, showProjectSession } from "../src/testing/panes";
-import { addSession, NOTICE, row } from "../src/testing/sidebar";
+import { addSession, DIALOG, NOTICE, row } from "../src/testing/sidebar";
 
 const DISK_FULL = /The disk is full\. Free some space/;
 
 const notice = (text: RegExp) => ({ text, selector: NOTICE });
-const inTranscript = (text: string | RegExp) => ({ text, within: ".transcript" });
 const inBox = (app: RunningApp) => expect.poll(() => app.page.text(BOX));
 
 async function editFile(app: RunningApp, sessionId: string, path: string, text: string): Promise<void> {
@@ -32,27 +31,30 @@ async function loseWindow(app: RunningApp, part: Parameters<typeof killBrowser>[
 }
 
 describe.runIf(process.platform === "linux")("a window", () => {
-  test.each(["engine", "pages", "helper"] as const)("comes back as it was when the browser loses its %s", async (part) => {
-    const app = await openApp();
-    await app.request("settings.setDesktop", { change: { kind: "closeLastWindow", value: "quit" } });
-    const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one" });
-    await editFile(app, sessionId, "a.txt", " two");
-    const hold = createHold();
-    app.server.reply({ ...toolCall("write", { path: "b.txt", content: "b" }), hold }, "Written.");
-    await say(app, "Write b");
-    await app.page.insertText("Half a thought");
-    hold.release();
-    await app.page.see(DOCK);
+  test.each(["engine", "pages", "helper"] as const)(
+    "comes back as it was when the browser loses its %s",
+    async (part) => {
+      const app = await openApp();
+      await app.request("settings.setDesktop", { change: { kind: "closeLastWindow", value: "quit" } });
+      const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one" });
+      await editFile(app, sessionId, "a.txt", " two");
+      const hold = createHold();
+      app.server.reply({ ...toolCall("write", { path: "b.txt", content: "b" }), hold }, "Written.");
+      await say(app, "Write b");
+      await app.page.insertText("Half a thought");
+      hold.release();
+      await app.page.see(DOCK);
 
-    await loseWindow(app, part);
-    await app.page.see(notice(/was opened again/));
-    await app.page.see(inPanel("one two"));
-    await inBox(app).toBe("Half a thought");
-    await app.screenshot(`lost-${part}`);
-    await app.page.click({ label: /^Allow/, within: DOCK });
-    await app.page.see(inTranscript("Written."));
-    expect(readFileSync(join(folder, "b.txt"), "utf8")).toBe("b");
-  });
+      await loseWindow(app, part);
+      await app.page.see(notice(/was opened again/));
+      await app.page.see(inPanel("one two"));
+      await inBox(app).toBe("Half a thought");
+      await app.screenshot(`lost-${part}`);
+      await app.page.click({ label: /^Allow/, within: DOCK });
+      await app.page.see(inTranscript("Written."));
+      expect(readFileSync(join(folder, "b.txt"), "utf8")).toBe("b");
+    },
+  );
 
   test("that is lost again and again gives way to a notification, which leads back", async () => {
     const app = await openApp();
@@ -82,6 +84,8 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   await say(app, "Queued");
   await app.page.see({ text: "Queued", within: ".queue" });
   await app.page.insertText("Half");
+  const comment = { path: "a.txt", side: "new", start: 1, end: 1, text: "Why one?", code: ["one"] } as const;
+  await app.request("session.addComment", { sessionId, comment });
   await app.page.dropFiles(BOX, [join(app.home, "notes.txt")]);
   await app.page.see({ label: "Remove notes.txt" });
 
@@ -91,7 +95,7 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   await app.restart();
   await inBox(app).toBe("A new idea");
   await app.page.click(row("Refunds"));
-  await expect.poll(async () => (await app.page.text(BOX)).split("\n\n").sort()).toEqual(["Half", "Queued"]);
+  for (const words of ["Half", "Queued", "Why one?"]) await inBox(app).toContain(words);
   await app.page.see(inPanel("two"));
   await app.screenshot("after-quit");
   expect(await app.page.texts(NOTICE)).toEqual([]);
@@ -105,6 +109,16 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   expect(app.server.requests.at(-1)?.lastText).toContain("Attached words");
   await app.quit();
   expect(readdirSync(join(app.home, DATA, "drafts"))).toHaveLength(1);
+});
+
+test("a first message that waits for the question of trust outlasts a quit", async () => {
+  const app = await openApp();
+  await app.addProject({ ".tolvan/settings.json": "{}" });
+  await app.page.reload();
+  await say(app, "A long first thought");
+  await app.page.see(DIALOG);
+  await app.restart();
+  await inBox(app).toBe("A long first thought");
 });
 
 test("a model server that dies in the middle of a reply", async () => {
@@ -141,7 +155,7 @@ test("a project folder that goes during a run is not made again, and the convers
   await app.page.see(inPanel(gone));
   await app.screenshot("folder-gone-changes");
   await app.request("panel.open", { sessionId, pane: "files" });
-  await app.page.see(notice(gone));
+  await app.page.see(inPanel(gone));
   await app.screenshot("folder-gone-files");
 
   renameSync(`${folder}-moved`, folder);
@@ -187,7 +201,9 @@ describe("a full disk", () => {
     expect(app.server.requests.at(-1)?.messages.filter(({ text }) => text === LONG)).toHaveLength(1);
   });
 
-  test("under the data folder is told of, does not keep the app from starting, and drafts catch up", async ({ skip }) => {
+  test("under the data folder is told of, does not keep the app from starting, and drafts catch up", async ({
+    skip,
+  }) => {
     const app = await openApp();
     await app.quit();
     const data = join(app.home, DATA);
@@ -224,7 +240,9 @@ describe("a broken file", () => {
     const app = await openApp();
     const { workspaceId, folder } = await app.addProject();
     await app.request("trust.decide", { folder, choice: "trust" });
-    const { file } = await app.request("session.details", { sessionId: await addSession(app, workspaceId, "Headless") });
+    const { file } = await app.request("session.details", {
+      sessionId: await addSession(app, workspaceId, "Headless"),
+    });
     await addSession(app, workspaceId, "Hello");
     await app.quit();
     writeFileSync(file ?? "", BROKEN, { flag: "r+" });

@@ -4,13 +4,12 @@ import { join } from "node:path";
 import { createHold, type ModelServer, startModelServer, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../src/testing/app";
-import { inDialog } from "../src/testing/changes";
-import { BOX, DOCK, IDLE, inDock, say } from "../src/testing/composer";
+import { BOX, DOCK, IDLE, inDock, inTranscript, say } from "../src/testing/composer";
 import { tempFolder } from "../src/testing/folders";
 import { type TestRepository, tempRepository } from "../src/testing/git";
 import { type DrivenProgram, runProgram, startDriven } from "../src/testing/program";
 import { beginCustomProvider } from "../src/testing/providers";
-import { DIALOG, focused, row } from "../src/testing/sidebar";
+import { DIALOG, focused, inDialog, row } from "../src/testing/sidebar";
 
 const CART = `export function total(items) {
   return items.reduce((sum, item) => sum + item.price, 0);
@@ -31,7 +30,6 @@ const START_MS = 60_000;
 
 const editCart = (newText: string) =>
   toolCall("edit", { path: "src/cart.js", edits: [{ oldText: "item.price", newText }] });
-const inTranscript = (text: string | RegExp) => ({ text, within: ".transcript" });
 
 interface Hour {
   readonly home: string;
@@ -72,8 +70,9 @@ async function haveTheBugMended(app: DrivenProgram, { server, shop }: Hour): Pro
     toolCall("read", { path: "src/cart.js" }),
     RUN_TESTS,
     toolCall("ask_user_question", { questions: [{ header: "Quantity", question: "How does none count?", options }] }),
-    editCart("item.price * (item.quantity ?? 1)"),
-    RUN_TESTS,
+    {
+      toolCalls: [editCart("item.price * (item.quantity ?? 1)"), RUN_TESTS].flatMap(({ toolCalls = [] }) => toolCalls),
+    },
     "The total left the quantity out.",
   );
   await page.type(`${BUG}\n`);
@@ -91,8 +90,8 @@ async function haveTheBugMended(app: DrivenProgram, { server, shop }: Hour): Pro
   await page.see(IDLE);
 
   expect(server.requests.map(({ lastText }) => lastText)).toEqual(
-    [BUG, "sum + item.price", "three pens cost three times one pen", "As one", "src/cart.js", "All is well."].map(
-      (told) => expect.stringContaining(told),
+    [BUG, "sum + item.price", "three pens cost three times one pen", "As one", "All is well."].map((told) =>
+      expect.stringContaining(told),
     ),
   );
   expect(testsPass(shop)).toBe(true);
@@ -118,7 +117,12 @@ async function askAgainAndCloseTheWindow(app: DrivenProgram, { home, server, sho
   const { page } = app;
   const hold = createHold();
   const asked = server.requests.length;
-  server.reply({ text: ["Then every item ", "needs a quantity."], ...editCart("item.price * item.quantity"), hold, holdAfter: 1 });
+  server.reply({
+    text: ["Then every item ", "needs a quantity."],
+    ...editCart("item.price * item.quantity"),
+    hold,
+    holdAfter: 1,
+  });
   await page.type("No default, please\n");
   await page.see(inTranscript("Then every item"));
   expect(JSON.stringify(server.requests[asked]?.messages.slice(-2))).toMatch(/No default, please.*undid.*cart\.js/);
@@ -169,7 +173,9 @@ async function goOn(app: DrivenProgram, { server, shop }: Hour): Promise<void> {
   expect(await page.errors()).toEqual([]);
 }
 
-test("a bug is mended, the mend undone and asked for again, across a closed window and a quit", { timeout: 240_000 }, async () => {
+test("a bug is mended, the mend undone and asked for again, across a closed window and a quit", {
+  timeout: 240_000,
+}, async () => {
   const hour = { home: tempFolder(), server: await startModelServer(), shop: tempRepository(SHOP) };
   onTestFinished(() => hour.server.close());
 

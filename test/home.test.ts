@@ -164,3 +164,23 @@ test("the approval mode is chosen for each folder, and one that is gone takes no
   await page.gone({ label: "Leave plan mode" });
   await page.see({ label: "Approval mode: Auto-approve" });
 });
+
+test("the chosen project holds through a visit to the settings, and gives way to the sidebar's", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await app.addProject({}, "ledger");
+  await app.addProject({}, "shop");
+  async function newSessionInShop(): Promise<void> {
+    await page.hover({ text: "shop", within: ".sidebar-project" });
+    await page.click({ label: "New session in shop" });
+  }
+  await newSessionInShop();
+  await page.click({ label: "Workspace: shop" });
+  await page.type("ledger\n");
+  await page.see({ label: "Workspace: ledger" });
+  await page.click({ text: "Settings" });
+  await page.click({ text: /Back to sessions/ });
+  await page.see({ label: "Workspace: ledger" });
+  await newSessionInShop();
+  await page.see({ label: "Workspace: shop" });
+});

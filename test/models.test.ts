@@ -2,12 +2,11 @@ import { expect, it } from "vitest";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { startSession } from "../src/testing/composer";
 import { openApp, type RunningApp } from "../src/testing/open-app";
-import { accountProvider, storedJson } from "../src/testing/providers";
-import { DIALOG, focused } from "../src/testing/sidebar";
+import { accountProvider, beginCustomProvider, storedJson } from "../src/testing/providers";
+import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 
 const MENU = '[aria-label="Model menu"]';
 const ACTIVE = `${MENU} [aria-selected=true] > .cut`;
-const inDialog = (label: string | RegExp) => ({ label, within: DIALOG });
 const inMenu = (label: string | RegExp) => ({ label, within: MENU });
 const tab = (text: string) => ({ text, selector: "[role=tab]" });
 const title = (text: string) => ({ text, selector: `${DIALOG} h2` });
@@ -23,13 +22,7 @@ it("takes a new user from the first window to a reply from a provider of their o
   const { page, server, agentDir } = app;
   await page.see({ text: "No models yet." });
   await app.screenshots("home-without-model");
-  await page.click({ label: /Sign in to a provider/ });
-  await page.click(inDialog("Add a custom provider"));
-
-  await page.fill({ label: "Name" }, "own");
-  await page.fill({ label: "Base URL" }, server.baseUrl());
-  await page.fill({ label: "API key" }, "sk-mistyped");
-  await page.click({ label: "Fetch models" });
+  await beginCustomProvider(page, "own", server.baseUrl(), "sk-mistyped");
   await page.see({ text: `providers.fetchModels failed: ${server.baseUrl()}/models answered 401 Unauthorized` });
   await page.fill({ label: "API key" }, server.apiKey);
   await page.click({ label: "Fetch models" });
@@ -68,9 +61,9 @@ it("takes a new user from the first window to a reply from a provider of their o
   await app.screenshots("providers");
   await page.fill({ label: "Search providers" }, " OWN");
   await page.click({ label: "Remove key" });
-  await page.see({ text: "Not set up", within: "table" });
+  await page.see({ text: "Used without a key", within: "table" });
   expect(storedJson(agentDir, "auth.json")).toEqual({});
-  await page.click({ label: "Sign in", within: "table" });
+  await page.click({ label: /^Save .*key/, within: "table" });
   await page.see(title("Save API key"));
   await page.type(server.apiKey);
   await page.press("Enter");

@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { BOX, DOCK, IDLE, inDock, say } from "../src/testing/composer";
 import { answered, asked, branchOf } from "../src/testing/entries";
 import { openApp } from "../src/testing/open-app";
+import { popOut, showProjectSession } from "../src/testing/panes";
 import { DIALOG, focused } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
 
@@ -123,4 +124,15 @@ test("the overview and the turn's card tell what a run did, and lead to it", asy
   await page.press("Escape");
   await page.gone(".overview");
   expect(await page.evaluate("document.activeElement.matches('button[aria-label=Overview]')")).toBe(true);
+});
+
+test("a repository's first commit is offered, and asked for where the panel is", async () => {
+  const app = await openApp();
+  const { folder } = await showProjectSession(app, { "a.txt": "one\n" });
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  await app.page.click({ label: "Files" });
+  const panel = await popOut(app);
+  await app.page.click(BUTTON);
+  await app.page.click({ label: "Commit or push…" });
+  await panel.see({ label: "Message", within: DIALOG });
 });

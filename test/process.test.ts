@@ -1,16 +1,15 @@
 // The built program as a process of its own: starting, starting twice, being killed.
-import { execFileSync, spawn } from "node:child_process";
-import { once } from "node:events";
+import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, watch } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { BOX } from "../src/testing/composer";
 import { DATA, processesWith } from "../src/testing/faults";
 import { tempFolder, writeFiles } from "../src/testing/folders";
-import { homeEnvironment } from "../src/testing/home";
 import { openApp } from "../src/testing/open-app";
+import { runProgram } from "../src/testing/program";
 import { NOTICE } from "../src/testing/sidebar";
 
 const ENTRY = join(ROOT, "dist", "main", "index.js");
@@ -19,29 +18,12 @@ beforeAll(() => {
   execFileSync(process.execPath, [join(ROOT, "scripts", "build.js")]);
 });
 
-function startProgram(home: string, environment: NodeJS.ProcessEnv = {}, script = ENTRY) {
-  const child = spawn(process.execPath, [script], {
-    env: { ...homeEnvironment(home), ...environment },
-  });
-  const program = { child, output: "", ended: once(child, "close").then(([code]) => code) };
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.on("data", (piece) => {
-      program.output += piece;
-    });
-  }
-  onTestFinished(async () => {
-    child.kill("SIGKILL");
-    await program.ended;
-  });
-  return program;
-}
-
 test("a second start ends, and the first instance opens a window again", async () => {
   const app = await openApp();
   app.window.close();
   await expect.poll(() => app.shell.windows()).toEqual([]);
 
-  expect(await startProgram(app.home).ended).toBe(0);
+  expect(await runProgram(ENTRY, app.home).ended).toBe(0);
   await expect.poll(() => app.shell.focusedWindow()).not.toBeNull();
   await app.page.see({ label: "New session" });
 });
@@ -58,7 +40,7 @@ test("killed while it writes its state file, it starts again with everything tha
   const home = tempFolder({ [`${DATA}/desktop-state.json`]: JSON.stringify(saved) });
   const readState = () => JSON.parse(readFileSync(join(home, DATA, "desktop-state.json"), "utf8"));
 
-  const killed = startProgram(home);
+  const killed = runProgram(ENTRY, home);
   const watcher = watch(
     join(home, DATA),
     (_, name) => name?.startsWith("desktop-state") && killed.child.kill("SIGKILL"),
@@ -67,7 +49,7 @@ test("killed while it writes its state file, it starts again with everything tha
   watcher.close();
   expect(readState().settings).toEqual(saved.settings);
 
-  const next = startProgram(home);
+  const next = runProgram(ENTRY, home);
   await expect.poll(() => next.output).toBe("There is no display: Tolvan runs with its windows drawn off screen.\n");
   await expect
     .poll(() => readState().workspaces, { interval: 300, timeout: 40_000 })
@@ -80,41 +62,44 @@ test("killed while it writes its state file, it starts again with everything tha
   ]);
 });
 
-test.runIf(process.platform === "linux")("killed in a run, it leaves no process, and starts again where it was", async () => {
-  const app = await openApp();
-  const { workspaceId, folder } = await app.addProject();
-  await app.request("trust.decide", { folder, choice: "trust" });
-  await app.quit();
-  const start = { workspaceId, location: { kind: "local" }, model: null, approval: { tier: "yolo", plan: false } };
-  const work = `(async () => {
+test.runIf(process.platform === "linux")(
+  "killed in a run, it leaves no process, and starts again where it was",
+  async () => {
+    const app = await openApp();
+    const { workspaceId, folder } = await app.addProject();
+    await app.request("trust.decide", { folder, choice: "trust" });
+    await app.quit();
+    const start = { workspaceId, location: { kind: "local" }, model: null, approval: { tier: "yolo", plan: false } };
+    const work = `(async () => {
     const { sessionId } = (await tolvan.request("session.create", ${JSON.stringify(start)})).value;
     await tolvan.request("session.prompt", { sessionId, text: "Run it", images: [] });
     await tolvan.request("session.followUp", { sessionId, text: "And then this", images: [] });
   })()`;
-  writeFiles(app.home, {
-    "drive.mjs": `const { shell } = await import(${JSON.stringify(ENTRY)});
+    writeFiles(app.home, {
+      "drive.mjs": `const { shell } = await import(${JSON.stringify(ENTRY)});
       const [window] = shell.windows();
       window.on("ready", () => window.later(({ session }) => session.evaluate(${JSON.stringify(work)})));`,
-  });
-  const stubborn = join(app.home, "stubborn");
-  app.server.reply(toolCall("bash", { command: `trap "" TERM; touch ${stubborn}; exec -a ${stubborn} sleep 100` }));
+    });
+    const stubborn = join(app.home, "stubborn");
+    app.server.reply(toolCall("bash", { command: `trap "" TERM; touch ${stubborn}; exec -a ${stubborn} sleep 100` }));
 
-  const program = startProgram(app.home, {}, join(app.home, "drive.mjs"));
-  const drafts = join(app.home, DATA, "drafts");
-  const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
-  await expect.poll(() => existsSync(stubborn) && kept().length, { timeout: 40_000 }).toBe(2);
-  program.child.kill("SIGKILL");
-  await expect.poll(() => processesWith(app.home)).toEqual([]);
+    const program = runProgram(join(app.home, "drive.mjs"), app.home);
+    const drafts = join(app.home, DATA, "drafts");
+    const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
+    await expect.poll(() => existsSync(stubborn) && kept().length, { timeout: 40_000 }).toBe(2);
+    program.child.kill("SIGKILL");
+    await expect.poll(() => processesWith(app.home)).toEqual([]);
 
-  await app.restart();
-  await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
-  await app.page.see({ text: "Run it", within: ".transcript" });
-  expect(await app.page.text(BOX)).toBe("And then this");
-  await app.screenshot("after-kill");
-  app.server.reply("Going on.");
-  await app.page.press("Enter");
-  await app.page.see({ text: "Going on." });
-});
+    await app.restart();
+    await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
+    await app.page.see({ text: "Run it", within: ".transcript" });
+    expect(await app.page.text(BOX)).toBe("And then this");
+    await app.screenshot("after-kill");
+    app.server.reply("Going on.");
+    await app.page.press("Enter");
+    await app.page.see({ text: "Going on." });
+  },
+);
 
 test("a failure that nobody catches is logged and recorded, and the program goes on", async () => {
   const home = tempFolder({
@@ -123,7 +108,7 @@ test("a failure that nobody catches is logged and recorded, and the program goes
       throw new Error("Thrown.");
     });`,
   });
-  const program = startProgram(home, { NODE_OPTIONS: `--require ${join(home, "fail.cjs")}` });
+  const program = runProgram(ENTRY, home, { NODE_OPTIONS: `--require ${join(home, "fail.cjs")}` });
   await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json")), { timeout: 40_000 }).toBe(true);
   program.child.kill("SIGUSR2");
 
@@ -138,7 +123,7 @@ test("a failure that nobody catches is logged and recorded, and the program goes
 
 test("without a browser it ends with a sentence and code 1", async () => {
   const home = tempFolder();
-  const program = startProgram(home, { TOLVAN_BROWSER: join(home, "no-browser") });
+  const program = runProgram(ENTRY, home, { TOLVAN_BROWSER: join(home, "no-browser") });
   expect(await program.ended).toBe(1);
   expect(program.output).toMatch(/Tolvan failed to start.*no-browser/s);
 });

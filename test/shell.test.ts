@@ -1,15 +1,10 @@
 // A window's ways between its views, and the side panel's frame.
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { say, startSession } from "../src/testing/composer";
+import { openApp } from "../src/testing/open-app";
+import { secondWindow } from "../src/testing/panes";
 import { addSession, CURRENT_ROW, row } from "../src/testing/sidebar";
-
-async function secondWindow(app: RunningApp) {
-  await expect.poll(() => app.shell.windows()).toHaveLength(2);
-  const [, window] = app.shell.windows();
-  if (!window) throw new Error("The second window has closed.");
-  return app.driver.page(window);
-}
 
 test("back and forward follow the history, by button and by key", async () => {
   const app = await openApp();
@@ -36,6 +31,17 @@ test("back and forward follow the history, by button and by key", async () => {
   await page.click({ label: "Toggle sidebar" });
   await page.gone({ label: "Projects and sessions" });
   expect((await page.box("main")).x).toBeLessThan(10);
+});
+
+test("going back opens a session again that was closed meanwhile", async () => {
+  const extension = `export default (api) => api.registerCommand("anew", { handler: (_, ctx) => ctx.newSession() });`;
+  const app = await openApp({ files: { ".tolvan/agent/extensions/anew.js": extension } });
+  await startSession(app);
+  await say(app, "/anew ");
+  await expect.poll(() => app.page.texts(CURRENT_ROW)).toEqual(["New session"]);
+  await app.page.see(row("Hello"));
+  await app.page.click({ label: "Back" });
+  await app.page.see({ text: "At your service." });
 });
 
 test("the appearance settings reach the page without a reload", async () => {

@@ -87,7 +87,11 @@ test("moving asks about a summary, which can be cancelled; a user message goes b
   const { page } = app;
   const hold = createHold();
   app.server.reply({ text: "Never read.", hold });
-  await page.press("ArrowDown", "Enter", "ArrowDown");
+  await page.click({ text: "Fix it", selector: ROWS }, { count: 2 });
+  await page.see(QUESTION);
+  await page.click({ text: "Just log it", selector: ROWS });
+  await page.gone(QUESTION);
+  await page.press("Enter", "ArrowDown");
   await page.fill({ label: "Summary instructions" }, "Keep the key");
   await page.click({ text: "Continue" });
   expect((await app.server.request(0)).lastText).toContain("Keep the key");

@@ -16,7 +16,7 @@ import {
 } from "../src/testing/composer";
 import { PIXEL } from "../src/testing/host-project";
 import { openApp, type RunningApp } from "../src/testing/open-app";
-import { chooseForSession, DIALOG, ROWS, row } from "../src/testing/sidebar";
+import { chooseForSession, DIALOG, inDialog, ROWS, row } from "../src/testing/sidebar";
 
 const QUEUED = ".queue li";
 const BOTH_WAITING = [expect.stringMatching(/Steer\s*Sooner/), expect.stringMatching(/Queued\s*Later/)];
@@ -89,7 +89,6 @@ async function steerAndQueue(app: RunningApp): Promise<void> {
 
 async function tidyUp(app: RunningApp): Promise<void> {
   const { page, driver, window } = app;
-  const inDialog = (label: string | RegExp) => ({ label, within: DIALOG });
   await page.click({ text: "New session", within: "nav" });
   await page.press("CmdOrCtrl+K");
   await page.type("sooner");

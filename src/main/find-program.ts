@@ -22,7 +22,9 @@ export function findProgram(
   const extensions =
     windows && style.extname(program) === "" ? split((env["PATHEXT"] ?? ".COM;.EXE;.BAT;.CMD").toLowerCase()) : [""];
   const isPath = program.includes("/") || program.includes(style.sep);
-  const places = isPath ? [program] : split(env["PATH"] ?? "").map((folder) => style.join(folder, program));
+  // What is found in a relative folder would be started from the project's.
+  const folders = split(env["PATH"] ?? "").filter((folder) => style.isAbsolute(folder));
+  const places = isPath ? [program] : folders.map((folder) => style.join(folder, program));
   return (
     places.flatMap((place) => extensions.map((extension) => place + extension)).find((path) => exists(path)) ?? null
   );

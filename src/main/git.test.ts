@@ -2,7 +2,7 @@ import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder, writeFiles } from "../testing/folders";
-import { addBareRemote, tempRepository } from "../testing/git";
+import { addBareRemote, tempRepository, writeScript } from "../testing/git";
 import {
   addWorktree,
   checkoutPullRequest,
@@ -67,12 +67,51 @@ describe("worktrees", () => {
     expect([existsSync(path), git("branch", "--list", "busy").trim()]).toEqual([false, "busy"]);
   });
 
-  it("are made from a pull request of this project", async () => {
+  it("are not removed with new files that the user's settings hide", async () => {
+    const { root, git } = tempRepository({ a: "1\n" });
+    git("config", "status.showUntrackedFiles", "no");
+    const path = await addWorktree(root, "busy");
+    writeFiles(path, { work: "" });
+    expect((await readWorktrees(root)).worktrees).toMatchObject([{ changes: 1 }]);
+    await expect(removeWorktree(root, path)).rejects.toThrow("modified or untracked");
+  });
+});
+
+describe("a pull request's checkout", () => {
+  function withPullRequest() {
     const repo = tempRepository({ a: "1\n" });
     addBareRemote(repo);
-    repo.commit({ a: "proposed\n" });
-    repo.git("push", "-q", "origin", "HEAD:refs/pull/42/head");
-    repo.git("reset", "--hard", "HEAD^");
+    const propose = (text: string) => {
+      repo.commit({ a: text });
+      repo.git("push", "-qf", "origin", "HEAD:refs/pull/42/head");
+      repo.git("reset", "--hard", "HEAD^");
+    };
+    propose("proposed\n");
+    return { ...repo, propose };
+  }
+
+  it("runs no hook among the other person's files", async () => {
+    const repo = withPullRequest();
+    writeScript(repo.root, ".git/hooks/post-checkout", "touch installed");
+    expect(existsSync(join(await checkoutPullRequest(repo.root, "42"), "installed"))).toBe(false);
+  });
+
+  it("follows a rewritten pull request, but not at the cost of the user's own commits", async () => {
+    const repo = withPullRequest();
+    await removeWorktree(repo.root, await checkoutPullRequest(repo.root, "42"));
+    repo.propose("rewritten\n");
+    const path = await checkoutPullRequest(repo.root, "42");
+    expect(repo.git("show", "pr-42:a")).toBe("rewritten");
+
+    repo.git("-C", path, "commit", "--allow-empty", "-m", "Mine");
+    await removeWorktree(repo.root, path);
+    await expect(checkoutPullRequest(repo.root, "42")).rejects.toThrow("commits of your own");
+    repo.git("push", "-q", "origin", "pr-42:refs/pull/42/head");
+    expect(await checkoutPullRequest(repo.root, "42")).toBe(path);
+  });
+
+  it("is made only from a pull request of this project", async () => {
+    const repo = withPullRequest();
     const path = await checkoutPullRequest(repo.root, " #42 ");
     expect([pullRequestCheckout(path), pullRequestCheckout(repo.root)]).toEqual([path, null]);
     expect([repo.read(".tolvan/worktrees/pr-42/a"), repo.git("status", "--porcelain")]).toEqual(["proposed\n", ""]);

@@ -4,19 +4,21 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../shared/changes";
 import { isMissing } from "./file-errors";
+import { localGitFiles, lookingOptions, NO_HOOKS } from "./git-service";
 import { realPath, samePath } from "./paths";
-import { runProgram } from "./tool-runner";
+import { runProgram, runTool, succeeded } from "./tool-runner";
 
 const TIMEOUT_MS = 60_000;
 const WORKTREES_FOLDER = ".tolvan/worktrees";
+/** Git deletes a worktree's new files where the user's settings hide them from its status. */
+const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
 
 export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], worktrees: [] };
 
 /** With the user's own environment, since checkouts run their hooks and filters. */
 async function git(folder: string, ...args: string[]): Promise<string> {
   const run = await runProgram("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
-  if (run.kind === "ok") return run.stdout.trim();
-  throw new Error(run.kind === "missing" ? "Git is not installed." : run.stderr.trim() || `git ${args[0]} failed.`);
+  return succeeded(run, args).stdout.trim();
 }
 
 function lines(output: string): string[] {
@@ -93,6 +95,16 @@ async function requireOrigin(folder: string, address: string): Promise<void> {
   }
 }
 
+/** The branch of an earlier checkout is moved to the fetched head, which must not cost what was committed on it. */
+async function requireNoOwnCommits(folder: string, branch: string): Promise<void> {
+  const lastMove = await git(folder, "reflog", "--format=%gs", "-n", "1", `refs/heads/${branch}`, "--").catch(
+    () => null,
+  );
+  if (lastMove === null || lastMove.endsWith(" FETCH_HEAD")) return;
+  if ((await git(folder, "rev-list", "-n", "1", `FETCH_HEAD..refs/heads/${branch}`, "--")) === "") return;
+  throw new Error(`The branch ${branch} has commits of your own that the pull request lacks; rename it first.`);
+}
+
 /** A worktree with the pull request's head, from its number or address. Answers its folder. */
 export async function checkoutPullRequest(folder: string, reference: string): Promise<string> {
   const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
@@ -102,8 +114,10 @@ export async function checkoutPullRequest(folder: string, reference: string): Pr
   const path = join(folder, WORKTREES_FOLDER, `pr-${number}`);
   if (existsSync(path)) return path;
   await git(folder, "fetch", "origin", `pull/${number}/head`);
+  await requireNoOwnCommits(folder, `pr-${number}`);
   await excludeWorktrees(folder);
-  await git(folder, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
+  // A hook that installs packages after a checkout would run the other person's scripts before anyone trusts them.
+  await git(folder, "-c", NO_HOOKS, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
   return path;
 }
 
@@ -117,7 +131,8 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
   const rows = others
     .filter(({ path }) => existsSync(path))
     .map(async ({ path, branch }) => {
-      const changes = lines(await git(path, "status", "--porcelain")).length;
+      const options = [...(await lookingOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
+      const changes = lines(await git(path, ...options, "--no-optional-locks", "status", "--porcelain")).length;
       return { path, name: basename(path), branch, changes };
     });
   return { root: main?.path ?? null, worktrees: await Promise.all(rows) };
@@ -127,5 +142,5 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
 export async function removeWorktree(folder: string, path: string): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
   if (!row) throw new Error(`${path} is not a worktree of this repository.`);
-  await git(folder, "worktree", "remove", row.path);
+  await git(folder, ...WITH_NEW_FILES, "worktree", "remove", row.path);
 }

@@ -173,7 +173,9 @@ export class ModelCatalog {
   private status(id: string): ProviderStatus {
     const { runtime } = this;
     const { configured, source, label = null } = runtime.getProviderAuthStatus(id);
-    if (!configured) return { kind: "none" };
+    if (!configured) {
+      return { kind: runtime.getAvailableSnapshot().some(({ provider }) => provider === id) ? "keyless" : "none" };
+    }
     if (source === "environment") return { kind: "environment", label };
     if (source !== "stored" && source !== "runtime") return { kind: "models-json" };
     if (!runtime.isUsingOAuth(id)) return { kind: "stored-key" };

@@ -3,6 +3,9 @@ import type { Shell } from "desktop-shell";
 import type { StringKey, Translate } from "../shared/strings";
 import type { Windows } from "./windows";
 
+/** The window that starts a session shows it a moment later, and a quick model may have answered by then. */
+const SHOWING_MS = 700;
+
 export interface NotifierOptions {
   readonly shell: Shell;
   readonly windows: Windows;
@@ -22,10 +25,18 @@ export function showSession({ shell, windows, follows }: NotifierOptions, sessio
   else windows.openSessionWindow(sessionId);
 }
 
-export function notifyOfSession(options: NotifierOptions, sessionId: string, titleKey: StringKey): void {
-  const { shell, t, follows, title } = options;
+function isWatched({ shell, follows }: NotifierOptions, sessionId: string): boolean {
   const focused = shell.focusedWindow();
-  if (focused && follows(sessionId, focused.page.id)) return;
+  return focused !== null && follows(sessionId, focused.page.id);
+}
+
+export function notifyOfSession(options: NotifierOptions, sessionId: string, titleKey: StringKey): void {
+  if (isWatched(options, sessionId)) return;
+  setTimeout(() => isWatched(options, sessionId) || showNotice(options, sessionId, titleKey), SHOWING_MS).unref();
+}
+
+function showNotice(options: NotifierOptions, sessionId: string, titleKey: StringKey): void {
+  const { shell, t, title } = options;
   const notice = shell.notifications.show({ title: t(titleKey), body: title(sessionId) ?? t("session.untitled") });
   notice.on("clicked", () => showSession(options, sessionId));
 }

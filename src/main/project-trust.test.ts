@@ -26,7 +26,8 @@ it.each([
     writeFiles(folder, { ".tolvan/settings.json": '{"defaultProjectTrust": "always"}' });
     expect(trust.trusted(folder)).toBe(trusted);
     expect(trust.prompt(folder)).toEqual(asked ? { folder, parent, resources: [".tolvan/settings.json"] } : null);
-    expect([trust.trusted(join(parent, "plain")), trust.prompt(join(parent, "plain"))]).toEqual([true, null]);
+    const plain = join(parent, "plain");
+    expect([trust.trusted(plain), trust.prompt(plain), trust.vouchedFor(plain)]).toEqual([true, null, trusted]);
   },
 );
 

@@ -42,6 +42,11 @@ export class ProjectTrust {
     return findTrustRequiringProjectResources(folder).length === 0 || this.defaultTrust() === "always";
   }
 
+  /** Trusted by the user's own word, not merely for holding nothing of the agent's. */
+  vouchedFor(folder: string): boolean {
+    return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.defaultTrust() === "always");
+  }
+
   /** Null when nothing needs asking. */
   prompt(folder: string): TrustPrompt | null {
     if (this.answer(folder) !== undefined || this.trusted(folder) || this.defaultTrust() === "never") return null;

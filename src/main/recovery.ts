@@ -77,14 +77,13 @@ export class Recovery {
   }
 
   private replace(lost: AppWindow): void {
-    const { shell, windows, t, shown } = this.options;
+    const { windows, shown } = this.options;
     // A panel goes back into its session's window.
     if (windows.isPanelWindow(lost)) return;
     const now = Date.now();
     const losses = [...(this.inheritances.get(lost)?.losses ?? []), now].filter((time) => now - time < WITHIN_MS);
     if (losses.length >= MOST_LOSSES) {
-      const notice = shell.notifications.show({ title: t("recovery.gaveUp"), body: t("recovery.gaveUpDetail") });
-      notice.on("clicked", () => windows.showMainWindow());
+      this.giveUp();
       return;
     }
     const from = lost.page.id;
@@ -95,8 +94,18 @@ export class Recovery {
     setImmediate(() => {
       const window = windows.openLike(lost);
       this.inheritances.set(window, { from, sessionId, losses });
-      window.on("closed", () => this.handOn(from));
+      window.on("closed", () => {
+        this.handOn(from);
+        // It never loaded: the engine does not start any more.
+        if (window.page.address === "") this.giveUp();
+      });
     });
+  }
+
+  private giveUp(): void {
+    const { shell, windows, t } = this.options;
+    const notice = shell.notifications.show({ title: t("recovery.gaveUp"), body: t("recovery.gaveUpDetail") });
+    notice.on("clicked", () => windows.showMainWindow());
   }
 
   private release(pageId: number): KeptDraft[] {

@@ -43,6 +43,13 @@ export function printed(run: ToolRunResult): string {
   return [run.stderr.trim(), run.stdout.trim()].filter((text) => text !== "").join("\n");
 }
 
+/** The run of git with these arguments, if it succeeded; otherwise git's own words as an error. */
+export function succeeded(run: ToolRunResult, args: readonly string[]): Extract<ToolRunResult, { kind: "ok" }> {
+  if (run.kind === "ok") return run;
+  const command = args.find((arg) => /^\w[\w-]*$/.test(arg));
+  throw new Error(run.kind === "missing" ? "Git is not installed." : printed(run) || `git ${command} failed.`);
+}
+
 function failure(stderr: string): ToolRunResult {
   return { kind: "failed", code: null, stdout: "", stderr };
 }

@@ -14,8 +14,8 @@ const WRITE_DELAY_MS = 200;
 const WorkSchema = Type.Union([KeptDraftSchema, Type.Object({ kind: Type.Literal("run"), sessionId: Id })]);
 type Work = Static<typeof WorkSchema>;
 
-/** A page's id, or the open sessions. */
-export type Owner = number | "sessions";
+/** A page's id, or a part of the open sessions. */
+type Owner = number | "queue" | "comments" | "runs";
 
 interface Entry {
   /** Null once its owner has gone. */
@@ -56,7 +56,7 @@ export class Unfinished {
     this.take((entry) => runs(entry) && !sessionIds.some((id) => id === entry.work.sessionId));
     const known = [...this.entries.values()].filter(runs).map(({ work }) => work.sessionId);
     for (const sessionId of sessionIds) {
-      if (!known.includes(sessionId)) this.add({ owner: "sessions", work: { kind: "run", sessionId } });
+      if (!known.includes(sessionId)) this.add({ owner: "runs", work: { kind: "run", sessionId } });
     }
   }
 

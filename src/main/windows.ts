@@ -7,6 +7,7 @@ import { Stream } from "./streams";
 const BAR_COLORS = { light: "#F7F7F9", dark: "#14151B" };
 /** So much of a window must lie on a screen for its saved place to count. */
 const VISIBLE_PIXELS = 100;
+const CASCADE_PIXELS = 28;
 
 interface WindowKind {
   readonly size: Size;
@@ -32,6 +33,10 @@ export function onSomeScreen(bounds: Rect, screens: readonly Pick<Screen, "workA
     const height = Math.min(bounds.y + bounds.height, area.y + area.height) - Math.max(bounds.y, area.y);
     return width >= VISIBLE_PIXELS && height >= VISIBLE_PIXELS;
   });
+}
+
+function shifted(bounds: Rect): Rect & { maximized: boolean } {
+  return { ...bounds, x: bounds.x + CASCADE_PIXELS, y: bounds.y + CASCADE_PIXELS, maximized: false };
 }
 
 export interface WindowsOptions {
@@ -68,7 +73,8 @@ export class Windows {
 
   openMainWindow(fragment = ""): AppWindow {
     const { shell, store } = this.options;
-    const saved = store.state.window;
+    // At the very place of an open window, the new one would look as if that had lost its session.
+    const saved = this.main ? shifted(this.main.normalBounds()) : store.state.window;
     const window =
       saved && onSomeScreen(saved, shell.screens())
         ? this.createWindow({ ...MAIN, size: { width: saved.width, height: saved.height } }, fragment, {
@@ -134,6 +140,8 @@ export class Windows {
   }
 
   sessionMoved(from: string, to: string): void {
+    // The session's own stream tells it too, but its view may go with the list's entry before it has heard.
+    for (const { commands } of this.streams.values()) commands.publish({ kind: "moved", from, to });
     const window = this.panels.get(from);
     if (!window) return;
     this.panels.delete(from);

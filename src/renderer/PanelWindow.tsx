@@ -5,12 +5,13 @@ import { activeTab } from "../shared/panes";
 import type { AppInfo, WindowState } from "../shared/window";
 import { Frame, useNotice } from "./Frame";
 import { useT } from "./i18n";
+import { prepareChanges } from "./panel/changes-view";
 import { Panel } from "./panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "./panel/panes";
 import { tabLook } from "./panel/tab-look";
 import { request } from "./request";
 import { FileLinks } from "./session/file-links";
-import { useSession, useWorkspaces } from "./streams";
+import { useCommands, useSession, useWorkspaces } from "./streams";
 
 interface PanelWindowProps {
   readonly info: AppInfo;
@@ -42,6 +43,9 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
     [sessionId, report],
   );
   usePaneShortcuts(sessionId, report);
+  useCommands((command) => {
+    if (command.kind === "changes") prepareChanges(sessionId, command.options);
+  });
 
   const tab = snapshot && activeTab(snapshot.panel);
   const title = [tab && tabLook(tab, snapshot, t)?.title, summary?.title ?? t("session.untitled")]

@@ -7,18 +7,21 @@ import type { WorkspacesSnapshot } from "../shared/workspaces";
 import { ActionsContext, type WindowActions } from "./actions";
 import { Frame, useNotice } from "./Frame";
 import { holdsMod, isMac, usePageKeys } from "./keys";
+import { lazyView } from "./lazy-view";
+import { request } from "./request";
 import { resume, useResume } from "./resume";
-import { mention, takeRefused } from "./session/drafts";
+import { mention, moveDraft, takeRefused } from "./session/drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "./shell/history";
 import { MainView } from "./shell/MainView";
 import { OverlayView } from "./shell/OverlayView";
 import { useShellOverlay } from "./shell/overlay";
-import { offersSettings, VIEWS } from "./shell/views";
 import { createWindowActions, type ShellControls } from "./shell/window-actions";
 import { Sidebar } from "./sidebar/Sidebar";
 import { useCommands, useWorkspaces } from "./streams";
 import { Boundary } from "./ui";
 import { WindowBar } from "./WindowBar";
+
+const SettingsNav = lazyView(async () => (await import("./settings/SettingsNav")).SettingsNav);
 
 interface ShellProps {
   readonly info: AppInfo;
@@ -55,18 +58,34 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (sessionOnly !== null && listArrived) actions.openSession(sessionOnly);
   }, [sessionOnly, listArrived, actions]);
 
+  async function travel(kind: "back" | "forward"): Promise<void> {
+    const sessionId = shownSession(currentView(changeHistory(history, { kind })));
+    const session = snapshot?.sessions.find(({ id }) => id === sessionId);
+    // It may have been closed since it last showed.
+    const outcome = session && (await request("session.open", { sessionId: session.id }));
+    if (session && outcome?.kind === "missing-folder") setOverlay({ kind: "missing", session, folder: outcome.folder });
+    else change({ kind });
+  }
+
   function openSettings(page: SettingsPage): void {
     if (sessionOnly === null) actions.navigate({ kind: "settings", page });
   }
 
+  function followMove(from: string, to: string): void {
+    if (shownSession(view) !== from) return;
+    moveDraft(from, to);
+    actions.navigate({ kind: "session", sessionId: to });
+  }
+
   useCommands((command) => {
     if (command.kind === "settings") openSettings(command.page);
+    else if (command.kind === "moved") followMove(command.from, command.to);
     else runCommand(command, actions, workspaceOf(view, snapshot));
   });
 
   usePageKeys((event) => {
     const step = historyStep(event);
-    if (step) change({ kind: step });
+    if (step) travel(step).catch(notice.report);
     const key = holdsMod(event) ? event.key.toLowerCase() : null;
     if (key === "k") actions.search();
     else if (key === ",") openSettings("general");
@@ -80,18 +99,16 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
         <WindowBar
           platform={info.platform}
           onToggleSidebar={sessionOnly === null ? () => setSideOpen(!sideOpen) : undefined}
-          onBack={history.index > 0 ? () => change({ kind: "back" }) : undefined}
-          onForward={history.index < history.entries.length - 1 ? () => change({ kind: "forward" }) : undefined}
+          onBack={history.index > 0 ? () => travel("back").catch(notice.report) : undefined}
+          onForward={
+            history.index < history.entries.length - 1 ? () => travel("forward").catch(notice.report) : undefined
+          }
         />
         {sideOpen &&
-          (view.kind === "settings" && VIEWS.settingsNav ? (
-            <VIEWS.settingsNav page={view.page} onBack={() => actions.navigate(workView(history))} />
+          (view.kind === "settings" ? (
+            <SettingsNav page={view.page} onBack={() => actions.navigate(workView(history))} />
           ) : (
-            <Sidebar
-              snapshot={snapshot}
-              view={view}
-              onSettings={offersSettings("general") ? () => openSettings("general") : undefined}
-            />
+            <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
           ))}
         <main className="frame-card">
           {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
@@ -130,7 +147,7 @@ function workspaceOf(view: ShellView, snapshot: WorkspacesSnapshot | null): stri
 }
 
 function runCommand(
-  command: Exclude<WindowCommand, { kind: "settings" }>,
+  command: Exclude<WindowCommand, { kind: "settings" | "moved" }>,
   actions: WindowActions,
   workspaceId: string | null,
 ): void {
@@ -149,6 +166,9 @@ function runCommand(
       break;
     case "open-session":
       actions.openSession(command.sessionId);
+      break;
+    case "changes":
+      // Only a panel's own window is sent this.
       break;
     case "mention":
       mention(command.sessionId, command.text);

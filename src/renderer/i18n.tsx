@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, use, useMemo } from "react";
 import { type Language, type Translate, translate } from "../shared/strings";
 
-export const LanguageContext = createContext<Language>("en");
+const LanguageContext = createContext<Language>("en");
 
 export function LanguageProvider({ language, children }: { language: Language; children: ReactNode }) {
   return <LanguageContext value={language}>{children}</LanguageContext>;

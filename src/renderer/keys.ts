@@ -15,9 +15,25 @@ export function modChord(keys: string): string {
   return `${isMac() ? "⌘" : "Ctrl"} ${keys}`;
 }
 
+/** Whether the key is exactly the chord that `modChord(keys)` spells. */
+export function isChord(event: KeyboardEvent, keys: string): boolean {
+  return holdsMod(event) && !event.altKey && `${event.shiftKey ? "Shift " : ""}${event.key.toUpperCase()}` === keys;
+}
+
+/** The way of the Down (1) or Up (-1) arrow; null for any other key. */
+export function arrowStep({ key }: { readonly key: string }): 1 | -1 | null {
+  if (key === "ArrowDown") return 1;
+  return key === "ArrowUp" ? -1 : null;
+}
+
 /** Enter, but not the one with which an input method accepts a word. */
 export function isEnter(event: ReactKeyboardEvent): boolean {
   return event.key === "Enter" && !event.nativeEvent.isComposing;
+}
+
+/** What sends a text of several lines: Enter with Ctrl or Command, either of them on every platform. */
+export function isModEnter(event: ReactKeyboardEvent): boolean {
+  return isEnter(event) && (event.ctrlKey || event.metaKey);
 }
 
 /** Hears every key of the page while the caller is shown, except those that belong to an input method. */

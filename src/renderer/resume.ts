@@ -6,7 +6,7 @@ import type { WindowActions } from "./actions";
 import { adoptEdits, editsOf, onEdits, takeAdopted } from "./panel/file-drafts";
 import { request } from "./request";
 import { numbered } from "./session/attachments";
-import { onDraftChange, restoreDraft } from "./session/drafts";
+import { type DraftKey, draftOf, onDraftChange, restoreDraft } from "./session/drafts";
 
 /** A file's edits travel whole, so the pause after each sending grows with the file: a second for two megabytes. */
 const CHARACTERS_PER_MS = 2000;
@@ -15,9 +15,26 @@ function keep(draft: KeptDraft): void {
   request("drafts.keep", { draft }).catch((error: unknown) => console.error("A draft was not kept", error));
 }
 
+const onTheWay = new Set<{ readonly key: DraftKey; readonly text: string }>();
+
+function keepText(key: DraftKey): void {
+  const texts = [...[...onTheWay].filter((message) => message.key === key), draftOf(key)].map(({ text }) => text);
+  keep({ kind: "text", sessionId: key, text: texts.filter(Boolean).join("\n\n") });
+}
+
+/** A message that has left its box may wait long, as for a question of trust. Gives the function for when it is over. */
+export function keepOnTheWay(key: DraftKey, text: string): () => void {
+  const message = { key, text };
+  onTheWay.add(message);
+  return () => {
+    onTheWay.delete(message);
+    keepText(key);
+  };
+}
+
 export function keepDrafts(): void {
   onDraftChange((sessionId, { text, attachments }, before) => {
-    if (text !== before.text) keep({ kind: "text", sessionId, text });
+    if (text !== before.text) keepText(sessionId);
     if (attachments !== before.attachments && attachments.length + before.attachments.length > 0) {
       keep({ kind: "attachments", sessionId, attachments: [...attachments] });
     }

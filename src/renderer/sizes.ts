@@ -7,3 +7,10 @@ export function byteSize(bytes: number): string {
   const megabytes = bytes / MB;
   return `${megabytes < 10 ? megabytes.toFixed(1) : Math.round(megabytes)} MB`;
 }
+
+/** Finer than `byteSize`: always to a tenth, which is dropped when it is 0. */
+export function sizeText(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`;
+  const [unit, name] = bytes < MB ? [KB, "KB"] : [MB, "MB"];
+  return `${Math.round((bytes / unit) * 10) / 10} ${name}`;
+}

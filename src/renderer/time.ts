@@ -4,8 +4,8 @@ import type { StringKey, Translate } from "../shared/strings";
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
-export const MONTH = 30 * DAY;
-export const YEAR = 365 * DAY;
+const MONTH = 30 * DAY;
+const YEAR = 365 * DAY;
 
 const UNITS: readonly (readonly [length: number, key: StringKey])[] = [
   [YEAR, "time.years"],
@@ -19,7 +19,7 @@ const UNITS: readonly (readonly [length: number, key: StringKey])[] = [
 export function ago(time: number, now: number, t: Translate): string {
   const elapsed = now - time;
   for (const [length, key] of UNITS) {
-    if (elapsed >= length) return t(key, { count: String(Math.floor(elapsed / length)) });
+    if (elapsed >= length) return t(key, { count: Math.floor(elapsed / length) });
   }
   return t("time.now");
 }
@@ -28,10 +28,10 @@ export function ago(time: number, now: number, t: Translate): string {
 export function duration(ms: number, t: Translate): string {
   if (ms < 1000) return t("time.seconds", { count: (Math.max(0, ms) / 1000).toFixed(1) });
   const seconds = Math.round(ms / 1000);
-  if (seconds < 60) return t("time.seconds", { count: String(seconds) });
+  if (seconds < 60) return t("time.seconds", { count: seconds });
   const minutes = Math.floor(seconds / 60);
-  if (minutes < 60) return t("time.minutesSeconds", { minutes: String(minutes), seconds: String(seconds % 60) });
-  return t("time.hoursMinutes", { hours: String(Math.floor(minutes / 60)), minutes: String(minutes % 60) });
+  if (minutes < 60) return t("time.minutesSeconds", { minutes, seconds: seconds % 60 });
+  return t("time.hoursMinutes", { hours: Math.floor(minutes / 60), minutes: minutes % 60 });
 }
 
 const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
@@ -41,14 +41,14 @@ export function clock(time: number): string {
   return TIME_OF_DAY.format(time);
 }
 
-/** The current time, read anew every second while `ticking`. */
-export function useNow(ticking: boolean): number {
+/** The current time, read anew at that interval while `ticking`. */
+export function useNow(ticking: boolean, everyMs = 1000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!ticking) return;
     setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const timer = setInterval(() => setNow(Date.now()), everyMs);
     return () => clearInterval(timer);
-  }, [ticking]);
+  }, [ticking, everyMs]);
   return now;
 }

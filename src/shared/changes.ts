@@ -8,6 +8,13 @@ export type ChangeScope =
   | { readonly kind: "branch" }
   | { readonly kind: "commit"; readonly sha: string };
 
+/** How the Changes pane is to open. */
+export interface ChangesOptions {
+  readonly scope?: ChangeScope;
+  readonly turnId?: string;
+  readonly commit?: boolean;
+}
+
 /** A scope that lists files of the working tree, which can be staged and reverted. */
 export type WorkingScope = Exclude<ChangeScope, { kind: "branch" | "commit" }>;
 

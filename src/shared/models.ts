@@ -42,6 +42,8 @@ export interface ModelDefaults {
 /** Where a provider's credentials come from. */
 export type ProviderStatus =
   | { readonly kind: "none" | "stored-key" | "models-json" }
+  /** A server on this computer or network, whose models are offered although it has no key. */
+  | { readonly kind: "keyless" }
   | { readonly kind: "signed-in"; readonly subscription: boolean }
   | { readonly kind: "environment"; readonly label: string | null };
 

@@ -1,4 +1,5 @@
 // What the main process tells one window.
+import type { ChangesOptions } from "./changes";
 import type { Language } from "./strings";
 
 export interface WindowState {
@@ -14,6 +15,9 @@ export type WindowCommand =
   | { readonly kind: "resume" }
   | { readonly kind: "import" }
   | { readonly kind: "open-session"; readonly sessionId: string }
+  | { readonly kind: "changes"; readonly options: ChangesOptions }
+  /** A session goes on under a new id. */
+  | { readonly kind: "moved"; readonly from: string; readonly to: string }
   | { readonly kind: "mention"; readonly sessionId: string; readonly text: string }
   /** The agent refused a message that this window sent: it goes back into the message box. */
   | { readonly kind: "unsent"; readonly sessionId: string; readonly text: string };

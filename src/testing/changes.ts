@@ -5,13 +5,12 @@ import { join } from "node:path";
 import type { Reply } from "@tolvan-ai/ai/testing";
 import { expect } from "vitest";
 import { openApp } from "./open-app";
-import { DIALOG, row } from "./sidebar";
+import { row } from "./sidebar";
 import { type Files, writeFiles } from "./write-files";
 
 export const FILE_NAMES = ".changes-row > button";
 
-export const inPanel = (label: string | RegExp, nth = 0) => ({ label, within: ".panel-body", nth });
-export const inDialog = (label: string | RegExp) => ({ label, selector: "button, input, textarea", within: DIALOG });
+export const panelControl = (label: string | RegExp, nth = 0) => ({ label, within: ".panel-body", nth });
 
 /** With `repository`, the files are its first commit on "main". The Changes pane is open at the end. */
 export async function openProject(files: Files, { repository = true } = {}) {

@@ -14,7 +14,7 @@ export function inMenu(text: string | RegExp) {
   return { text, within: "[role=menu]" };
 }
 
-export async function say({ page }: RunningApp, text: string, chord = "Enter"): Promise<void> {
+export async function say({ page }: Pick<RunningApp, "page">, text: string, chord = "Enter"): Promise<void> {
   await page.click(BOX);
   await page.insertText(text);
   await page.press(chord);
@@ -33,4 +33,8 @@ export async function acceptComposed({ page }: RunningApp, unfinished: string, w
   await page.compose(unfinished);
   await page.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 });
   await page.insertText(word);
+}
+
+export function inTranscript(text: string | RegExp) {
+  return { text, within: ".transcript" };
 }

@@ -25,6 +25,12 @@ export function panelTab(text: string | RegExp) {
 /** Gives the panel's own window. */
 export async function popOut(app: RunningApp): Promise<PageDriver> {
   await app.page.click({ label: "Open the panel in a new window" });
+  return secondWindow(app);
+}
+
+export async function secondWindow(app: RunningApp): Promise<PageDriver> {
   await expect.poll(() => app.shell.windows()).toHaveLength(2);
-  return app.driver.page(app.shell.windows()[1] ?? app.window);
+  const [, window] = app.shell.windows();
+  if (!window) throw new Error("The second window has closed.");
+  return app.driver.page(window);
 }

@@ -29,13 +29,18 @@ export function row(title: string) {
   return { text: title, selector: ROWS };
 }
 
+/** A control of the open dialog. */
+export function inDialog(label: string | RegExp) {
+  return { label, selector: "button, input, select, textarea", within: DIALOG };
+}
+
 export async function chooseForSession(app: RunningApp, title: string, entry: string): Promise<void> {
   await app.page.click(row(title), { button: "right" });
   await app.page.click({ text: entry, within: "[role=menu]" });
 }
 
 /** The name of what has the keyboard: its label, or the first line of its words. */
-export function focused(app: RunningApp): Promise<string> {
+export function focused(app: Pick<RunningApp, "page">): Promise<string> {
   return app.page.evaluate(`(({ ariaLabel, labels, innerText }) =>
     (ariaLabel ?? labels?.[0]?.innerText ?? innerText).trim().split("\\n")[0])(document.activeElement)`);
 }

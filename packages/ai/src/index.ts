@@ -9,6 +9,7 @@ export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type Refre
 export { cacheRenewal } from "./prompt-cache";
 export { transportFor } from "./requests";
 export { CredentialSynchronizationError } from "./sign-in";
+export { TaskQueues } from "./task-queues";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";
 export type * from "./types";
 export { emptyUsage } from "./usage";

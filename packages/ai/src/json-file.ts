@@ -13,6 +13,7 @@ import {
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { TaskQueues } from "./task-queues";
 import { errorCode, errorMessage, isRecord } from "./values";
 
 type JsonObject = Record<string, unknown>;
@@ -22,8 +23,8 @@ const STALE_MS = 10_000;
 const LOCK_WAIT_MS = 30_000;
 const LOCK_POLL_MS = 20;
 
-/** The last change of each file begun in this process: they wait in line, and only other programs are polled for. */
-const lastChange = new Map<string, Promise<unknown>>();
+/** The changes of a file begun in this process wait in line; only other programs are polled for. */
+const changes = new TaskQueues();
 
 /** A missing or empty file counts as an empty object. */
 export function readJsonObject(path: string): JsonObject {
@@ -83,7 +84,7 @@ export function updateJsonFile<Result>(
   change: (content: JsonObject) => Result | Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
-  const run = async () => {
+  return changes.run(path, async () => {
     const release = await lock(path, signal);
     try {
       const { content, save } = openForChange(path);
@@ -93,10 +94,7 @@ export function updateJsonFile<Result>(
     } finally {
       release();
     }
-  };
-  const result = (lastChange.get(path) ?? Promise.resolve()).then(run, run);
-  lastChange.set(path, result);
-  return result;
+  });
 }
 
 /** For files that this process never changes through `updateJsonFile`: it could not release that lock while waiting. */

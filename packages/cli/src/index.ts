@@ -18,6 +18,7 @@ export {
   type ResolvedResource,
   type ResolvedResources,
 } from "./packages";
+export { changeAlone } from "./paths";
 export type * from "./records";
 export {
   type ContextFile,
@@ -78,6 +79,7 @@ export {
   formatReadLineRange,
   formatSize,
   type LsOperations,
+  overwrite,
   type ReadOperations,
   truncateHead,
   truncateLine,

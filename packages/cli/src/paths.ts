@@ -1,6 +1,7 @@
 // Paths of this computer: where they lead, what lies there, and whose turn it is to change it.
 import { readlinkSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { TaskQueues } from "@tolvan-ai/ai";
 
 const MAX_LINKS = 40;
 
@@ -44,16 +45,9 @@ export function kindOfPath(path: string): "file" | "folder" | undefined {
   }
 }
 
-const lastChanges = new Map<string, Promise<unknown>>();
+const changes = new TaskQueues();
 
 /** Changes of one path take turns: the calls of a reply run side by side, and two edits at once would lose one. */
 export async function changeAlone<Result>(path: string, change: () => Promise<Result>): Promise<Result> {
-  const key = comparablePath(path);
-  const turn = (lastChanges.get(key) ?? Promise.resolve()).then(change, change);
-  lastChanges.set(key, turn);
-  try {
-    return await turn;
-  } finally {
-    if (lastChanges.get(key) === turn) lastChanges.delete(key);
-  }
+  return changes.run(comparablePath(path), change);
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { launchFlags } from "./engine/launch";
 import { lockName } from "./lock";
+import { socketFolder } from "./platform/linux/user";
 import { sampleApp } from "./testing/sample-app";
 import { installed, processesWith } from "./testing/system";
 
@@ -84,7 +85,7 @@ describe("the lock", () => {
 
   test.runIf(linux)("that a killed process left behind is taken over", async () => {
     const { shell } = sampleApp();
-    const socket = join(shell.folder("temp"), `${lockName("sample", shell.dataFolder)}.sock`);
+    const socket = join(socketFolder({}, "sample"), `${lockName("sample", shell.dataFolder)}.sock`);
     const script = `net.createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
     expect(spawnSync(process.execPath, ["-e", script, socket]).signal).toBe("SIGKILL");
     expect(await shell.takeLock()).toBe(true);

@@ -50,6 +50,8 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge }: S
   shell.on("page-created", (page) => guardNavigation(page, shell.appPrefix, system));
   shell.on("no-window-left", () => {
     if (store.state.settings.closeLastWindow === "quit") shell.quit();
+    // Not every desktop has a tray, and the terminal that started the app would only seem to hang.
+    else console.log("Tolvan keeps running without a window: start it again to get one back, or press Ctrl+C to quit.");
   });
 
   return {

@@ -3,6 +3,7 @@ import { readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FolderChange } from "../../shared/files";
+import { fillDisk, mountSmallDisk } from "../../testing/faults";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { tempRepository } from "../../testing/git";
 import { GitService } from "../git-service";
@@ -47,6 +48,27 @@ describe("listing", () => {
     const folder = tempFolder({ "zoo/x": "", ...Object.fromEntries(Array.from({ length: 2_002 }, (_, n) => [n, ""])) });
     const { entries, more } = await serviceAt(folder).list("");
     expect([entries[0]?.name, entries.at(-1)?.name, more]).toEqual(["zoo", "1998", 3]);
+  });
+});
+
+describe("a save", () => {
+  it("that overlaps another of the same text is refused, not mixed with it", async () => {
+    const folder = tempFolder({ a: "first" });
+    const files = serviceAt(folder);
+    const base = await hashOf(files, "a");
+    const texts = ["a long text", "short"];
+    const kinds = (await Promise.all(texts.map((text) => files.write("a", text, base)))).map(({ kind }) => kind);
+    expect(kinds.toSorted()).toEqual(["changed", "saved"]);
+    expect(readFileSync(join(folder, "a"), "utf8")).toBe(texts[kinds.indexOf("saved")]);
+  });
+
+  it("that does not fit on the disk leaves the file as it was", async ({ skip }) => {
+    const folder = tempFolder({ a: "first" });
+    if (!mountSmallDisk(folder, 1)) skip();
+    const files = serviceAt(folder);
+    fillDisk(folder);
+    await expect(files.write("a", "x".repeat(100_000), await hashOf(files, "a"))).rejects.toThrow("ENOSPC");
+    expect(readFileSync(join(folder, "a"), "utf8")).toBe("first");
   });
 });
 

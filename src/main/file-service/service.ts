@@ -1,6 +1,7 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
-import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { changeAlone, overwrite } from "@tolvan-ai/cli";
 import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../shared/files";
 import { readStart } from "../file-bytes";
 import { isMissing } from "../file-errors";
@@ -31,17 +32,6 @@ interface CachedStatus {
 
 async function hasGitFolder(folder: string): Promise<boolean> {
   return (await stat(join(folder, ".git")).catch(() => null))?.isDirectory() ?? false;
-}
-
-/** Keeps the file itself (its links, owner and mode), and never empties it first: the write may fail. */
-async function overwrite(path: string, bytes: Buffer): Promise<void> {
-  const file = await open(path, "r+");
-  try {
-    await file.writeFile(bytes);
-    await file.truncate(bytes.length);
-  } finally {
-    await file.close();
-  }
 }
 
 export class FileService {
@@ -131,7 +121,10 @@ export class FileService {
 
   async write(input: string, text: string, base: string): Promise<SaveResult> {
     const { full } = await this.file(input);
-    return saveText(text, base, { current: () => readFile(full), write: (bytes) => overwrite(full, bytes) });
+    // In turn with other saves and the agent's edits, or both could pass the check of the hash.
+    return changeAlone(full, () =>
+      saveText(text, base, { current: () => readFile(full), write: (bytes) => overwrite(full, bytes) }),
+    );
   }
 
   search(query: string): Promise<string[]> {

@@ -2,6 +2,7 @@
 import { type FSWatcher, watch } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { errorCode } from "@tolvan-ai/ai";
 import { isMissing } from "../file-errors";
 import { type IgnoreRules, ignoresFolder, readRules } from "./repository";
 
@@ -85,8 +86,7 @@ export class WatchedFolder {
       this.children.set(name, child);
       await child.descend(this.rules, announce);
     } catch (error) {
-      const forbidden = error instanceof Error && "code" in error && error.code === "EACCES";
-      if (!isMissing(error) && !forbidden) throw error;
+      if (!isMissing(error) && errorCode(error) !== "EACCES") throw error;
     }
   }
 }

@@ -36,7 +36,7 @@ export async function recentCommits(repository: Repository): Promise<CommitEntry
 
 /** A user's "log.showSignature" would print its findings among the records. */
 function readLog(repository: Repository, count: number, format: string): Promise<string> {
-  return repository.git(["log", "-n", `${count}`, "--no-show-signature", `--format=${format}`]);
+  return repository.git(["log", "-n", `${count}`, "--no-show-signature", "--encoding=UTF-8", `--format=${format}`]);
 }
 
 async function newFilesText(repository: Repository): Promise<string> {

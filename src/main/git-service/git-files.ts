@@ -9,12 +9,18 @@ export interface GitFiles {
   exists(path: string): Promise<boolean>;
   /** Null for anything but a regular file. A link is not followed: what it points to is no part of the repository. */
   size(path: string): Promise<number | null>;
+  /** False for a link to one. */
+  isFolder(path: string): Promise<boolean>;
   /** The whole file, or at most `count` of its first bytes. */
   read(path: string, count?: number): Promise<Buffer>;
   /** Deletes a file or a link, never a folder. A missing one is no failure. */
   remove(path: string): Promise<void>;
   /** The path itself where it cannot be resolved. */
   realPath(path: string): Promise<string>;
+}
+
+export function holdsRepository(files: GitFiles, folder: string): Promise<boolean> {
+  return files.exists(files.path.join(folder, ".git"));
 }
 
 export const localGitFiles: GitFiles = {
@@ -24,6 +30,7 @@ export const localGitFiles: GitFiles = {
     const found = await lstat(file).catch(() => null);
     return found?.isFile() ? found.size : null;
   },
+  isFolder: async (file) => (await lstat(file).catch(() => null))?.isDirectory() ?? false,
   read: (file, count) => (count === undefined ? readFile(file) : readStart(file, count)),
   remove: (file) =>
     unlink(file).catch((error: unknown) => {

@@ -2,12 +2,18 @@
 import type { GitOperation } from "../../shared/changes";
 import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { isInside } from "../paths";
-import { printed, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
+import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
 import type { GitFiles } from "./git-files";
+import { lookingOptions } from "./looking";
 
 /** The options keep the user's configuration from changing what a diff looks like. */
 export const DIFF = [
+  // Without context, a hunk is applied at the end of the file.
+  ...["-c", "diff.context=3", "-c", "diff.suppressBlankEmpty=false"],
+  // Unlike a status, a diff locks the index to refresh it even when optional locks are off.
+  ...["-c", "diff.autoRefreshIndex=false"],
   "diff",
+  "--submodule=short",
   "--no-color",
   "--no-ext-diff",
   "--no-textconv",
@@ -15,6 +21,7 @@ export const DIFF = [
   "--src-prefix=a/",
   "--dst-prefix=b/",
 ];
+const PLACES = ["--show-toplevel", "--absolute-git-dir"];
 const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
 
 const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
@@ -39,12 +46,6 @@ export function nonBlankLines(text: string): string[] {
   return text.split("\n").filter((line) => line.trim() !== "");
 }
 
-/** The run, if it succeeded; otherwise git's own words as an error. */
-export function succeeded(run: ToolRunResult, command: string | undefined): Extract<ToolRunResult, { kind: "ok" }> {
-  if (run.kind === "ok") return run;
-  throw new Error(run.kind === "missing" ? "Git is not installed." : printed(run) || `git ${command} failed.`);
-}
-
 export class Repository {
   readonly kind = "repo";
 
@@ -53,23 +54,34 @@ export class Repository {
     readonly files: GitFiles,
     readonly root: string,
     private readonly gitFolder: string,
+    private readonly gitOptions: readonly string[] = [],
   ) {}
 
   static async find(run: ToolRunner, files: GitFiles, folder: string): Promise<Repository | NoRepository> {
-    const found = await run("git", { cwd: folder, args: ["rev-parse", "--show-toplevel", "--absolute-git-dir"] });
+    const found = await run("git", { cwd: folder, args: ["rev-parse", ...PLACES] });
     if (found.kind !== "ok") return { kind: found.kind === "missing" ? "no-git" : "not-repo" };
-    const [root = "", gitFolder = ""] = found.stdout.split("\n");
+    const lines = found.stdout.split("\n").slice(0, -1);
+    // A line break in a folder's name: cut there, the root could be another repository's.
+    const alone = async (option: string) =>
+      succeeded(await run("git", { cwd: folder, args: ["rev-parse", option] }), ["rev-parse"]).stdout.slice(0, -1);
+    const [root = "", gitFolder = ""] = lines.length > 2 ? await Promise.all(PLACES.map(alone)) : lines;
     return new Repository(run, files, files.path.resolve(root), files.path.resolve(gitFolder));
+  }
+
+  /** The same repository, in which git runs none of the programs that the repository itself names. */
+  async forLooking(): Promise<Repository> {
+    const { run, files, root, gitFolder } = this;
+    return new Repository(run, files, root, gitFolder, await lookingOptions(run, files, root));
   }
 
   /** For a command whose failure is an answer. */
   attempt(args: readonly string[], options: Omit<ToolRequest, "cwd" | "args"> = {}): Promise<ToolRunResult> {
-    return this.run("git", { cwd: this.root, args, ...options });
+    return this.run("git", { cwd: this.root, args: [...this.gitOptions, ...args], ...options });
   }
 
   /** For a command that has to succeed. */
   async git(args: readonly string[], input?: string): Promise<string> {
-    return succeeded(await this.attempt(args, input === undefined ? {} : { input }), args[0]).stdout;
+    return succeeded(await this.attempt(args, input === undefined ? {} : { input }), args).stdout;
   }
 
   /** What the command printed, trimmed; null when it failed. */
@@ -118,9 +130,10 @@ export class Repository {
 
   /** Only exit code 1 says "no commit yet"; a revert that took any other failure for it would delete every file. */
   async hasCommit(): Promise<boolean> {
-    const run = await this.attempt(["rev-parse", "--verify", "-q", "HEAD"]);
+    const args = ["rev-parse", "--verify", "-q", "HEAD"];
+    const run = await this.attempt(args);
     if (run.kind === "failed" && run.code === 1) return false;
-    succeeded(run, "rev-parse");
+    succeeded(run, args);
     return true;
   }
 

@@ -1,5 +1,6 @@
 // Every git operation behind the changes pane. Each takes a session's folder, which is a repository's root or lies
 // below it; other paths are relative to the root. Nothing about a repository is kept between calls.
+import { TaskQueues } from "@tolvan-ai/ai";
 import type {
   ChangeScope,
   CommitEntry,
@@ -10,23 +11,12 @@ import type {
   GitRead,
   Pushed,
 } from "../../shared/changes";
-import type { ToolRunner } from "../tool-runner";
+import { succeeded, type ToolRunner } from "../tool-runner";
 import { type CommitChange, changeForMessage, commit, push, recentCommits } from "./commits";
 import { type GitFiles, localGitFiles } from "./git-files";
 import { readChanges, readComparison, readTreeStatus, type TreeStatus } from "./reading";
-import { type NoRepository, Repository, succeeded } from "./repository";
+import { type NoRepository, Repository } from "./repository";
 import { revert, revertAll, stage, stageAll, unstage, unstagePath } from "./staging";
-
-/** Work of one key runs one after another, whether the work before it succeeded or not. */
-class Queues {
-  private readonly tails = new Map<string, Promise<unknown>>();
-
-  run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
-    const result = (this.tails.get(key) ?? Promise.resolve()).then(work);
-    this.tails.set(key, Promise.allSettled([result]));
-    return result;
-  }
-}
 
 function refuse({ kind }: NoRepository): never {
   throw new Error(kind === "no-git" ? "Git is not installed." : "This folder is not in a git repository.");
@@ -37,18 +27,20 @@ function failedOutcome(failure: NoRepository): GitOutcome<never> {
 }
 
 export class GitService {
-  private readonly byFolder = new Queues();
-  private readonly byRoot = new Queues();
+  private readonly byFolder = new TaskQueues();
+  private readonly byRoot = new TaskQueues();
 
   constructor(
     private readonly run: ToolRunner,
     private readonly files: GitFiles = localGitFiles,
+    /** Whether the programs that the folder's repository names may run just to show its changes. */
+    private readonly vouchedFor: (folder: string) => boolean = () => false,
   ) {}
 
   /** `lastTurnFiles` are absolute paths, here and below. */
   async read(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<GitRead> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? readChanges(found, scope, lastTurnFiles) : found;
+    return found.kind === "repo" ? readChanges(await this.forLooking(found, folder), scope, lastTurnFiles) : found;
   }
 
   async diff(folder: string, scope: ChangeScope, path: string): Promise<FileDiff> {
@@ -56,7 +48,7 @@ export class GitService {
   }
 
   async comparison(folder: string, scope: ChangeScope, path: string): Promise<ComparisonView> {
-    return readComparison(await this.open(folder), scope, path);
+    return readComparison(await this.look(folder), scope, path);
   }
 
   /** A repository path as a path in the session's folder; null for a file outside that folder. */
@@ -76,7 +68,7 @@ export class GitService {
 
   async treeStatus(folder: string): Promise<TreeStatus | null> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? readTreeStatus(found, folder) : null;
+    return found.kind === "repo" ? readTreeStatus(await this.forLooking(found, folder), folder) : null;
   }
 
   /** The root of the repository that holds the folder. */
@@ -87,7 +79,9 @@ export class GitService {
 
   async branch(folder: string): Promise<string | null> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? (await found.status()).branch.head : null;
+    if (found.kind !== "repo") return null;
+    const repository = await this.forLooking(found, folder);
+    return (await repository.status()).branch.head;
   }
 
   stage(folder: string, path: string, hunk: string | null): Promise<void> {
@@ -120,7 +114,7 @@ export class GitService {
   }
 
   async changeForMessage(folder: string, includeUnstaged: boolean): Promise<CommitChange> {
-    return changeForMessage(await this.open(folder), includeUnstaged);
+    return changeForMessage(await this.look(folder), includeUnstaged);
   }
 
   commit(folder: string, message: string, includeUnstaged: boolean): Promise<GitOutcome<Committed>> {
@@ -153,7 +147,7 @@ export class GitService {
   }
 
   async init(folder: string): Promise<void> {
-    succeeded(await this.run("git", { cwd: folder, args: ["init"] }), "init");
+    succeeded(await this.run("git", { cwd: folder, args: ["init"] }), ["init"]);
   }
 
   private find(folder: string): Promise<Repository | NoRepository> {
@@ -163,6 +157,14 @@ export class GitService {
   private async open(folder: string): Promise<Repository> {
     const found = await this.find(folder);
     return found.kind === "repo" ? found : refuse(found);
+  }
+
+  private async look(folder: string): Promise<Repository> {
+    return this.forLooking(await this.open(folder), folder);
+  }
+
+  private async forLooking(repository: Repository, folder: string): Promise<Repository> {
+    return this.vouchedFor(folder) ? repository : repository.forLooking();
   }
 
   /** Writes to one repository never overlap. Finding the root takes a while, so a folder's requests line up first. */

@@ -59,6 +59,15 @@ describe("hunks", () => {
     expect(repo.read("f")).toBe(`${added}top\n${block("changed")}${block("same")}`);
   });
 
+  it("land in their place whatever the user's settings make of a diff", async () => {
+    const repo = tempRepository({ f: `a\n\ngone\n\n${GAP}` });
+    repo.git("config", "diff.context", "0");
+    repo.git("config", "diff.suppressBlankEmpty", "true");
+    repo.write({ f: `a\n\n\n${GAP}` });
+    await service.revert(repo.root, UNSTAGED, "f", await hunk(repo, UNSTAGED, "f", 0));
+    expect(repo.read("f")).toBe(`a\n\ngone\n\n${GAP}`);
+  });
+
   it("are refused when the file has changed since, or is not UTF-8", async () => {
     const latin = (text: string) => Buffer.from(text, "latin1");
     const repo = tempRepository({ f: "a\n", old: latin("café\n"), odd: "a\n" });
@@ -111,6 +120,7 @@ describe("whole files and scopes", () => {
     const repo = tempRepository({ ...many("1\n"), old: "1\n", forgotten: "kept\n", ".gitignore": ".env\n" });
     repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
     repo.commit({});
+    repo.git("config", "submodule.recurse", "true");
     repo.git("mv", "old", "new");
     repo.git("rm", "-q", "--cached", "forgotten");
     repo.git("init", "-q", "nested");
@@ -120,6 +130,36 @@ describe("whole files and scopes", () => {
     await service.revertAll(repo.root, UNCOMMITTED, []);
     expect(status(repo)).toEqual([" M module", "?? nested/"]);
     expect(["forgotten", ".env", "module/a"].map(repo.read)).toEqual(["kept\n", "key", "2\n"]);
+  });
+
+  it("takes a submodule that was just added out of the index only", async () => {
+    const repo = tempRepository({ ".gitmodules": "" });
+    repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
+    repo.write({ "module/work": "mine" });
+    await service.revertAll(repo.root, UNCOMMITTED, []);
+    expect([status(repo), repo.read("module/work")]).toEqual([["?? module/"], "mine"]);
+  });
+
+  it("brings nothing back over other work that has taken its place", async () => {
+    const repo = tempRepository({ tool: "1\n", "docs/a": "1\n", ".gitignore": "*.env\n" });
+    for (const path of ["tool", "docs"]) rmSync(join(repo.root, path), { recursive: true });
+    repo.write({ "tool/main": "work", "tool/my.env": "key", docs: "work" });
+    await expect(service.revert(repo.root, UNCOMMITTED, "tool", null)).rejects.toThrow("would delete tool/main");
+    await expect(service.revert(repo.root, UNSTAGED, "docs/a", null)).rejects.toThrow("would delete docs;");
+    await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("would delete tool/my.env");
+    expect(["tool/main", "tool/my.env", "docs"].map(repo.read)).toEqual(["work", "key", "work"]);
+
+    rmSync(join(repo.root, "tool/my.env"));
+    await service.revertAll(repo.root, UNCOMMITTED, []);
+    expect(status(repo)).toEqual([]);
+  });
+
+  it("reverts in a folder with a line break in its name, not in its neighbour", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    for (const name of ["app", "app\ncopy"]) repo.git("clone", "-q", ".", name);
+    repo.write({ "app/a": "2\n", "app\ncopy/a": "2\n" });
+    await service.revertAll(join(repo.root, "app\ncopy"), UNCOMMITTED, []);
+    expect(["app/a", "app\ncopy/a"].map(repo.read)).toEqual(["2\n", "1\n"]);
   });
 
   it("leaves conflicts to the user", async () => {

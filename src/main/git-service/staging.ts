@@ -1,14 +1,18 @@
 // Staging, unstaging and reverting: a hunk, a file or a whole scope.
 import type { ChangeScope } from "../../shared/changes";
 import { hunkId, hunkPatch, parsePatch, type StatusEntry } from "../git-output";
-import { DIFF, type Repository, succeeded } from "./repository";
+import { succeeded } from "../tool-runner";
+import { holdsRepository } from "./git-files";
+import { DIFF, type Repository } from "./repository";
 import { entryInScope, inScope, isStaged, isUnstaged } from "./scopes";
 
 /** Keeps a command line short enough for every system. */
 const PATH_BATCH = 100;
 const STALE = "The file changed since the diff was shown; it is shown again now.";
-/** Before the first commit. Without "-f" git refuses a file that was edited after it was staged; the disk is not touched. */
-const FORGET = ["rm", "-r", "--cached", "-f", "-q", "--"];
+/** Without "-f" git refuses a file that was edited after it was staged; the disk is not touched. */
+const FORGET = ["rm", "-r", "--cached", "-f", "-q"];
+/** A user's "submodule.recurse" would discard the work inside a submodule too. */
+const RESTORE = ["restore", "--no-recurse-submodules"];
 
 async function inBatches(repository: Repository, args: readonly string[], entries: readonly StatusEntry[]) {
   for (let start = 0; start < entries.length; start += PATH_BATCH) {
@@ -35,7 +39,7 @@ async function applyHunk(
   options: readonly string[],
 ): Promise<void> {
   const comparison = hunk.staged ? ["--cached", await repository.base()] : [];
-  const diff = succeeded(await repository.attempt([...DIFF, ...comparison, "--", hunk.path]), "diff");
+  const diff = succeeded(await repository.attempt([...DIFF, ...comparison, "--", hunk.path]), DIFF);
   const found = parsePatch(diff.stdout).hunks.find((candidate) => hunkId(candidate) === hunk.id);
   if (!found) throw new Error(STALE);
   if (diff.lossy && found.lines.some((line) => line.includes("\uFFFD"))) {
@@ -58,7 +62,7 @@ export async function unstage(repository: Repository, path: string, id: string |
 }
 
 export async function unstagePath(repository: Repository, path: string): Promise<void> {
-  await repository.git([...((await repository.hasCommit()) ? ["restore", "--staged", "--"] : FORGET), path]);
+  await repository.git([...((await repository.hasCommit()) ? [...RESTORE, "--staged"] : FORGET), "--", path]);
 }
 
 export async function stageAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
@@ -67,14 +71,50 @@ export async function stageAll(repository: Repository, scope: ChangeScope, lastT
   await inBatches(repository, ["add"], (await entriesIn(repository, scope, lastTurnFiles)).filter(isUnstaged));
 }
 
+/** What git would delete, without a word, to put a file back: a folder of its name, or a file named as its folder. */
+async function inTheWayOf(repository: Repository, path: string): Promise<string[]> {
+  const { files } = repository;
+  for (const { index } of path.matchAll(/\//g)) {
+    const above = path.slice(0, index);
+    const full = repository.inside(above);
+    if (!(await files.isFolder(full))) return (await files.exists(full)) ? [above] : [];
+  }
+  const full = repository.inside(path);
+  if (!(await files.isFolder(full))) return [];
+  if (await holdsRepository(files, full)) return [`${path}/`];
+  const held = await repository.git(["ls-files", "-z", "--cached", "--others", "--", path]);
+  return held.split("\0").filter((other) => other.startsWith(`${path}/`));
+}
+
+async function requireFreePlaces(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
+  const reverted = new Set(entries.filter((entry) => !isNestedRepository(entry)).map((entry) => entry.path));
+  for (const entry of entries) {
+    if (entry.kind !== "tracked" || !/[DT]/.test(entry.index + entry.worktree)) continue;
+    const other = (await inTheWayOf(repository, entry.path)).find((path) => !reverted.has(path));
+    if (other) throw new Error(`Bringing ${entry.path} back would delete ${other}; move or delete that first.`);
+  }
+}
+
+/** A submodule only leaves the index: git would delete its folder with all the work in it. */
+async function removeAdded(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
+  const isFolder = await Promise.all(entries.map(({ path }) => repository.files.isFolder(repository.inside(path))));
+  const folders = entries.filter((_entry, index) => isFolder[index]);
+  const files = entries.filter((_entry, index) => !isFolder[index]);
+  await inBatches(repository, FORGET, folders);
+  await inBatches(repository, ["rm", "-f", "-q"], files);
+}
+
+/** Of all the entries that are being reverted. */
 async function revertTracked(repository: Repository, scope: ChangeScope, entries: readonly StatusEntry[]) {
   if (scope.kind === "staged") throw new Error("Unstage staged changes instead of reverting them.");
-  if (scope.kind === "unstaged") return inBatches(repository, ["restore"], entries);
+  await requireFreePlaces(repository, entries);
+  const tracked = entries.filter((entry) => entry.kind === "tracked");
+  if (scope.kind === "unstaged") return inBatches(repository, RESTORE, tracked);
   const committed = await repository.hasCommit();
   const isAdded = (entry: StatusEntry) => !committed || (entry.kind === "tracked" && entry.index === "A");
-  await inBatches(repository, ["rm", "-f", "-q"], entries.filter(isAdded));
-  const changed = entries.filter((entry) => !isAdded(entry));
-  await inBatches(repository, ["restore", "--source=HEAD", "--staged", "--worktree"], changed);
+  await removeAdded(repository, tracked.filter(isAdded));
+  const changed = tracked.filter((entry) => !isAdded(entry));
+  await inBatches(repository, [...RESTORE, "--source=HEAD", "--staged", "--worktree"], changed);
 }
 
 /** Git lists a repository inside the repository as one untracked folder. It has a history of its own to lose. */
@@ -96,8 +136,7 @@ export async function revert(repository: Repository, scope: ChangeScope, path: s
 
 export async function revertAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
   const entries = await entriesIn(repository, scope, lastTurnFiles);
-  const tracked = entries.filter((entry) => entry.kind === "tracked");
-  await revertTracked(repository, scope, tracked);
+  await revertTracked(repository, scope, entries);
   const untracked = new Set(entries.filter((entry) => entry.kind === "untracked").map((entry) => entry.path));
   if (untracked.size === 0) return;
   // Asked again: what was just restored may have made one of them tracked, or ignored.

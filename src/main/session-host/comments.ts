@@ -72,7 +72,10 @@ export class SessionComments {
   }
 
   private set(comments: readonly ReviewComment[]): void {
+    const { id, options } = this.session;
     this.session.publish({ kind: "comments", comments });
+    const unsent = comments.filter(({ sent }) => !sent);
+    options.onUnsent?.(id, "comments", unsent.length > 0 ? reviewMessage(unsent, options.t) : "");
   }
 }
 

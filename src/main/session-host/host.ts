@@ -1,4 +1,5 @@
 // The registry of open sessions, and what is done to all of them at once.
+import { TaskQueues } from "@tolvan-ai/ai";
 import { builtInExtensions, type ExtensionDescriptor, initTheme, SessionManager } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../shared/decisions";
 import type { ModelRef } from "../../shared/models";
@@ -23,7 +24,7 @@ export class SessionHost {
   /** In opening order. A session enters once it is bound and leaves before its disposal. */
   private readonly sessions = new Map<string, HostedSession>();
   /** The latest opening or closing of each session file that is still under way: a file must never have two writers. */
-  private readonly busyFiles = new Map<string, Promise<unknown>>();
+  private readonly busyFiles = new TaskQueues();
   /** The sessions that are not bound yet, and have started their servers and hooks all the same. */
   private readonly starting = new Set<Promise<unknown>>();
   private disposed = false;
@@ -119,12 +120,7 @@ export class SessionHost {
 
   /** Does the work while nothing else opens, closes or removes the session file. */
   inTurn<Value>(file: string, work: () => Promise<Value>): Promise<Value> {
-    const key = realPath(file);
-    const result = (this.busyFiles.get(key) ?? Promise.resolve()).then(work, work);
-    const release = () => this.busyFiles.get(key) === result && this.busyFiles.delete(key);
-    this.busyFiles.set(key, result);
-    result.then(release, release);
-    return result;
+    return this.busyFiles.run(realPath(file), work);
   }
 
   async dispose(): Promise<void> {
@@ -133,7 +129,7 @@ export class SessionHost {
     this.sessions.clear();
     const disposals = sessions.map((session) => session.dispose());
     // The process ends after this, so one failure must not cut the others short.
-    await Promise.allSettled([...disposals, ...this.starting, ...this.busyFiles.values()]);
+    await Promise.allSettled([...disposals, ...this.starting, this.busyFiles.ended()]);
     await Promise.all(disposals);
   }
 

@@ -22,8 +22,8 @@ export interface SessionHostOptions {
   /** A run ended while no window followed the session. */
   onUnseenRun(id: string): void;
   onDecision(id: string, decision: Decision): void;
-  /** The texts of all messages that wait in the session now. */
-  readonly onQueue?: ((id: string, texts: readonly string[]) => void) | undefined;
+  /** The whole text of what waits there to be sent now; empty for nothing. */
+  readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string) => void) | undefined;
   onRunEnd?(id: string, end: RunEnd): void;
   /** Whether a folder may load its project's own resources. */
   trusted(folder: string): boolean;

@@ -34,7 +34,7 @@ export class MessageQueue {
     this.queued = this.queued.filter((message) => this.waits(message));
     const queue = this.state();
     this.session.publish({ kind: "queue", queue });
-    this.session.options.onQueue?.(this.session.id, [...queue.steering, ...queue.followUp]);
+    this.session.options.onUnsent?.(this.session.id, "queue", [...queue.steering, ...queue.followUp].join("\n\n"));
   }
 
   /** Starts a run, or steers the one that goes on. */

@@ -56,11 +56,12 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
       sessionStartEvent,
       ...(remote && { customTools: [...remote.tools], excludeTools: ["powershell"] }),
     });
-    const failures = services.resourceLoader
-      .getExtensions()
-      .errors.map(
-        ({ path, error }): Diagnostic => ({ type: "error", message: options.t("recovery.sessionFile", { error: `Failed to load extension "${path}": ${error}` }) }),
-      );
+    const failures = services.resourceLoader.getExtensions().errors.map(
+      ({ path, error }): Diagnostic => ({
+        type: "error",
+        message: options.t("recovery.sessionFile", { error: `Failed to load extension "${path}": ${error}` }),
+      }),
+    );
     const leftOut =
       !remote && !settingsManager.isProjectTrusted() && findTrustRequiringProjectResources(cwd).length > 0;
     const distrust: Diagnostic[] = leftOut

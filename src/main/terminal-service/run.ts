@@ -121,15 +121,17 @@ function waitForEnd(tab: ShellTab, command: CommandOnScreen, options: RunOptions
     const timeout = setTimeout(() => finish({ kind: "timeout", seconds }), options.timeoutMs);
     tab.listeners.add(onChunk);
     options.signal?.addEventListener("abort", onStop);
-    if (options.signal?.aborted) onStop();
   });
 }
 
 export async function runCommand(tab: ShellTab, commandLine: string, options: RunOptions): Promise<TerminalRunResult> {
   const text = commandLine.trim();
   if (/[\r\n]/.test(text)) throw new Error("terminal_run takes one command line; join commands with && or ; instead.");
+  // Typed, they are keys: one erases the line, another completes a word, and what runs is not what was approved.
+  if (/\p{Cc}/u.test(text)) throw new Error("terminal_run cannot type tabs or other control characters.");
   await tab.whenQuiet();
   await settle(tab);
+  if (options.signal?.aborted) throw new Error("The run was stopped before the command was typed.");
   const { name, status } = tab.view;
   if (status.kind === "exited") return { tab: name, end: status, output: "" };
 

@@ -140,6 +140,17 @@ describe("the agent's run", () => {
     await expect.poll(() => terminals.read(id, 2)).toBe("again\nagain");
   });
 
+  it("types nothing once it is stopped, and no keys that would make another command of it", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    const stop = new AbortController();
+    const run = terminals.run(id, "echo unwanted", PATIENT_MS, stop.signal);
+    stop.abort();
+    await expect(run).rejects.toThrow("before the command was typed");
+    await expect(terminals.run(id, "# \x15echo unwanted", PATIENT_MS)).rejects.toThrow("control characters");
+    expect(await terminals.read(id, 10)).not.toContain("unwanted");
+  });
+
   it("ends when the shell exits or the tab is closed", async () => {
     const terminals = testTerminals();
     const { id } = terminals.target();

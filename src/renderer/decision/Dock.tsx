@@ -1,6 +1,7 @@
 // What all decisions share: the warm band over the message box, and numbered options.
 import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
+import { arrowStep } from "../keys";
 import { Column, Mark, stepFocus } from "../ui";
 import "./Dock.css";
 
@@ -45,14 +46,13 @@ interface OptionsProps {
   readonly children: ReactNode;
 }
 
-const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
 export const OPTION = ".dock-option";
 
 /** `DockOption`s, which the arrows move through, and maybe a `DockField`, which keeps its keys. */
 export function DockOptions({ label, onNumber, children }: OptionsProps) {
   function onKey(event: KeyboardEvent<HTMLElement>): void {
     if (event.target instanceof HTMLInputElement || event.ctrlKey || event.metaKey || event.altKey) return;
-    const step = STEPS[event.key];
+    const step = arrowStep(event);
     // A held key would answer the next question too.
     const isNumber = /^[1-9]$/.test(event.key) && !event.repeat;
     if (step) stepFocus(event.currentTarget, OPTION, step);

@@ -4,6 +4,7 @@ import type { RepoState } from "../../shared/changes";
 import { errorMessage } from "../../shared/error-message";
 import type { Translate } from "../../shared/strings";
 import { useT } from "../i18n";
+import { isModEnter } from "../keys";
 import { type GitNote, type GitStep, pushNote } from "../panel/git-text";
 import { refreshPullRequest } from "../panel/pull-request";
 import { request } from "../request";
@@ -63,7 +64,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.nativeEvent.isComposing) start();
+    if (isModEnter(event)) start();
   }
 
   const footer = (

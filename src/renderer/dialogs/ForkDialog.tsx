@@ -3,7 +3,7 @@ import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { leaveDraft } from "../session/drafts";
+import { forkSession } from "../session/fork";
 import { Button, Dialog, Lines, useAction } from "../ui";
 import { useAnswer } from "./use-answer";
 
@@ -15,10 +15,10 @@ export function ForkDialog({ session: { id: sessionId }, onClose }: { session: S
   const points = useAnswer(load, onClose);
 
   async function fork(entryId: string): Promise<void> {
-    const forked = await request("session.fork", { sessionId, entryId, position: "before" });
-    if (forked.text) leaveDraft(forked.sessionId, forked.text);
+    const forked = await forkSession({ sessionId, entryId, position: "before" });
+
     onClose();
-    openSession(forked.sessionId);
+    openSession(forked);
   }
 
   return (

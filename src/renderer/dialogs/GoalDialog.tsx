@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { type GoalBudgets, goalTokens } from "../../shared/goal";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { isEnter } from "../keys";
+import { isModEnter } from "../keys";
 import { request } from "../request";
 import { Dialog, DialogButtons, Field, Input, Note, TextArea } from "../ui";
 import "./GoalDialog.css";
@@ -63,7 +63,7 @@ export function GoalDialog({ sessionId, mode, objective, trusted, onClose }: Goa
           onFocus={({ currentTarget }) =>
             text === objective && currentTarget.setSelectionRange(text.length, text.length)
           }
-          onKeyDown={(event) => isEnter(event) && (event.ctrlKey || event.metaKey) && start()}
+          onKeyDown={(event) => isModEnter(event) && start()}
         />
       </Field>
       <div className="goal-dialog-budgets">

@@ -30,7 +30,7 @@ export function ImportDialog({ preview: { file, messages, cwd }, workspaces, onC
       title={t("import.title")}
       subtitle={
         <>
-          <code>{lastSegment(file)}</code> · {t("import.messages", { count: String(messages) })}
+          <code>{lastSegment(file)}</code> · {t("import.messages", { count: messages })}
         </>
       }
       footer={<DialogButtons submit={t("import.run")} disabled={busy || !choice.chosen} onCancel={onClose} />}

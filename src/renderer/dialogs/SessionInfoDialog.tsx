@@ -4,7 +4,6 @@ import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { cacheWarmingText, usd } from "../models/model-text";
 import { request } from "../request";
-import { offersSettings } from "../shell/views";
 import { Beside, Button, Dialog, useCopy } from "../ui";
 import { useAnswer } from "./use-answer";
 import "./SessionInfoDialog.css";
@@ -35,11 +34,10 @@ export function SessionInfoDialog({ sessionId, onClose }: { sessionId: string; o
       {details?.cacheWarming && (
         <Beside>
           <p className="gap small dim">{cacheWarmingText(details.cacheWarming, Date.now(), t)}</p>
-          {offersSettings("models") && (
-            <Button variant="quiet" onClick={changeWarming}>
-              {t("info.change")}
-            </Button>
-          )}
+
+          <Button variant="quiet" onClick={changeWarming}>
+            {t("info.change")}
+          </Button>
         </Beside>
       )}
     </Dialog>
@@ -58,10 +56,10 @@ function Figures({ file, messages, tokens, costs, toolsCost }: SessionDetails) {
         {t("info.file")} <code>{file ?? t("info.notSaved")}</code>
         <br />
         {t("info.messages", {
-          total: String(messages.total),
-          user: String(messages.user),
-          assistant: String(messages.assistant),
-          tools: String(messages.toolCalls),
+          total: messages.total,
+          user: messages.user,
+          assistant: messages.assistant,
+          tools: messages.toolCalls,
         })}
       </p>
       <div className="session-info-dialog-tables">

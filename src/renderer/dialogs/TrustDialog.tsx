@@ -2,9 +2,14 @@
 import { useState } from "react";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
 import { useT } from "../i18n";
-import type { TrustDialogProps } from "../shell/views";
 import { Button, Dialog, RadioGroup, type RadioOption } from "../ui";
 import "./TrustDialog.css";
+
+export interface TrustDialogProps {
+  readonly prompt: TrustPrompt;
+  /** The shell closes the dialog and sends the choice. Closing it unanswered is "deny-session". */
+  readonly onAnswer: (choice: TrustChoice) => void;
+}
 
 export function TrustDialog({ prompt, onAnswer }: TrustDialogProps) {
   const t = useT();

@@ -5,6 +5,7 @@ import type { UndoPreview, UndoResult } from "../../shared/session";
 import { joinSentences } from "../../shared/strings";
 import { useT } from "../i18n";
 import { request } from "../request";
+import { focusMessageBox } from "../session/drafts";
 import { Button, Dialog, Lines, Note, Spinner, useAction, useLoaded } from "../ui";
 import "./UndoDialog.css";
 
@@ -44,8 +45,10 @@ export function UndoDialog({ sessionId, turnId, onClose }: UndoDialogProps) {
 
   async function undo(): Promise<void> {
     const result = await request("session.undoTurn", { sessionId, turnId });
-    if (result.kind === "undone") onClose();
-    else setRefused(result);
+    if (result.kind !== "undone") return setRefused(result);
+    onClose();
+    // The button that opened the dialog goes with the undo, and what comes next is to ask again.
+    focusMessageBox(sessionId);
   }
 
   const footer = (
@@ -98,7 +101,7 @@ function Preview({ preview: { files, designs, commands }, canUndo }: { preview: 
         <p className="small dim">
           {joinSentences([t("undo.untrackedRule"), t(commands.length > 0 ? "undo.ranCommands" : "undo.noCommands")])}
         </p>
-        {commands.length > 0 && <Rows rows={commands.map((name) => ({ name }))} />}
+        {commands.length > 0 && <Rows rows={[...new Set(commands)].map((name) => ({ name }))} />}
       </section>
     </>
   );
@@ -122,7 +125,7 @@ function Section({ title, rows, children }: { title: string; rows: readonly Undo
 
 function Rows({ rows }: { rows: readonly UndoRow[] }) {
   return (
-    <Lines className="small">
+    <Lines className="undo-dialog-lines small">
       {rows.map(({ name, fate }, index) => (
         <div key={index}>
           <span className="mono gap cut" data-tip={name}>

@@ -1,8 +1,6 @@
-// A provider's models with their sizes and prices, to pick one from.
-import type { KeyboardEvent } from "react";
 import { type ModelView, modelKey } from "../../shared/models";
 import { useT } from "../i18n";
-import { Badge, Lines, stepFocus } from "../ui";
+import { Badge, Lines, stepByArrows } from "../ui";
 import { contextText, priceText, thinks } from "./model-text";
 import "./ModelTable.css";
 
@@ -14,13 +12,14 @@ interface ModelTableProps {
 
 export function ModelTable({ models, label, onUse }: ModelTableProps) {
   const t = useT();
-  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
-    event.preventDefault();
-    stepFocus(event.currentTarget, "button", event.key === "ArrowDown" ? 1 : -1);
-  }
+
   return (
-    <Lines className="model-table" role="listbox" aria-label={label} onKeyDown={onKeyDown}>
+    <Lines
+      className="model-table"
+      role="listbox"
+      aria-label={label}
+      onKeyDown={(event) => stepByArrows(event, "button", event.currentTarget)}
+    >
       <div className="model-table-head fig" aria-hidden>
         <span>{t("models.model")}</span>
         <span>{t("models.context")}</span>

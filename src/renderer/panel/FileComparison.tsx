@@ -180,8 +180,8 @@ function Head({
     request("files.openInEditor", { sessionId, path, line: firstChangedLine(diff), root: "repository" }).catch(report);
   return (
     <PaneBar>
-      <code className="gap cut" data-tip={path}>
-        {path}
+      <code className="gap cut path" data-tip={path}>
+        <bdi>{path}</bdi>
       </code>
       {canOpenCurrent && !gone && (
         <Button variant="quiet" icon={<Pen />} onClick={onEdit}>

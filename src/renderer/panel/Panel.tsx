@@ -4,15 +4,25 @@ import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react
 import { activeTab, type PanelTab } from "../../shared/panes";
 import type { Report } from "../actions";
 import { useT } from "../i18n";
+import { lazyView } from "../lazy-view";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
 import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../ui";
 import { CENTER_MIN_WIDTH, MIN_PANEL_WIDTH } from "./panel-width";
-import { offeredPanes, openUserTerminal, PANE_INFO, PANES, type PaneProps, paneChord } from "./panes";
+import { openPane, PANE_INFO, PANE_ORDER, type PaneProps, paneChord } from "./panes";
 import { ResizeEdge } from "./ResizeEdge";
 import { TabStrip } from "./TabStrip";
 import { tabLook } from "./tab-look";
 import "./Panel.css";
+
+const TerminalPane = lazyView(async () => (await import("./Terminal")).TerminalPane);
+const FilePane = lazyView(async () => (await import("./FilePane")).FilePane);
+/** Those of which a panel has one at most. */
+const SINGLE_PANES = {
+  files: lazyView(async () => (await import("./Files")).FilesPane),
+  changes: lazyView(async () => (await import("./Changes")).ChangesPane),
+  "side-task": lazyView(async () => (await import("./SideTask")).SideTaskPane),
+};
 
 /** Whether the docked panel covers the conversation, which the session view then hides. */
 export interface PanelCover {
@@ -73,7 +83,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
           </Boundary>
         </div>
       ) : (
-        <Empty className="panel-empty">{t("panel.empty")}</Empty>
+        <Empty className="panel-empty">{t("panel.emptyNoBrowser")}</Empty>
       )}
       {menu.anchor && <TabMenu sessionId={sessionId} anchor={menu.anchor} report={host.report} onClose={menu.close} />}
     </aside>
@@ -84,14 +94,14 @@ function TabBody({ tab, ...pane }: PaneProps & { readonly tab: PanelTab }) {
   if (tab.kind === "browser" || tab.kind === "design") return null;
   if (tab.kind === "terminal") {
     const terminal = pane.snapshot.terminals.tabs.find(({ id }) => id === tab.id);
-    return terminal && PANES.terminal && <PANES.terminal {...pane} tab={terminal} />;
+    return terminal && <TerminalPane {...pane} tab={terminal} />;
   }
   if (tab.kind === "file") {
     const target = pane.snapshot.files.open.find(({ path }) => path === tab.path);
-    return target && PANES.file && <PANES.file {...pane} target={target} />;
+    return target && <FilePane {...pane} target={target} />;
   }
-  const Pane = PANES[tab.kind];
-  return Pane && <Pane {...pane} />;
+  const Pane = SINGLE_PANES[tab.kind];
+  return <Pane {...pane} />;
 }
 
 interface TabMenuProps {
@@ -103,15 +113,15 @@ interface TabMenuProps {
 
 function TabMenu({ sessionId, anchor, report, onClose }: TabMenuProps) {
   const t = useT();
-  const entries = offeredPanes().map((pane): MenuEntry => {
+  const entries = PANE_ORDER.map((pane): MenuEntry => {
     const { label, icon: Icon } = PANE_INFO[pane];
-    const open = () => (pane === "terminal" ? openUserTerminal(sessionId) : request("panel.open", { sessionId, pane }));
+
     return {
       kind: "item",
       label: t(label),
       icon: <Icon />,
       hint: paneChord(pane),
-      onSelect: () => open().catch(report),
+      onSelect: () => openPane(sessionId, pane).catch(report),
     };
   });
   return <Menu anchor={anchor} label={t("panel.add")} entries={entries} onClose={onClose} />;
@@ -149,6 +159,6 @@ function subscribeToFocus(listener: () => void): () => void {
   return () => listening.abort();
 }
 
-export function useWindowFocused(): boolean {
+function useWindowFocused(): boolean {
   return useSyncExternalStore(subscribeToFocus, () => document.hasFocus());
 }

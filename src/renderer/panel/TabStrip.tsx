@@ -6,8 +6,10 @@ import type { Report } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { classes, Dot, TabList } from "../ui";
-import { focusNextTerminal, focusTerminal, TAB_MARKS } from "./panes";
+import { ChangesCount } from "./ChangesCount";
+import { focusNextTerminal, focusTerminal } from "./panes";
 import { tabLook } from "./tab-look";
+import { UnsavedMark } from "./UnsavedMark";
 
 interface TabStripProps {
   readonly sessionId: string;
@@ -63,8 +65,8 @@ function Tab({ tab, sessionId, panel, terminals, report }: TabStripProps & { rea
       >
         <look.icon />
         <span className="cut">{look.title}</span>
-        {tab.kind === "changes" && TAB_MARKS.changes && <TAB_MARKS.changes sessionId={sessionId} />}
-        {tab.kind === "file" && TAB_MARKS.file && <TAB_MARKS.file sessionId={sessionId} path={tab.path} />}
+        {tab.kind === "changes" && <ChangesCount sessionId={sessionId} />}
+        {tab.kind === "file" && <UnsavedMark sessionId={sessionId} path={tab.path} />}
         {dot && <Dot tone="info" label={t(dot)} />}
       </button>
       <button

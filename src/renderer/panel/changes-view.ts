@@ -1,5 +1,5 @@
 // What a window remembers of a session's Changes pane, and the way to open the pane.
-import type { ChangeScope } from "../../shared/changes";
+import type { ChangeScope, ChangesOptions } from "../../shared/changes";
 import { request } from "../request";
 import type { GitNote } from "./git-text";
 import { createSessionStore } from "./session-store";
@@ -28,18 +28,17 @@ const FIRST: ChangesView = {
 
 export const { update: updateChangesView, useValue: useChangesView } = createSessionStore(FIRST);
 
-interface ChangesOptions {
-  readonly scope?: ChangeScope;
-  readonly turnId?: string;
-  readonly commit?: boolean;
-}
-
-export function openChanges(sessionId: string, { scope, turnId, commit }: ChangesOptions = {}): Promise<unknown> {
+export function prepareChanges(sessionId: string, { scope, turnId, commit }: ChangesOptions): void {
   updateChangesView(sessionId, (view) => ({
     ...view,
     scope: scope ?? view.scope,
     turnId: turnId ?? null,
     commitAsked: commit ?? false,
   }));
+}
+
+/** Each window has a view of its own, so the options go to the one that shows the panel. */
+export async function openChanges(sessionId: string, options: ChangesOptions = {}): Promise<unknown> {
+  if (!(await request("panel.passChanges", { sessionId, options }))) prepareChanges(sessionId, options);
   return request("panel.open", { sessionId, pane: "changes" });
 }

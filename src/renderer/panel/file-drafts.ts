@@ -88,7 +88,12 @@ export function onEdits(listener: typeof onChange): void {
 export function editsOf(sessionId: string, path: string): KeptEdits | null {
   const draft = draftOf(sessionId, path);
   if (!draft) return null;
-  return { text: draft.state.doc.toString(), saved: draft.saved.toString(), base: draft.base, lineBreak: draft.lineBreak };
+  return {
+    text: draft.state.doc.toString(),
+    saved: draft.saved.toString(),
+    base: draft.base,
+    lineBreak: draft.lineBreak,
+  };
 }
 
 /** Takes over the edits of a window that has gone; this window's own come first. */

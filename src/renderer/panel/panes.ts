@@ -1,16 +1,11 @@
-// The panes that a side panel can show, each loaded on first use, and the ways to open them. What has no entry is not offered.
+// What the panes of a side panel are given, and the ways to open them.
 import { Diff, Folder, type LucideIcon, MessageCircleQuestionMark, Terminal } from "lucide-react";
-import type { ComponentType } from "react";
-import type { OpenFile, SessionSnapshot } from "../../shared/session";
+import type { SessionSnapshot } from "../../shared/session";
 import type { StringKey } from "../../shared/strings";
-import type { TerminalTabView } from "../../shared/terminals";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import type { Report } from "../actions";
-import { holdsMod, modChord, usePageKeys } from "../keys";
-import { lazyView } from "../lazy-view";
+import { isChord, modChord, usePageKeys } from "../keys";
 import { request } from "../request";
-import { ChangesCount } from "./ChangesCount";
-import { UnsavedMark } from "./UnsavedMark";
 
 /** What a pane may ask of the view that hosts it. Panes never use the window's actions. */
 export interface PaneHost {
@@ -29,70 +24,34 @@ export interface PaneProps {
   readonly host: PaneHost;
 }
 
-interface Panes {
-  readonly terminal?: ComponentType<PaneProps & { readonly tab: TerminalTabView }>;
-  readonly files?: ComponentType<PaneProps>;
-  readonly file?: ComponentType<PaneProps & { readonly target: OpenFile }>;
-  readonly changes?: ComponentType<PaneProps>;
-  readonly "side-task"?: ComponentType<PaneProps>;
-}
-
-/** What a pane adds behind its tab's title: the number of changes, the mark of unsaved edits. */
-interface TabMarks {
-  readonly changes?: ComponentType<{ readonly sessionId: string }>;
-  readonly file?: ComponentType<{ readonly sessionId: string; readonly path: string }>;
-}
-
-export const PANES: Panes = {
-  terminal: lazyView(async () => (await import("./Terminal")).TerminalPane),
-  files: lazyView(async () => (await import("./Files")).FilesPane),
-  file: lazyView(async () => (await import("./FilePane")).FilePane),
-  "side-task": lazyView(async () => (await import("./SideTask")).SideTaskPane),
-  changes: lazyView(async () => (await import("./Changes")).ChangesPane),
-};
-
-export const TAB_MARKS: TabMarks = {
-  changes: ChangesCount,
-  file: UnsavedMark,
-};
-
-const PANE_ORDER = ["terminal", "files", "changes", "side-task"] as const;
+/** As in the add menu and a session's title bar. */
+export const PANE_ORDER = ["terminal", "files", "changes", "side-task"] as const;
 export type ShownPane = (typeof PANE_ORDER)[number];
 
 interface PaneInfo {
   readonly label: StringKey;
   readonly icon: LucideIcon;
   /** Pressed together with Command or Ctrl. */
-  readonly shortcut: { readonly key: string; readonly shift: boolean } | null;
+  readonly chord: string | null;
 }
 
 export const PANE_INFO: Readonly<Record<ShownPane, PaneInfo>> = {
-  terminal: { label: "pane.terminal", icon: Terminal, shortcut: { key: "`", shift: false } },
-  files: { label: "pane.files", icon: Folder, shortcut: { key: "E", shift: true } },
-  changes: { label: "pane.changes", icon: Diff, shortcut: { key: "D", shift: true } },
-  "side-task": { label: "pane.sideTask", icon: MessageCircleQuestionMark, shortcut: null },
+  terminal: { label: "pane.terminal", icon: Terminal, chord: "`" },
+  files: { label: "pane.files", icon: Folder, chord: "Shift E" },
+  changes: { label: "pane.changes", icon: Diff, chord: "Shift D" },
+  "side-task": { label: "pane.sideTask", icon: MessageCircleQuestionMark, chord: null },
 };
 
-export function offersPane(pane: ShownPane): boolean {
-  return pane in PANES;
-}
-
-/** In the order of the add menu and of a session's title bar. */
-export function offeredPanes(): ShownPane[] {
-  return PANE_ORDER.filter(offersPane);
-}
-
 export function paneChord(pane: ShownPane): string | undefined {
-  const { shortcut } = PANE_INFO[pane];
-  return shortcut ? modChord(shortcut.shift ? `Shift ${shortcut.key}` : shortcut.key) : undefined;
+  const { chord } = PANE_INFO[pane];
+  return chord === null ? undefined : modChord(chord);
 }
 
 export function usePaneShortcuts(sessionId: string, report: Report): void {
   usePageKeys((event) => {
-    if (!holdsMod(event) || event.altKey) return;
-    const pane = offeredPanes().find((name) => {
-      const { shortcut } = PANE_INFO[name];
-      return shortcut?.shift === event.shiftKey && shortcut.key === event.key.toUpperCase();
+    const pane = PANE_ORDER.find((name) => {
+      const { chord } = PANE_INFO[name];
+      return chord !== null && isChord(event, chord);
     });
     if (!pane) return;
     event.preventDefault();
@@ -125,8 +84,9 @@ export function showTerminal(focus: () => void): () => void {
   };
 }
 
-/** Opens a new terminal with the user's shell and gives it the keyboard. */
-export function openUserTerminal(sessionId: string): Promise<unknown> {
+/** What a pane's button does. The terminal's opens a new one, with the user's shell and the keyboard. */
+export function openPane(sessionId: string, pane: ShownPane): Promise<unknown> {
+  if (pane !== "terminal") return request("panel.open", { sessionId, pane });
   focusNextTerminal();
   return request("terminal.open", { sessionId, shell: window.tolvan.platform === "win32" ? "powershell" : null });
 }

@@ -40,7 +40,7 @@ function terminalLook(id: string, { tabs, unseen }: TerminalsState, t: Translate
   return {
     icon: PANE_INFO.terminal.icon,
     title: terminal.name,
-    name: code === null ? undefined : t("terminal.exitedTab", { tab: terminal.name, code: String(code) }),
+    name: code === null ? undefined : t("terminal.exitedTab", { tab: terminal.name, code }),
     dot: unseen.includes(id) ? "terminal.startedByTolvan" : undefined,
     faint: code !== null,
     close: t("terminal.close", { tab: terminal.name }),

@@ -12,7 +12,7 @@ import "./AgentRow.css";
 const COLORS = ["info", "pink", "ok", "warn", "accent"];
 const CALLS_SHOWN = 3;
 
-export function agentColor(agentType: string): string {
+function agentColor(agentType: string): string {
   const hash = [...agentType].reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 997, 0);
   return `var(--${COLORS[hash % COLORS.length]})`;
 }

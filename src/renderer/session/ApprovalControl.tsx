@@ -26,6 +26,11 @@ export function tierOf(mode: ApprovalMode): ApprovalTier {
   return mode === "auto" || mode === "yolo" ? mode : "default";
 }
 
+/** In plan mode, the mode that leaving it returns to. */
+export function modeOutsidePlan({ mode, prePlanMode }: ApprovalState): ApprovalMode {
+  return mode === "plan" ? (prePlanMode ?? "default") : mode;
+}
+
 export function approvalLabel(mode: ApprovalMode, t: Translate): string {
   return mode === "auto-edit" ? `${t(MODE_KEYS[mode])} · ${t("mode.editsAllowed")}` : t(MODE_KEYS[mode]);
 }
@@ -33,8 +38,8 @@ export function approvalLabel(mode: ApprovalMode, t: Translate): string {
 export function ApprovalControl({ controls }: { controls: ApprovalControls }) {
   const t = useT();
   const menu = useAnchor("above");
-  // Plan mode has a chip of its own; this shows what it returns to.
-  const mode = controls.state.mode === "plan" ? (controls.state.prePlanMode ?? "default") : controls.state.mode;
+  // Plan mode has a chip of its own.
+  const mode = modeOutsidePlan(controls.state);
   const tier = tierOf(mode);
   const Icon = TIER_ICONS[tier];
   const label = approvalLabel(mode, t);

@@ -16,7 +16,7 @@ import type { ItemList } from "../../shared/session";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { RunActivity } from "../../shared/transcript";
 import { useT } from "../i18n";
-import { holdsMod, usePageKeys } from "../keys";
+import { isChord, usePageKeys } from "../keys";
 import { useOverlayOpen } from "../ui";
 import { toBlocks } from "./blocks";
 import { FindBar } from "./FindBar";
@@ -118,8 +118,7 @@ function useFind(box: RefObject<HTMLElement | null>) {
   const before = useRef<Element | null>(null);
   const covered = useOverlayOpen();
   usePageKeys((event) => {
-    if (!holdsMod(event) || event.shiftKey || event.altKey || event.key.toLowerCase() !== "f") return;
-    if (covered || !box.current?.checkVisibility()) return;
+    if (!isChord(event, "F") || covered || !box.current?.checkVisibility()) return;
     // A terminal keeps the key, and an editor has a find of its own.
     const focused = document.activeElement;
     if (event.defaultPrevented || focused?.closest(".xterm")) return;

@@ -6,11 +6,10 @@ import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
 import { request } from "../request";
+import { sizeText } from "../sizes";
 import { Button, Dialog, IconButton, Spinner } from "../ui";
-import { imageShapes, sizeText, useImage } from "./image-data";
+import { imageShapes, useImage } from "./image-data";
 import "./Images.css";
-
-export { sizeText };
 
 const THUMBNAILS = 4;
 

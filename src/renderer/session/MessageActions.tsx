@@ -1,12 +1,12 @@
 // The row that ends a run: what can be done with the reply, what the run used, and when it was.
 import { GitFork } from "lucide-react";
-import { useId, useState } from "react";
+import { type KeyboardEvent, useId, useState } from "react";
 import type { ActionsItem, RunUsageRecord } from "../../shared/transcript";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { request } from "../request";
 import { clock } from "../time";
 import { CopyButton, IconButton, useAction } from "../ui";
+import { forkSession } from "./fork";
 import { usageLine, usageRows } from "./usage-text";
 import "./MessageActions.css";
 
@@ -17,11 +17,7 @@ export function MessageActions({ sessionId, item, reply }: { sessionId: string; 
   const t = useT();
   const { openSession, report } = useActions();
   const { run } = useAction();
-  const fork = () =>
-    request("session.fork", { sessionId, entryId: item.entryId, position: "at" }).then(
-      (forked) => openSession(forked.sessionId),
-      report,
-    );
+  const fork = () => forkSession({ sessionId, entryId: item.entryId, position: "at" }).then(openSession, report);
   return (
     <div className="message-actions">
       {reply && <CopyButton text={reply} label={t("actions.copyLabel")} />}
@@ -61,6 +57,12 @@ function RunUsageLine({ usage }: { usage: RunUsageRecord }) {
     setSide(currentTarget.getBoundingClientRect().top - top > CARD_ROOM ? "above" : "below");
   }
   const hide = () => setSide(null);
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || !side) return;
+    // It must not also deny what the agent is asking.
+    event.stopPropagation();
+    hide();
+  }
   return (
     <>
       <button
@@ -71,7 +73,7 @@ function RunUsageLine({ usage }: { usage: RunUsageRecord }) {
         onFocus={show}
         onPointerLeave={hide}
         onBlur={hide}
-        onKeyDown={(event) => event.key === "Escape" && hide()}
+        onKeyDown={onKeyDown}
       >
         {line}
       </button>

@@ -99,12 +99,12 @@ export const SessionComposer = memo(
 function useModelControl(sessionId: string, snapshot: SessionComposerProps["snapshot"]): ModelControl | null {
   const t = useT();
   const { modelMenu } = useActions();
-  if (!snapshot?.model) return null;
+  if (!snapshot) return null;
   const { model, thinking } = snapshot;
   return {
-    text: modelControlText(model, thinking, t),
+    text: model ? modelControlText(model, thinking, t) : t("home.noModel"),
     open: (anchor) => modelMenu(anchor, { kind: "session", sessionId }),
-    id: model.id,
-    image: model.image,
+    id: model?.id ?? null,
+    image: model?.image ?? true,
   };
 }

@@ -20,7 +20,11 @@ export function SessionStatus({ sessionId }: { sessionId: string }) {
   if (!changes && snapshot.activity.kind === "idle") return null;
   return (
     <div className="session-status">
-      {changes && <ChangesPill sessionId={sessionId} changes={changes} />}
+      {changes && (
+        <div className="session-status-strip">
+          <ChangesPill sessionId={sessionId} changes={changes} />
+        </div>
+      )}
       <ActivityNote sessionId={sessionId} activity={snapshot.activity} />
     </div>
   );

@@ -4,7 +4,7 @@ import { memo, type ReactNode } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { offeredPanes, openUserTerminal, PANE_INFO, paneChord, type ShownPane } from "../panel/panes";
+import { openPane, PANE_INFO, PANE_ORDER, paneChord } from "../panel/panes";
 import { request } from "../request";
 import { anchorBelow, Button, IconButton } from "../ui";
 import type { OverviewControl } from "./Overview";
@@ -28,8 +28,7 @@ export const SessionTitle = memo(function SessionTitle({
   const { sessionMenu, report } = useActions();
   const sessionId = summary.id;
   const waiting = panelShown === undefined;
-  const open = (pane: ShownPane) =>
-    pane === "terminal" ? openUserTerminal(sessionId) : request("panel.open", { sessionId, pane });
+
   return (
     <header className="session-title">
       <h1 className="cut">{summary.title ?? t("session.untitled")}</h1>
@@ -40,7 +39,7 @@ export const SessionTitle = memo(function SessionTitle({
         onClick={(event) => sessionMenu(summary, anchorBelow(event.currentTarget), readReply())}
       />
       <span className="gap" />
-      {offeredPanes().map((pane) => {
+      {PANE_ORDER.map((pane) => {
         const { label, icon: Icon } = PANE_INFO[pane];
         return (
           <IconButton
@@ -49,7 +48,7 @@ export const SessionTitle = memo(function SessionTitle({
             keys={paneChord(pane)}
             icon={<Icon />}
             disabled={waiting}
-            onClick={() => open(pane).catch(report)}
+            onClick={() => openPane(sessionId, pane).catch(report)}
           />
         );
       })}

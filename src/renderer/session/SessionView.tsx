@@ -1,16 +1,16 @@
 // The page of one session: its title bar over the conversation, with the side panel beside it.
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FileTarget } from "../../shared/files";
 import { itemById, type SessionSnapshot } from "../../shared/session";
+import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
-import { holdsMod, usePageKeys } from "../keys";
 import { Panel, type PanelCover } from "../panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "../panel/panes";
 import { request } from "../request";
-import type { SessionViewProps } from "../shell/views";
 import { useDesktopSettings } from "../streams";
+import { useChord } from "../ui";
 import { Conversation, type ConversationHandle } from "./Conversation";
 import { mention, updateDraft } from "./drafts";
 import { FileLinks } from "./file-links";
@@ -23,6 +23,14 @@ import { StepOutputs } from "./steps/step-outputs";
 import { TreeTitle, TreeView } from "./Tree";
 import { useSessionFromEnd } from "./use-session-from-end";
 import "./SessionView.css";
+
+interface SessionViewProps {
+  readonly summary: SessionSummary;
+  readonly workspace: WorkspaceView | undefined;
+  /** The subagent that shows in the transcript's place. */
+  readonly agentId: string | null;
+  readonly tree: boolean;
+}
 
 export function SessionView({ summary, workspace, agentId, tree }: SessionViewProps) {
   const t = useT();
@@ -38,7 +46,6 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const overview = useOverview();
   const leaveTree = useTreeWays(sessionId);
   usePaneShortcuts(sessionId, host.report);
-  useMove(snapshot?.movedTo ?? null);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
   const agent = item?.kind === "agent" ? item : undefined;
@@ -149,11 +156,7 @@ function useSessionActions(sessionId: string) {
 /** Hears the keys that lead to the tree, and gives the way back: with a message's text for a draft that is still empty. */
 function useTreeWays(sessionId: string): (text: string | null) => void {
   const { navigate } = useActions();
-  usePageKeys((event) => {
-    if (!holdsMod(event) || !event.shiftKey || event.altKey || event.key.toLowerCase() !== "t") return;
-    event.preventDefault();
-    navigate({ kind: "tree", sessionId });
-  });
+  useChord("Shift T", () => navigate({ kind: "tree", sessionId }));
   return (text) => {
     if (text !== null) updateDraft(sessionId, (draft) => (draft.text.trim() === "" ? { ...draft, text } : draft));
     navigate({ kind: "session", sessionId });
@@ -175,11 +178,4 @@ function useCover(snapshot: SessionSnapshot | null): PanelCover | null {
   const docked = snapshot?.panel.shown && !snapshot.panel.poppedOut;
   if (on && !docked) set(false);
   return useMemo(() => (docked ? { on, set } : null), [docked, on]);
-}
-
-function useMove(movedTo: string | null): void {
-  const { navigate } = useActions();
-  useEffect(() => {
-    if (movedTo !== null) navigate({ kind: "session", sessionId: movedTo });
-  }, [movedTo, navigate]);
 }

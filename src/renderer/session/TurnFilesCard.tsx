@@ -78,12 +78,12 @@ function FileRow({ file, onOpen }: { file: TurnFile; onOpen: (() => void) | null
   return (
     <SheetRow>
       {onOpen ? (
-        <button type="button" className="sheet-link mono small cut" data-tip={file.path} onClick={onOpen}>
-          {file.path}
+        <button type="button" className="sheet-link mono small cut path" data-tip={file.path} onClick={onOpen}>
+          <bdi>{file.path}</bdi>
         </button>
       ) : (
-        <span className="mono small cut faint" data-tip={file.path}>
-          {file.path}
+        <span className="mono small cut path faint" data-tip={file.path}>
+          <bdi>{file.path}</bdi>
         </span>
       )}
       {file.kind !== "modified" && (

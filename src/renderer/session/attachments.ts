@@ -5,8 +5,8 @@ export const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 export const MAX_IMAGES = 20;
 export const MAX_TEXT_BYTES = 1024 * 1024;
 /** A paste beyond either of these becomes a chip. */
-export const PASTE_LINES = 10;
-export const PASTE_CHARS = 1000;
+const PASTE_LINES = 10;
+const PASTE_CHARS = 1000;
 export const IMAGE_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"] as const;
 
 export interface AttachedImage {
@@ -39,7 +39,7 @@ export function numbered(attachment: Unnumbered): Attachment {
   return { ...attachment, id: ++lastId };
 }
 
-export function isImageType(type: string): type is AttachedImage["mimeType"] {
+function isImageType(type: string): type is AttachedImage["mimeType"] {
   return IMAGE_TYPES.some((known) => known === type);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { clearDraft, draftOf, leaveDraft, mention, restoreDraft, takeBack } from "./drafts";
+import { clearDraft, draftOf, leaveDraft, mention, moveDraft, restoreDraft, takeBack, updateDraft } from "./drafts";
 
 test.each([
   ["", "@a.ts", "@a.ts "],
@@ -21,4 +21,13 @@ test("what comes back to the box never replaces what the user has typed since", 
   clearDraft("s");
   restoreDraft("s", unsent);
   expect(draftOf("s")).toEqual(unsent);
+});
+
+test("a draft that moves to a session joins a refused message there, with the attachments of both", () => {
+  const paste = (id: number) => ({ kind: "paste", id, text: "log", lines: 11 }) as const;
+  updateDraft("new", () => ({ text: "refused", attachments: [paste(1)] }));
+  updateDraft(null, () => ({ text: "typed meanwhile", attachments: [paste(2)] }));
+  moveDraft(null, "new");
+  expect(draftOf("new")).toEqual({ text: "refused\n\ntyped meanwhile", attachments: [paste(1), paste(2)] });
+  expect(draftOf(null)).toEqual({ text: "", attachments: [] });
 });

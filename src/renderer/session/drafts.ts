@@ -44,12 +44,12 @@ export function leaveDraft(sessionId: string, text: string): void {
   updateDraft(sessionId, (draft) => ({ ...draft, text }));
 }
 
-/** The session's first message may have been refused and be back in its box already. */
-export function moveHomeDraft(sessionId: string): void {
-  const { text } = draftOf(sessionId);
-  updateDraft(sessionId, () => draftOf(null));
-  if (text) takeBack(sessionId, [text]);
-  clearDraft(null);
+/** What the session's box holds already stays in front: its first message may have been refused and be back there. */
+export function moveDraft(from: DraftKey, sessionId: string): void {
+  const present = draftOf(sessionId);
+  updateDraft(sessionId, () => draftOf(from));
+  restoreDraft(sessionId, present);
+  clearDraft(from);
 }
 
 export function useDraft(key: DraftKey): Draft {
@@ -63,6 +63,10 @@ export function mention(sessionId: string, text: string): void {
     const before = /\S$/.test(draft.text) ? " " : "";
     return { ...draft, text: `${draft.text}${before}${text}${text === "@" ? "" : " "}` };
   });
+  tell(mentionListeners, sessionId);
+}
+
+export function focusMessageBox(sessionId: string): void {
   tell(mentionListeners, sessionId);
 }
 

@@ -5,8 +5,6 @@ import { RecentlyUsed, Results } from "./recently-used";
 
 const KEPT = 24;
 const KEPT_SHAPES = 1000;
-const KB = 1024;
-const MB = 1024 * KB;
 
 export type ImageState =
   { readonly kind: "loading" } | { readonly kind: "ready"; readonly url: string } | { readonly kind: "gone" };
@@ -42,10 +40,4 @@ export function useImage(sessionId: string, id: string): ImageState {
   if (loaded?.key === key) return loaded.state;
   const url = urls.arrived(key);
   return url === undefined ? { kind: "loading" } : { kind: "ready", url };
-}
-
-export function sizeText(bytes: number): string {
-  if (bytes < KB) return `${bytes} B`;
-  const [unit, name] = bytes < MB ? [KB, "KB"] : [MB, "MB"];
-  return `${Math.round((bytes / unit) * 10) / 10} ${name}`;
 }

@@ -1,5 +1,5 @@
 // The providers and how each is set up, the defaults of new sessions, and the user's own providers.
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
@@ -34,6 +34,10 @@ export function ModelsPage({ field }: SettingsPageProps) {
   if (chosen.field !== field) setChosen({ field, tab: tabOf(field) });
   const { tab } = chosen;
   useFieldFocus(field, catalog !== null);
+  const adding = catalog !== null && tabOf(field) === "custom";
+  useEffect(() => {
+    if (adding) document.querySelector<HTMLElement>(".custom-provider-form input")?.focus();
+  }, [adding]);
   return (
     <Page
       title={t("settings.models")}

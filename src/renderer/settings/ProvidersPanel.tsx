@@ -82,6 +82,8 @@ function statusText(status: ProviderStatus, t: Translate): string {
       return t("providers.notSetUp");
     case "signed-in":
       return t(status.subscription ? "providers.subscriptionActive" : "providers.signedIn");
+    case "keyless":
+      return t("providers.keyless");
     case "stored-key":
       return t("providers.storedKey");
     case "models-json":

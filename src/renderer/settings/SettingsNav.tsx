@@ -5,7 +5,7 @@ import { searchFields } from "../../shared/settings-search";
 import type { StringKey } from "../../shared/strings";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { offersSettings, type SettingsNavProps } from "../shell/views";
+import { offersSettings } from "../shell/views";
 import { Empty, Row, SearchInput, SectionTitle } from "../ui";
 import "./SettingsNav.css";
 
@@ -16,7 +16,7 @@ const GROUPS: readonly { readonly label: StringKey; readonly pages: readonly Set
   { label: "settings.groupTolvan", pages: ["about", "report"] },
 ];
 
-export function SettingsNav({ page: shown, onBack }: SettingsNavProps) {
+export function SettingsNav({ page: shown, onBack }: { page: SettingsPage; onBack: () => void }) {
   const t = useT();
   const { navigate } = useActions();
   const [query, setQuery] = useState("");

@@ -4,9 +4,13 @@ import type { SettingsPage } from "../../shared/settings";
 import { type SettingsProject, settingsProject } from "../../shared/settings-project";
 import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
 import { useT } from "../i18n";
-import { Boundary, Column, Empty } from "../ui";
+import { lazyView } from "../lazy-view";
+import { Home } from "../session/Home";
+import { Boundary, Page as TitledPage } from "../ui";
 import { currentView, originOf, shownSession, type ViewHistory, workView } from "./history";
-import { SETTINGS_VIEWS, type SettingsPageProps, VIEWS } from "./views";
+import { SETTINGS_VIEWS, type SettingsPageProps } from "./views";
+
+const SessionView = lazyView(async () => (await import("../session/SessionView")).SessionView);
 
 /** They wait for the snapshot: without it they would first show that there is no project. */
 const PROJECT_PAGES: readonly SettingsPage[] = [
@@ -40,22 +44,20 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
     const workspace = snapshot?.workspaces.find(({ id }) => id === summary.workspaceId);
     return (
       <Boundary key={`session:${summary.id}`}>
-        {VIEWS.session && (
-          <VIEWS.session
-            summary={summary}
-            workspace={workspace}
-            agentId={view.kind === "subagent" ? view.agentId : null}
-            tree={view.kind === "tree"}
-          />
-        )}
+        <SessionView
+          summary={summary}
+          workspace={workspace}
+          agentId={view.kind === "subagent" ? view.agentId : null}
+          tree={view.kind === "tree"}
+        />
       </Boundary>
     );
   }
   if (view.kind !== "home" && !snapshot) return null;
   const workspaceId = view.kind === "home" ? view.workspaceId : null;
   return (
-    <Boundary key={`home:${workspaceId}`}>
-      {VIEWS.home && <VIEWS.home workspaces={listed} workspaceId={workspaceId} />}
+    <Boundary key="home">
+      <Home workspaces={listed} workspaceId={workspaceId} />
     </Boundary>
   );
 }
@@ -65,12 +67,7 @@ function SettingsPageView({ page, field, project, workspaces }: SettingsPageProp
   const Page = SETTINGS_VIEWS[page];
   const steady = useSteadyProject(project);
   // The application menu names pages whatever the table holds.
-  if (!Page)
-    return (
-      <Column className="frame-unknown-page">
-        <Empty>{t("settings.notBuilt")}</Empty>
-      </Column>
-    );
+  if (!Page) return <TitledPage title={t(`settings.${page}`)} lead={t("settings.notBuilt")} />;
   if (!workspaces && PROJECT_PAGES.includes(page)) return null;
   return <Page project={steady} field={field} workspaces={workspaces} />;
 }

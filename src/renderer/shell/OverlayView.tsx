@@ -8,11 +8,16 @@ import { MissingFolderDialog } from "../dialogs/MissingFolderDialog";
 import { RenameDialog } from "../dialogs/RenameDialog";
 import { SessionInfoDialog } from "../dialogs/SessionInfoDialog";
 import { WorkspaceDialog } from "../dialogs/WorkspaceDialog";
+import { lazyView } from "../lazy-view";
 import { SearchPalette } from "../sidebar/SearchPalette";
 import { SessionMenu } from "../sidebar/SessionMenu";
 import { WorkspaceMenu } from "../sidebar/WorkspaceMenu";
 import type { ShellOverlay } from "./overlay";
-import { VIEWS } from "./views";
+
+const TrustDialog = lazyView(async () => (await import("../dialogs/TrustDialog")).TrustDialog);
+const ModelMenu = lazyView(async () => (await import("../models/ModelMenu")).ModelMenu);
+const SignInDialog = lazyView(async () => (await import("../sign-in/SignInDialog")).SignInDialog);
+const ModelThinkingDialog = lazyView(async () => (await import("../settings/ModelThinkingDialog")).ModelThinkingDialog);
 
 interface OverlayViewProps {
   readonly overlay: ShellOverlay;
@@ -42,15 +47,13 @@ export function OverlayView({ overlay, workspaces, close, setOverlay }: OverlayV
       return <WorkspaceDialog key={overlay.folder} {...overlay} onClose={close} />;
     case "trust":
       return (
-        VIEWS.trust && (
-          <VIEWS.trust
-            prompt={overlay.prompt}
-            onAnswer={(choice) => {
-              overlay.onAnswer(choice);
-              close();
-            }}
-          />
-        )
+        <TrustDialog
+          prompt={overlay.prompt}
+          onAnswer={(choice) => {
+            overlay.onAnswer(choice);
+            close();
+          }}
+        />
       );
     case "missing":
       return <MissingFolderDialog key={overlay.session.id} {...overlay} workspaces={workspaces} onClose={close} />;
@@ -71,11 +74,11 @@ export function OverlayView({ overlay, workspaces, close, setOverlay }: OverlayV
     case "search":
       return <SearchPalette workspaces={workspaces} onClose={close} />;
     case "model-menu":
-      return VIEWS.modelMenu && <VIEWS.modelMenu anchor={overlay.anchor} target={overlay.target} onClose={close} />;
+      return <ModelMenu anchor={overlay.anchor} target={overlay.target} onClose={close} />;
     case "sign-in":
-      return VIEWS.signIn && <VIEWS.signIn start={overlay.start} onClose={close} />;
+      return <SignInDialog start={overlay.start} onClose={close} />;
     case "model-thinking":
-      return VIEWS.modelThinking && <VIEWS.modelThinking onClose={close} />;
+      return <ModelThinkingDialog onClose={close} />;
     default:
       return unreachable(overlay);
   }

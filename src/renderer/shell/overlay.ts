@@ -2,8 +2,8 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ImportPreview, SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import type { ModelMenuTarget, SignInStart } from "../actions";
+import type { TrustDialogProps } from "../dialogs/TrustDialog";
 import type { PopoverAnchor } from "../ui";
-import type { TrustDialogProps } from "./views";
 
 export type ShellOverlay =
   | { readonly kind: "none" }

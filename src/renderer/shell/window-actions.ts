@@ -3,11 +3,9 @@ import { paletteSession } from "../../shared/files";
 import type { RequestParams } from "../../shared/ipc";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
 import type { Report, WindowActions } from "../actions";
-import { offersPane } from "../panel/panes";
 import { request } from "../request";
 import type { ShellView } from "./history";
 import type { ShellOverlay } from "./overlay";
-import { VIEWS } from "./views";
 
 export interface ShellControls {
   readonly navigate: (view: ShellView) => void;
@@ -18,16 +16,16 @@ export interface ShellControls {
 }
 
 export function createWindowActions(shell: ShellControls): WindowActions {
-  const { navigate, setOverlay, report } = shell;
+  const { setOverlay, report } = shell;
   const attempt = (work: Promise<unknown>) => void work.catch(report);
+  const { navigate, open } = createWays(shell);
   return {
     navigate,
     report,
-    openSession: (sessionId) => attempt(openSession(shell, sessionId)),
-    openTree: (sessionId) =>
-      attempt(openSession(shell, sessionId).then((opened) => opened && navigate({ kind: "tree", sessionId }))),
-    openFile: (workspaceId, path) => attempt(openFile(shell, workspaceId, path)),
-    openFiles: (workspaceId) => attempt(openFiles(shell, workspaceId)),
+    openSession: (sessionId) => attempt(open(sessionId)),
+    openTree: (sessionId) => attempt(open(sessionId).then((opened) => opened && navigate({ kind: "tree", sessionId }))),
+    openFile: (workspaceId, path) => attempt(openFile(shell, open, workspaceId, path)),
+    openFiles: (workspaceId) => attempt(openFiles(shell, open, workspaceId)),
     async startSession(workspace, location, model, approval, message) {
       if (!workspace.remote) await askForTrust(shell, workspace.folder);
       const { sessionId } = await request("session.create", { workspaceId: workspace.id, location, model, approval });
@@ -56,40 +54,54 @@ export function createWindowActions(shell: ShellControls): WindowActions {
   };
 }
 
-/** Whether it opened. A session whose folder is gone asks where to run instead. */
-async function openSession(shell: ShellControls, sessionId: string): Promise<boolean> {
-  const outcome = await request("session.open", { sessionId });
-  if (outcome.kind === "opened") {
-    shell.navigate({ kind: "session", sessionId });
-    return true;
-  }
-  const session = shell.now().snapshot?.sessions.find(({ id }) => id === sessionId);
-  if (session) shell.setOverlay({ kind: "missing", session, folder: outcome.folder });
-  return false;
+/** Whether the session shows now. One whose folder is gone asks where to run instead. */
+type Open = (sessionId: string) => Promise<boolean>;
+
+/** The way that was asked for last holds: a long session that opens late does not replace what was chosen meanwhile. */
+function createWays(shell: ShellControls): { navigate: ShellControls["navigate"]; open: Open } {
+  let latest = 0;
+  return {
+    navigate(view) {
+      latest++;
+      shell.navigate(view);
+    },
+    async open(sessionId) {
+      const own = ++latest;
+      const outcome = await request("session.open", { sessionId });
+      if (own !== latest) return false;
+      if (outcome.kind === "opened") {
+        shell.navigate({ kind: "session", sessionId });
+        return true;
+      }
+      const session = shell.now().snapshot?.sessions.find(({ id }) => id === sessionId);
+      if (session) shell.setOverlay({ kind: "missing", session, folder: outcome.folder });
+      return false;
+    },
+  };
 }
 
 /** The session whose panel can show a workspace's files; without one they open in the system's file manager. */
 function sessionForFiles(shell: ShellControls, workspaceId: string, shown: string | null): string | null {
   const { snapshot } = shell.now();
   const workspace = snapshot?.workspaces.find(({ id }) => id === workspaceId);
-  return snapshot && workspace && offersPane("files") ? paletteSession(snapshot.sessions, workspace, shown) : null;
+  return snapshot && workspace ? paletteSession(snapshot.sessions, workspace, shown) : null;
 }
 
-async function openFile(shell: ShellControls, workspaceId: string, path: string): Promise<void> {
+async function openFile(shell: ShellControls, open: Open, workspaceId: string, path: string): Promise<void> {
   const sessionId = sessionForFiles(shell, workspaceId, shell.now().shown);
   if (sessionId === null) await request("file.reveal", { workspaceId, path });
-  else if (await openSession(shell, sessionId)) await request("files.open", { sessionId, path, lines: null });
+  else if (await open(sessionId)) await request("files.open", { sessionId, path, lines: null });
 }
 
-async function openFiles(shell: ShellControls, workspaceId: string): Promise<void> {
+async function openFiles(shell: ShellControls, open: Open, workspaceId: string): Promise<void> {
   const sessionId = sessionForFiles(shell, workspaceId, null);
   if (sessionId === null) await request("workspace.reveal", { workspaceId });
-  else if (await openSession(shell, sessionId)) await request("panel.open", { sessionId, pane: "files" });
+  else if (await open(sessionId)) await request("panel.open", { sessionId, pane: "files" });
 }
 
 /** The session starts whatever the user chooses; the choice decides what it loads from the folder. */
 async function askForTrust(shell: ShellControls, folder: string): Promise<void> {
-  const prompt = VIEWS.trust && (await request("trust.check", { folder }));
+  const prompt = await request("trust.check", { folder });
   if (!prompt) return;
   const choice = await new Promise<RequestParams<"trust.decide">["choice"]>((onAnswer) =>
     shell.setOverlay({ kind: "trust", prompt, onAnswer }),

@@ -1,11 +1,11 @@
 import { Search } from "lucide-react";
-import { type ComponentProps, Fragment, useEffect, useState } from "react";
+import { type ComponentProps, Fragment, useMemo, useState } from "react";
 import type { FileMatch, SearchResults, SessionMatch, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { ago } from "../time";
-import { Badge, Empty, Item, ItemGroupTitle, Modal, Segments, Select, useActiveOption } from "../ui";
+import { Badge, Empty, Item, ItemGroupTitle, Modal, Segments, Select, useActiveOption, useSearch } from "../ui";
 import { WorkspaceIcon } from "./WorkspaceIcon";
 import "./SearchPalette.css";
 
@@ -120,23 +120,12 @@ function Result({
   );
 }
 
-/** The latest answer, which stays while the next is on its way; null before the first and for a blank text. */
+/** Null before the first answer, and for a blank text. */
 function useResults(text: string, workspaceId: string | null): SearchResults | null {
   const { report } = useActions();
-  const [results, setResults] = useState<SearchResults | null>(null);
-  useEffect(() => {
-    if (text.trim() === "") return setResults(null);
-    let fresh = true;
-    const timer = setTimeout(() => {
-      request("search.query", { text, workspaceId }).then(
-        (answer) => fresh && setResults(answer),
-        (failure: unknown) => fresh && report(failure),
-      );
-    }, DEBOUNCE_MS);
-    return () => {
-      fresh = false;
-      clearTimeout(timer);
-    };
-  }, [text, workspaceId, report]);
-  return results;
+  const ask = useMemo(
+    () => (text.trim() === "" ? null : () => request("search.query", { text, workspaceId })),
+    [text, workspaceId],
+  );
+  return useSearch(ask, DEBOUNCE_MS, report);
 }

@@ -3,7 +3,7 @@ import type { Translate } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { ago } from "../time";
+import { ago, MINUTE, useNow } from "../time";
 import { anchorAtPointer, anchorBelow, Dot, Row, Spinner } from "../ui";
 import { WorkspaceIcon } from "./WorkspaceIcon";
 
@@ -20,7 +20,7 @@ export function GroupSessions({ sessions, current }: { sessions: readonly Sessio
       ))}
       {sessions.length > SHOWN && (
         <Row className="sidebar-more small faint" onClick={() => setAll(!all)}>
-          {all ? t("sidebar.showLess") : t("sidebar.showMore", { count: String(sessions.length - SHOWN) })}
+          {all ? t("sidebar.showLess") : t("sidebar.showMore", { count: sessions.length - SHOWN })}
         </Row>
       )}
     </>
@@ -37,6 +37,7 @@ interface SessionRowProps {
 export function SessionRow({ session, current, workspace }: SessionRowProps) {
   const t = useT();
   const actions = useActions();
+  const now = useNow(true, MINUTE / 4);
 
   function onContextMenu(event: MouseEvent): void {
     event.preventDefault();
@@ -59,7 +60,7 @@ export function SessionRow({ session, current, workspace }: SessionRowProps) {
       data-unread={session.unread || undefined}
       current={current}
       mark={workspace ? <WorkspaceIcon workspace={workspace} /> : state}
-      end={<span className="fig">{trailingText(session, t)}</span>}
+      end={<span className="fig">{trailingText(session, now, t)}</span>}
       onClick={() => actions.openSession(session.id)}
       onContextMenu={onContextMenu}
       onKeyDown={onKeyDown}
@@ -78,7 +79,7 @@ function StateMark({ session: { state, unread } }: { session: SessionSummary }) 
   return unread ? <Dot tone="info" label={t("sidebar.unread")} /> : <Dot tone="hollow" />;
 }
 
-function trailingText({ state, title, messageCount, modified }: SessionSummary, t: Translate): string {
+function trailingText({ state, title, messageCount, modified }: SessionSummary, now: number, t: Translate): string {
   if (state === "waiting" || state === "question") return t(`sidebar.${state}`);
-  return title === null && messageCount === 0 ? t("sidebar.draft") : ago(modified, Date.now(), t);
+  return title === null && messageCount === 0 ? t("sidebar.draft") : ago(modified, now, t);
 }

@@ -33,7 +33,7 @@ const SORT_LABELS: Readonly<Record<ProjectSort | SessionSort, StringKey>> = {
 interface SidebarProps {
   readonly snapshot: WorkspacesSnapshot | null;
   readonly view: ShellView;
-  readonly onSettings: (() => void) | undefined;
+  readonly onSettings: () => void;
 }
 
 export function Sidebar({ snapshot, view, onSettings }: SidebarProps) {
@@ -67,13 +67,12 @@ export function Sidebar({ snapshot, view, onSettings }: SidebarProps) {
           <DefaultSection {...listing.defaultGroup} current={current} saved={saved} onChange={onChange} />
         )}
       </div>
-      {onSettings && (
-        <div className="sidebar-foot">
-          <Row mark={<Settings2 />} onClick={onSettings}>
-            {t("sidebar.settings")}
-          </Row>
-        </div>
-      )}
+
+      <div className="sidebar-foot">
+        <Row mark={<Settings2 />} onClick={onSettings}>
+          {t("sidebar.settings")}
+        </Row>
+      </div>
     </nav>
   );
 }

@@ -10,6 +10,7 @@ import "./ProviderPicker.css";
 
 const STATUS_KEYS: Readonly<Record<ProviderStatus["kind"], StringKey | null>> = {
   none: null,
+  keyless: "providers.keyless",
   "signed-in": "signIn.statusSignedIn",
   "stored-key": "signIn.statusStored",
   environment: "signIn.statusEnvironment",

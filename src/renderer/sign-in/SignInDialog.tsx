@@ -1,12 +1,12 @@
 // From picking a provider to a finished sign-in, one question a dialog.
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { ProviderView } from "../../shared/models";
 import type { SignInMethod } from "../../shared/sign-in";
 import { type SignInStart, useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { useModels } from "../streams";
-import { Button, Dialog, DialogButtons, RadioGroup, useAction } from "../ui";
+import { Button, Dialog, DialogButtons, RadioGroup, useAction, useShown } from "../ui";
 import { AccountBadge, KeyBadge, ProviderPicker } from "./ProviderPicker";
 import { wayIn } from "./providers";
 import { BackAndSubmit, SignInFlow } from "./SignInFlow";
@@ -75,14 +75,8 @@ function useStages() {
   const { report } = useActions();
   const [stage, setStage] = useState<Stage>({ kind: "pick" });
   const { busy, run } = useAction();
-  const open = useRef(false);
+  const shown = useShown();
 
-  useEffect(() => {
-    open.current = true;
-    return () => {
-      open.current = false;
-    };
-  }, []);
   useEffect(() => {
     if (stage.kind !== "flow") return;
     return () => void request("auth.end", { signInId: stage.signInId }).catch(report);
@@ -90,7 +84,7 @@ function useStages() {
 
   async function signIn(providerId: string, method: SignInMethod): Promise<void> {
     const { signInId } = await request("auth.signIn", { providerId, method });
-    if (open.current) setStage({ kind: "flow", signInId });
+    if (shown.current) setStage({ kind: "flow", signInId });
     else await request("auth.end", { signInId });
   }
 

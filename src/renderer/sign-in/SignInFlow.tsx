@@ -1,10 +1,10 @@
 // One running sign-in: a dialog for the step that the main process publishes.
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
-import { isWebUrl } from "../../shared/models";
 import type { FlowStep, FlowStepOf, SignInField, SignInNote, SignInState } from "../../shared/sign-in";
 import { unreachable } from "../../shared/unreachable";
 import { useReport } from "../actions";
 import { useT } from "../i18n";
+import { openInBrowser } from "../open-in-browser";
 import { request } from "../request";
 import { useSignIn } from "../streams";
 import { useNow } from "../time";
@@ -110,11 +110,6 @@ function Notes({ notes }: { notes: readonly SignInNote[] }) {
       ))}
     </p>
   ));
-}
-
-/** The main process hands a new window's address to the user's browser. */
-function openInBrowser(url: string): void {
-  if (isWebUrl(url)) window.open(url, "_blank", "noopener");
 }
 
 export function BackAndSubmit({ submit, onBack }: { submit: string; onBack: () => void }) {

@@ -25,21 +25,12 @@ export function useCopy(): { readonly copied: boolean; readonly copy: (text: str
   return { copied, copy: (text) => void request("app.copy", { text }).then(showCopied, report) };
 }
 
-export function CopyButton({
-  text,
-  label,
-  className,
-}: {
-  text: string;
-  label: string;
-  className?: string | undefined;
-}) {
+export function CopyButton({ text, label }: { text: string; label: string }) {
   const t = useT();
   const { copied, copy } = useCopy();
   return (
     <IconButton
       small
-      className={className}
       label={label}
       data-tip={t(copied ? "actions.copied" : "actions.copy")}
       icon={copied ? <Check /> : <Copy />}

@@ -2,7 +2,7 @@ import { useId } from "react";
 import { LOGO_LAYERS, LOGO_SPACE, logoScale } from "../../shared/logo";
 import "./Logo.css";
 
-export function LogoSymbol({ size }: { size: number }) {
+function LogoSymbol({ size }: { size: number }) {
   const id = useId();
   const centre = LOGO_SPACE / 2;
   return (

@@ -39,30 +39,6 @@ function percent(part: number): number {
   return Math.round(Math.min(1, Math.max(0, part)) * 100);
 }
 
-interface ProgressProps {
-  readonly label: string;
-  /** From 0 to 1; null while nobody knows. */
-  readonly value: number | null;
-  /** Shows how much of something is used (ink) and not how far work has come (accent). */
-  readonly amount?: boolean | undefined;
-  readonly className?: string | undefined;
-}
-
-export function Progress({ label, value, amount, className }: ProgressProps) {
-  const now = value === null ? undefined : percent(value);
-  return (
-    <div
-      className={classes("ui-progress", className)}
-      role="progressbar"
-      aria-label={label}
-      aria-valuenow={now}
-      data-amount={amount || undefined}
-    >
-      <i style={now === undefined ? undefined : { width: `${now}%` }} />
-    </div>
-  );
-}
-
 /** A part of a whole (0 to 1) as a ring; the figure stands beside it in words. */
 export function Ring({ value }: { value: number }) {
   return (

@@ -2,7 +2,7 @@ import { Check } from "lucide-react";
 import { type ComponentProps, type ReactNode, type RefObject, useRef } from "react";
 import { usePageKeys } from "../keys";
 import { classes } from "./classes";
-import { stepFocus } from "./focus";
+import { stepByArrows } from "./focus";
 import { Popover } from "./Popover";
 import type { PopoverAnchor } from "./placement";
 import "./Menu.css";
@@ -36,15 +36,10 @@ interface MenuProps {
   readonly onClose: () => void;
 }
 
-const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
-
 /** The arrows move through the buttons of a floating list. Heard on the whole page: also while none has the focus. */
 export function useArrowKeys(list: RefObject<HTMLElement | null>): void {
   usePageKeys((event) => {
-    const step = STEPS[event.key];
-    if (!step || !list.current) return;
-    event.preventDefault();
-    stepFocus(list.current, "button:enabled", step);
+    if (list.current) stepByArrows(event, "button:enabled", list.current);
   });
 }
 

@@ -63,19 +63,6 @@ export function Empty({ className, children }: { className?: string | undefined;
   return <p className={classes("ui-empty", className)}>{children}</p>;
 }
 
-const SKELETON_WIDTHS = [180, 124, 210, 96];
-
-/** Rows on their way. */
-export function Skeleton() {
-  return (
-    <div className="ui-skeleton" aria-busy="true">
-      {SKELETON_WIDTHS.map((width) => (
-        <i key={width} style={{ width }} />
-      ))}
-    </div>
-  );
-}
-
 /** Covers the nearest positioned box while files are dragged over it. */
 export function DropZone({ children }: { children: ReactNode }) {
   return <div className="ui-drop">{children}</div>;

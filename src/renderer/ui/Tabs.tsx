@@ -27,7 +27,7 @@ export function TabList({ label, className, ...rest }: ComponentProps<"div"> & {
 interface TabsProps<Value> {
   readonly label: string;
   readonly value: Value;
-  readonly tabs: readonly { readonly value: Value; readonly label: ReactNode; readonly count?: number | undefined }[];
+  readonly tabs: readonly { readonly value: Value; readonly label: ReactNode }[];
   readonly onValue: (value: Value) => void;
   readonly className?: string | undefined;
 }
@@ -47,7 +47,6 @@ export function Tabs<Value extends string>({ label, value, tabs, onValue, classN
             onClick={() => onValue(tab.value)}
           >
             {tab.label}
-            {tab.count !== undefined && <span className="fig">{tab.count}</span>}
           </button>
         ))}
       </TabList>

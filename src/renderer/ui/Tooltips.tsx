@@ -13,7 +13,7 @@ export function Tooltips() {
 
 function Tip({ target }: { target: HTMLElement }) {
   const ref = useRef<HTMLDivElement>(null);
-  const { tip, tipKeys } = target.dataset;
+  const { tip = target.textContent, tipKeys } = target.dataset;
   useLayoutEffect(() => {
     const box = ref.current;
     if (!box) return;
@@ -28,6 +28,12 @@ function Tip({ target }: { target: HTMLElement }) {
     </div>,
     document.body,
   );
+}
+
+/** A text that is cut short is its own tip. */
+function tipHolder(element: Element): HTMLElement | null {
+  const cut = element.closest<HTMLElement>(".cut");
+  return element.closest<HTMLElement>("[data-tip]") ?? (cut && cut.scrollWidth > cut.clientWidth ? cut : null);
 }
 
 function useTipTarget(): HTMLElement | null {
@@ -45,7 +51,7 @@ function useTipTarget(): HTMLElement | null {
     }
 
     function aim(element: EventTarget | null): void {
-      const target = element instanceof Element ? element.closest<HTMLElement>("[data-tip]") : null;
+      const target = element instanceof Element ? tipHolder(element) : null;
       if (target === aimed) return;
       aimed = target;
       hide();

@@ -1,5 +1,6 @@
 // How what floats takes, keeps and returns the keyboard.
 import { type RefObject, useLayoutEffect } from "react";
+import { arrowStep } from "../keys";
 
 const FOCUSABLE = ':is(button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
 
@@ -26,6 +27,18 @@ export function stepFocus(box: HTMLElement, selector: string, step: 1 | -1): voi
   const items = [...box.querySelectorAll<HTMLElement>(selector)];
   const index = items.findIndex((item) => item.matches(":focus"));
   items[stepIndex(index, step, items.length)]?.focus();
+}
+
+/** Down and Up move the focus through what `selector` finds in `box`, and scroll nothing. */
+export function stepByArrows(
+  event: Pick<KeyboardEvent, "key" | "preventDefault">,
+  selector: string,
+  box: HTMLElement,
+): void {
+  const step = arrowStep(event);
+  if (!step) return;
+  event.preventDefault();
+  stepFocus(box, selector, step);
 }
 
 /** Gives the focus to what `first` finds when the box appears, and back when it goes, unless the user took it elsewhere. */

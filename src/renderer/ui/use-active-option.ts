@@ -43,7 +43,6 @@ export function useActiveOption<Option>(
 
   return {
     index,
-    setIndex,
     field: {
       role: "combobox",
       "aria-expanded": true,

@@ -16,8 +16,8 @@ import { settingsRequests } from "./settings";
 import { terminalRequests } from "./terminal";
 import { workspaceRequests } from "./workspace";
 
-export { Id, oneOf, YesNo } from "./schema";
 export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
+export { Id, oneOf, YesNo } from "./schema";
 export { ServerSpecSchema } from "./servers";
 export { type DesktopChange, DesktopValues } from "./settings";
 

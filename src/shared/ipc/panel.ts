@@ -1,7 +1,8 @@
 // A session's side panel, and the side task in it.
 import { Type } from "@sinclair/typebox";
 import { BUILT_PANES, MAX_PANE_WIDTH } from "../panes";
-import { FilePath, Id, oneOf, request, SessionId, text, variant, whole } from "./schema";
+import { ChangeScopeSchema } from "./git";
+import { FilePath, Id, oneOf, request, SessionId, text, variant, whole, YesNo } from "./schema";
 
 const PaneSchema = oneOf(BUILT_PANES);
 const PanelTabSchema = Type.Union([
@@ -13,6 +14,7 @@ const PanelTabSchema = Type.Union([
   variant("design", {}),
   variant("side-task", {}),
 ]);
+const ChangesOptionsSchema = Type.Partial(Type.Object({ scope: ChangeScopeSchema, turnId: Id, commit: YesNo }));
 const TabRef = { ...SessionId, tab: PanelTabSchema };
 
 export const panelRequests = {
@@ -22,6 +24,8 @@ export const panelRequests = {
   "panel.toggle": request(SessionId),
   "panel.seen": request(TabRef),
   "panel.popOut": request(SessionId),
+  /** Answers whether the panel has a window of its own, which then got the options. */
+  "panel.passChanges": request({ ...SessionId, options: ChangesOptionsSchema }).answers<boolean>(),
   "panel.setWidth": request({ width: whole(280, MAX_PANE_WIDTH) }),
 
   "side.send": request({ ...SessionId, text: text(1, 100_000) }),

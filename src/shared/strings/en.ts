@@ -492,6 +492,7 @@ export const en = {
   "providers.signedIn": "Signed in",
   "providers.subscriptionActive": "Subscription",
   "providers.extraUsage": "extra usage billed per token",
+  "providers.keyless": "Used without a key",
   "providers.storedKey": "Stored key",
   "providers.configured": "Configured",
   "providers.env": "env: {name}",
@@ -1010,6 +1011,8 @@ export const en = {
   "panel.restore": "Restore the panel",
   "panel.empty":
     "No tab is open. Open one with Terminal, Browser, Files, Changes or Side task in the title bar, or with ＋ here.",
+  "panel.emptyNoBrowser":
+    "No tab is open. Open one with Terminal, Files, Changes or Side task in the title bar, or with ＋ here.",
   "pane.changes": "Changes",
   "pane.terminal": "Terminal",
   "pane.browser": "Browser",

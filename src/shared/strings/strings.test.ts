@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { tables, translate } from ".";
+import { joinSentences, tables, translate } from ".";
 
 test("both languages have the same keys in the same order, with the same placeholders", () => {
   const shape = (table: Record<string, string>) =>
@@ -15,4 +15,8 @@ test.each([
   [{ count: "{count} $&" }, "{count} $&m"],
 ])("fills placeholders once, from %j", (values, text) => {
   expect(translate("en", "time.minutes", values)).toBe(text);
+});
+
+test("a blank parts sentences, except after a Chinese full stop", () => {
+  expect(joinSentences([false, "One.", null, "二。", "三。"])).toBe("One. 二。三。");
 });

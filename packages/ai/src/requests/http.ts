@@ -121,7 +121,9 @@ async function refusal(name: string, answer: Answer): Promise<RequestError> {
   const words = status < 400 ? "it redirects to another address, and keys are not sent on." : providerWords(text);
   const retryAfterMs = retryDelay(String(headers["retry-after"]));
   const requestId = headers["request-id"] ?? headers["x-request-id"];
-  return new RequestError(`${name} answered ${status}${words ? `: ${words}` : "."}`, {
+  const told = `${name} answered ${status}${words ? `: ${words}` : "."}`;
+  const advised = `${told.replace(/\.?$/, ".")} Check its API key in the settings, or sign in again.`;
+  return new RequestError(status === 401 ? advised : told, {
     kind: failureKind(text, status),
     status,
     ...(Number.isFinite(retryAfterMs) && { retryAfterMs }),

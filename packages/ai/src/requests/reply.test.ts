@@ -209,7 +209,9 @@ test("a key that the provider quotes is hidden", async () => {
   const { runtime, paths, ask } = await scriptedRuntime();
   writeFileSync(paths.authPath, JSON.stringify({ scripted: { type: "api_key", key: "sk-wrong-secret" } }));
   await runtime.refresh({ allowNetwork: false });
-  expect((await ask()).errorMessage).toBe("scripted answered 401: Incorrect API key: [hidden].");
+  expect((await ask()).errorMessage).toBe(
+    "scripted answered 401: Incorrect API key: [hidden]. Check its API key in the settings, or sign in again.",
+  );
 });
 
 test("requests go through the proxy", async () => {

@@ -1,8 +1,8 @@
 // Holds the session that a window shows, and puts another in its place when asked to.
 import { errorMessage } from "@tolvan-ai/ai";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../extension-api";
-import { comparablePath } from "../paths";
 import { withFileAdvice } from "../file-advice";
+import { comparablePath } from "../paths";
 import type { Diagnostic } from "../records";
 import { SessionManager } from "../session-manager";
 import { TaskLine } from "../waiting";

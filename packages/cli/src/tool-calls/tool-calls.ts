@@ -52,12 +52,20 @@ function failure(text: string): ToolResult {
   return { ...textResult(text), isError: true };
 }
 
-/** Calls run side by side, but a sequential one runs alone, after those before it. */
+function changesFile({ name }: ToolCallPart): boolean {
+  return name === "edit" || name === "write";
+}
+
+/**
+ * Calls run side by side, but a sequential one runs alone, after those before it. And what follows a change of a file
+ * waits for it: the tests in "edit, then test" would otherwise run on the old code, while the user reads the diff.
+ */
 function batches(calls: readonly ToolCallPart[], tools: readonly Tool[]): ToolCallPart[][] {
   const alone = new Set(tools.map(({ definition }) => definition.executionMode === "sequential" && definition.name));
   const groups: ToolCallPart[][] = [[]];
   for (const call of calls) {
     if (alone.has(call.name)) groups.push([call], []);
+    else if (!changesFile(call) && groups.at(-1)?.some(changesFile)) groups.push([call]);
     else groups.at(-1)?.push(call);
   }
   return groups;

@@ -1,12 +1,12 @@
-// Commands run in process groups of their own, which would live on if this process were killed. A small shell holds
-// the list of them, and ends them when its input closes: the system does that however this process ends.
+// Commands and servers would live on if this process were killed. A small shell holds the list of them, and ends them
+// when its input closes: the system does that however this process ends.
 import { spawn } from "node:child_process";
 import type { Writable } from "node:stream";
 
-const KEEPER = `while read -r line; do groups=$line; done
-[ -z "$groups" ] || { kill -s TERM -- $groups; sleep 2; kill -s KILL -- $groups; }`;
+const KEEPER = `while read -r line; do ids=$line; done
+[ -z "$ids" ] || { kill -s TERM -- $ids; sleep 2; kill -s KILL -- $ids; }`;
 
-const groups = new Set<number>();
+const ids = new Set<number>();
 let keeper: Writable | undefined;
 
 function startKeeper(): Writable {
@@ -19,15 +19,16 @@ function startKeeper(): Writable {
 }
 
 function tell(): void {
+  if (process.platform === "win32") return;
   keeper ??= startKeeper();
-  keeper.write(`${[...groups].map((leader) => -leader).join(" ")}\n`);
+  keeper.write(`${[...ids].join(" ")}\n`);
 }
 
-/** Gives the function to call once the group has ended: its id may then become a stranger's. */
-export function endWithThisProcess(leader: number): () => void {
-  groups.add(leader);
+/** A negative id names a process group. Gives the function to call at its end: the id may then become a stranger's. */
+export function endWithThisProcess(id: number): () => void {
+  ids.add(id);
   tell();
   return () => {
-    if (groups.delete(leader)) tell();
+    if (ids.delete(id)) tell();
   };
 }

@@ -111,7 +111,7 @@ export async function runShell(
     detached: process.platform !== "win32",
     windowsHide: true,
   });
-  if (child.pid !== undefined && process.platform !== "win32") child.once("close", endWithThisProcess(child.pid));
+  if (child.pid !== undefined) child.once("close", endWithThisProcess(-child.pid));
   // A command need not read its input.
   child.stdin?.on("error", () => {}).end(input);
   const lastOutput = forwardOutput(child, onData, onErrorData);

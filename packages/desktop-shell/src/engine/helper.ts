@@ -1,6 +1,6 @@
 // The helper: an extension without any logic, in whose worker the shell makes the browser's own calls for windows,
 // zoom, notifications and screens.
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Emitter } from "../emitter";
 import { GoneError } from "../failures";
@@ -51,15 +51,10 @@ export function writeHelper(folder: string, name: string, icon: Uint8Array): voi
     background: { service_worker: HELPER_FILES.worker },
   };
   mkdirSync(folder, { recursive: true });
-  writeChanged(join(folder, "manifest.json"), JSON.stringify(manifest));
-  writeChanged(join(folder, HELPER_FILES.worker), "// The main process makes its calls here.\n");
-  writeChanged(join(folder, HELPER_FILES.page), "<!doctype html>\n");
-  writeChanged(join(folder, HELPER_FILES.icon), icon);
-}
-
-/** So that the app starts on a full disk, and does not empty there the files that it had. */
-function writeChanged(file: string, content: string | Uint8Array): void {
-  if (!existsSync(file) || !readFileSync(file).equals(Buffer.from(content))) writeFileSync(file, content);
+  writeFileSync(join(folder, "manifest.json"), JSON.stringify(manifest));
+  writeFileSync(join(folder, HELPER_FILES.worker), "// The main process makes its calls here.\n");
+  writeFileSync(join(folder, HELPER_FILES.page), "<!doctype html>\n");
+  writeFileSync(join(folder, HELPER_FILES.icon), icon);
 }
 
 export class Helper extends Emitter<HelperEvents> {

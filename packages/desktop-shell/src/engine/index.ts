@@ -2,6 +2,7 @@
 import { Emitter } from "../emitter";
 import { GoneError } from "../failures";
 import { Engine, type EngineOptions } from "./engine";
+import { chooseProfile } from "./profile";
 
 export { describeException, type Session } from "./connection";
 export { AUTO_ATTACH, type Engine, type OpenedWindow } from "./engine";
@@ -50,7 +51,9 @@ export class EngineKeeper extends Emitter<KeeperEvents> {
     // Two processes must never share the profile.
     if (this.latest) await this.latest.close();
     if (this.closed) throw new GoneError("The app has ended.");
-    const engine = new Engine(options);
+    const profile = chooseProfile(options.profile, options.environment);
+    const engine = new Engine({ ...options, profile: profile.folder });
+    void engine.ended.then(profile.release);
     this.latest = engine;
     await engine.start();
     engine.browser.on("ended", () => this.lose(engine));

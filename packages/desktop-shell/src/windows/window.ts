@@ -28,7 +28,9 @@ export interface NativeWindow extends OpenedWindow {
 /** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
 const BOUNDS_SETTLE_MS = 100;
 
-type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "lost" | "ended", undefined> & { attached: Session };
+type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "lost" | "ended", undefined> & {
+  attached: Session;
+};
 
 export class ShellWindow extends Emitter<Events> implements AppWindow {
   readonly page: ShellPage;

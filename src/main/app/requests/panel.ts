@@ -6,7 +6,7 @@ import type { RequestHandlers } from "../../requests";
 import type { Services } from "../wiring";
 
 export function panelHandlers(services: Services): RequestHandlers {
-  const { host, followPanel } = services;
+  const { host, windows, followPanel } = services;
   const session = (id: string) => host.session(id);
 
   return {
@@ -15,6 +15,11 @@ export function panelHandlers(services: Services): RequestHandlers {
     "panel.seen": ({ sessionId, tab }) => session(sessionId).panel.seeTab(tab),
     "panel.close": ({ sessionId, tab }) => followPanel(sessionId, session(sessionId).panel.closeTab(tab)),
     "panel.toggle": ({ sessionId }) => followPanel(sessionId, session(sessionId).panel.toggle()),
+    "panel.passChanges": ({ sessionId, options }) => {
+      const window = windows.panelWindow(sessionId);
+      if (window) windows.bringForward(window, { kind: "changes", options });
+      return window !== undefined;
+    },
 
     "files.open": ({ sessionId, path, lines }) => {
       const ordered = lines && { start: Math.min(lines.start, lines.end), end: Math.max(lines.start, lines.end) };

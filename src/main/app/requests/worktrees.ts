@@ -12,7 +12,7 @@ import { requireWorkspace } from "../../workspaces";
 import type { Services } from "../wiring";
 
 export function worktreeHandlers(services: Services): RequestHandlers {
-  const { store, host, directory, localOnly, localFolder, requireLocation } = services;
+  const { store, host, git, directory, localOnly, localFolder, requireLocation } = services;
 
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
@@ -32,7 +32,10 @@ export function worktreeHandlers(services: Services): RequestHandlers {
       changeBranch(workspaceId, (folder) => createBranch(folder, name)),
     "session.branch": async ({ sessionId }) => {
       const remote = host.find(sessionId)?.remote;
-      return remote ? remote.git.branch(remote.folder) : (await readWorkspaceGit(localFolder(sessionId))).branch;
+      if (remote) return remote.git.branch(remote.folder);
+      const folder = localFolder(sessionId);
+      // Before the first commit, only the status knows the branch.
+      return (await readWorkspaceGit(folder)).branch ?? git.branch(folder);
     },
     "settings.worktrees": async ({ folder }) => {
       requireLocation(folder);

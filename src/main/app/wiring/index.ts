@@ -1,7 +1,7 @@
 // The one place where services meet: every link between two of them is a callback written in this folder.
 import { CliSettings } from "../../cli-settings";
 import { FileIndex } from "../../file-index";
-import { GitService } from "../../git-service";
+import { GitService, localGitFiles } from "../../git-service";
 import { ModelCatalog } from "../../model-catalog";
 import { ModelSettings } from "../../model-settings";
 import { Permissions } from "../../permission-settings";
@@ -27,7 +27,8 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const modelSettings = new ModelSettings(agentDir);
   const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
   const agent = { trust, cliSettings, modelSettings, catalog, permissions: new Permissions(agentDir) };
-  const engines = { fileIndex: new FileIndex(), runTool, git: new GitService(runTool) };
+  const git = new GitService(runTool, localGitFiles, (folder) => trust.vouchedFor(folder));
+  const engines = { fileIndex: new FileIndex(), runTool, git };
   const sessions = wireSessions(frame, {
     ...engines,
     trusted: (folder) => trust.trusted(folder),
@@ -36,9 +37,8 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
       desktop.refreshTray();
       noteRuns();
     },
-    // Should the process end first, they come back in the session's message box.
-    onQueue: (sessionId, texts) =>
-      recovery.unfinished.keep("sessions", { kind: "text", sessionId, text: texts.join("\n\n") }),
+    // Should the process end first, it comes back in the session's message box.
+    onUnsent: (sessionId, place, text) => recovery.unfinished.keep(place, { kind: "text", sessionId, text }),
     notify: (sessionId, titleKey) => desktop.notify(sessionId, titleKey),
   });
   const desktop: ReturnType<typeof wireDesktop> = wireDesktop(frame, sessions.host);

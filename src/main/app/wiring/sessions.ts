@@ -18,7 +18,7 @@ const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
   "goal-stopped": "notify.goalStopped",
 };
 
-interface SessionLinks extends Pick<SessionHostOptions, "registerProviders" | "onQueue"> {
+interface SessionLinks extends Pick<SessionHostOptions, "registerProviders" | "onUnsent"> {
   readonly git: GitService;
   readonly fileIndex: FileIndex;
   trusted(folder: string): boolean;
@@ -28,7 +28,7 @@ interface SessionLinks extends Pick<SessionHostOptions, "registerProviders" | "o
 
 export function wireSessions(
   { store, system, windows, t }: Frame,
-  { git, fileIndex, trusted, registerProviders, onChange, onQueue, notify }: SessionLinks,
+  { git, fileIndex, trusted, registerProviders, onChange, onUnsent, notify }: SessionLinks,
 ) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
@@ -36,7 +36,7 @@ export function wireSessions(
     t,
     trusted,
     registerProviders,
-    onQueue,
+    onUnsent,
     extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
     files: {
       treeStatus: (folder) => git.treeStatus(folder),

@@ -4,7 +4,7 @@ import type { FileStatus, StagedState } from "../../../shared/changes";
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import { Checkbox, stepFocus } from "../../ui";
+import { Checkbox, stepByArrows } from "../../ui";
 import { StatusLetter } from "../StatusLetter";
 import { createSessionStore } from "../session-store";
 import type { Listing } from "./listing";
@@ -61,10 +61,7 @@ function showTabStop(list: HTMLElement | null): void {
 }
 
 function moveInColumn(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
-  event.preventDefault();
-  const column = event.target instanceof HTMLInputElement ? "input" : "button";
-  stepFocus(event.currentTarget, column, event.key === "ArrowDown" ? 1 : -1);
+  stepByArrows(event, event.target instanceof HTMLInputElement ? "input" : "button", event.currentTarget);
 }
 
 interface FileRowProps extends Pick<FileListProps, "onStage"> {

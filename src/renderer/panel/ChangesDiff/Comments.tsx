@@ -2,6 +2,7 @@
 import { X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import { useT } from "../../i18n";
+import { isModEnter } from "../../keys";
 import { Badge, Button, IconButton, TextArea } from "../../ui";
 import type { LineComment, Span } from "./lines";
 
@@ -48,7 +49,7 @@ export function CommentDraft({ span, text, onText, onAdd, onCancel }: CommentDra
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) onAdd();
+    if (isModEnter(event)) onAdd();
     if (event.key !== "Escape") return;
     // It must not also stop a run or dismiss a question.
     event.stopPropagation();

@@ -4,7 +4,7 @@ import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../.
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import { Button, Empty, Note, stepFocus, useAction } from "../../ui";
+import { Button, Empty, Note, stepByArrows, useAction } from "../../ui";
 import { createSessionStore } from "../session-store";
 import { CommentDraft, SavedComment } from "./Comments";
 import {
@@ -139,10 +139,8 @@ const LINE_NUMBER = ".changes-diff-line > button";
 
 /** Tab stops at the first line of each hunk; the arrows reach the others. */
 function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
-  if (!(event.target instanceof Element && event.target.matches(LINE_NUMBER))) return;
-  event.preventDefault();
-  stepFocus(event.currentTarget, LINE_NUMBER, event.key === "ArrowDown" ? 1 : -1);
+  if (event.target instanceof Element && event.target.matches(LINE_NUMBER))
+    stepByArrows(event, LINE_NUMBER, event.currentTarget);
 }
 
 type PickLine = (anchor: Anchor, extend: boolean) => void;

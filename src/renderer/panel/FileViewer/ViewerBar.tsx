@@ -45,8 +45,8 @@ export function ViewerBar(props: ViewerBarProps) {
   const facts = copied ? t("files.copied") : view && viewFacts(view, t);
   return (
     <PaneBar className="file-viewer-bar">
-      <code className="gap cut" data-tip={path}>
-        {path}
+      <code className="gap cut path" data-tip={path}>
+        <bdi>{path}</bdi>
       </code>
       {facts && <span className="fig">{facts}</span>}
       {view?.kind === "text" && view.hash === null && <Badge>{t("files.readOnly")}</Badge>}

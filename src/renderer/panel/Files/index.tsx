@@ -5,9 +5,9 @@ import { flushSync } from "react-dom";
 import { lastSegment } from "../../../shared/last-segment";
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
-import { holdsMod, modChord, usePageKeys } from "../../keys";
+import { modChord } from "../../keys";
 import { request } from "../../request";
-import { IconButton, Input, stepFocus } from "../../ui";
+import { IconButton, Input, stepByArrows, useChord } from "../../ui";
 import { expand, foldersOf, parentOf, updateFilesView, useFilesView } from "../files-view";
 import { useFilesWatch, WatchNote } from "../files-watch";
 import { PaneBar } from "../PaneBar";
@@ -17,7 +17,6 @@ import { useListings, useSearchResults } from "./use-listings";
 import "./Files.css";
 
 const MAX_QUERY_LENGTH = 300;
-const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
 
 export function FilesPane({ sessionId, snapshot, workspace, host }: PaneProps) {
   const picked = snapshot.files.open.at(-1)?.path ?? null;
@@ -37,7 +36,7 @@ interface FilesProps {
 const Files = memo(function Files({ sessionId, picked, remote, report }: FilesProps) {
   const t = useT();
   const { expanded, query } = useFilesView(sessionId);
-  const { listings, reload } = useListings(sessionId, expanded, report);
+  const { listings, failure, reload } = useListings(sessionId, expanded);
   const results = useSearchResults(sessionId, query.trim(), report);
   const watch = useFilesWatch(sessionId, report, (change) =>
     reload(change.kind === "changed" ? new Set(change.paths.map(parentOf)) : undefined),
@@ -59,10 +58,7 @@ const Files = memo(function Files({ sessionId, picked, remote, report }: FilesPr
   }
 
   function stepResults(event: KeyboardEvent): void {
-    const step = STEPS[event.key];
-    if (!step || !found.current) return;
-    event.preventDefault();
-    stepFocus(found.current, "button", step);
+    if (found.current) stepByArrows(event, "button", found.current);
   }
 
   return (
@@ -85,6 +81,10 @@ const Files = memo(function Files({ sessionId, picked, remote, report }: FilesPr
               <Result key={path} path={path} picked={path === picked} onOpen={open} />
             ))}
           </ul>
+        ) : failure ? (
+          <p className="files-words help" role="alert">
+            {failure}
+          </p>
         ) : (
           <FileTree sessionId={sessionId} listings={listings} expanded={expanded} picked={picked} onOpen={open} />
         )}
@@ -133,11 +133,7 @@ function FilesBar({ folder, query, onQuery, onFieldKey, onRefresh, onCollapse }:
     field.current?.focus();
     field.current?.select();
   }
-  usePageKeys((event) => {
-    if (!holdsMod(event) || event.shiftKey || event.altKey || event.key.toLowerCase() !== "p") return;
-    event.preventDefault();
-    search();
-  });
+  useChord("P", search);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;

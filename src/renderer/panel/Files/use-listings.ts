@@ -1,7 +1,9 @@
 // The listings of the open folders, and the answer to the search text.
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { errorMessage } from "../../../shared/error-message";
 import type { Report } from "../../actions";
 import { request } from "../../request";
+import { useSearch } from "../../ui";
 import { collapse, updateFilesView } from "../files-view";
 import type { Listings } from "./tree-lines";
 
@@ -9,11 +11,14 @@ const SEARCH_DEBOUNCE_MS = 150;
 
 interface OpenFolders {
   readonly listings: Listings;
+  /** Why the top folder could not be read, until it can. */
+  readonly failure: string | null;
   /** Reads the open folders again, or those of them that `only` holds. */
   readonly reload: (only?: ReadonlySet<string>) => void;
 }
 
-export function useListings(sessionId: string, expanded: ReadonlySet<string>, report: Report): OpenFolders {
+export function useListings(sessionId: string, expanded: ReadonlySet<string>): OpenFolders {
+  const [failure, setFailure] = useState<string | null>(null);
   const [listings, setListings] = useState<Listings>(new Map());
   const latest = useRef(new Map<string, Promise<unknown>>());
   const wasOpen = useRef<ReadonlySet<string>>(new Set());
@@ -31,7 +36,7 @@ export function useListings(sessionId: string, expanded: ReadonlySet<string>, re
   /** A folder that cannot be read has mostly just been deleted. */
   function lose(path: string, error: unknown): void {
     setListings((known) => new Map([...known].filter(([folder]) => folder !== path)));
-    if (path === "") report(error);
+    if (path === "") setFailure(errorMessage(error));
     else updateFilesView(sessionId, (view) => collapse(view, path));
   }
 
@@ -45,23 +50,14 @@ export function useListings(sessionId: string, expanded: ReadonlySet<string>, re
   function reload(only?: ReadonlySet<string>): void {
     for (const path of wasOpen.current) if (!only || only.has(path)) load(path);
   }
-  return { listings, reload };
+  return { listings, failure: listings.has("") ? null : failure, reload };
 }
 
 /** Null for a blank text, and until the first answer. */
 export function useSearchResults(sessionId: string, query: string, report: Report): readonly string[] | null {
-  const [results, setResults] = useState<readonly string[] | null>(null);
-  if (query === "" && results) setResults(null);
-  useEffect(() => {
-    if (query === "") return;
-    let latest = true;
-    const timer = setTimeout(() => {
-      request("files.search", { sessionId, query }).then((paths) => latest && setResults(paths), report);
-    }, SEARCH_DEBOUNCE_MS);
-    return () => {
-      latest = false;
-      clearTimeout(timer);
-    };
-  }, [sessionId, query, report]);
-  return results;
+  const ask = useMemo(
+    () => (query === "" ? null : () => request("files.search", { sessionId, query })),
+    [sessionId, query],
+  );
+  return useSearch(ask, SEARCH_DEBOUNCE_MS, report);
 }

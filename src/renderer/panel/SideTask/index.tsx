@@ -3,6 +3,7 @@ import { type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
 import { allItems, itemCount, type SideTaskSnapshot } from "../../../shared/session";
 import type { Report } from "../../actions";
 import { useT } from "../../i18n";
+import { isEnter } from "../../keys";
 import { request } from "../../request";
 import { ConversationImages } from "../../session/Images";
 import { Item, Said } from "../../session/Item";
@@ -151,7 +152,7 @@ function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: S
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (!isEnter(event) || event.shiftKey) return;
     event.preventDefault();
     void send();
   }

@@ -2,6 +2,7 @@
 import { FitAddon } from "@xterm/addon-fit";
 import { type ILinkHandler, type ITheme, Terminal } from "@xterm/xterm";
 import { holdsMod } from "../../keys";
+import { openInBrowser } from "../../open-in-browser";
 import "@xterm/xterm/css/xterm.css";
 
 const FONT_SIZE = 12;
@@ -31,13 +32,13 @@ export async function terminalFontLoaded(): Promise<void> {
   await Promise.allSettled([document.fonts.load(`${FONT_SIZE}px ${token("--mono")}`)]);
 }
 
-/** A program's link may say anything, so its address shows first. The main process hands it to the user's browser. */
+/** A program's link may say anything, so its address shows first.  */
 function linkHandler(element: HTMLElement): ILinkHandler {
   return {
     hover: (_event, address) => element.setAttribute("title", address),
     leave: () => element.removeAttribute("title"),
     activate(event, address) {
-      if (holdsMod(event)) window.open(address, "_blank", "noreferrer");
+      if (holdsMod(event)) openInBrowser(address);
     },
   };
 }

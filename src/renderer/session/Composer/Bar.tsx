@@ -2,10 +2,9 @@
 import { ArrowUp, ListTodo, X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
 import { useT } from "../../i18n";
-import { anchorAbove, Busy, Button, IconButton } from "../../ui";
+import { anchorAbove, Busy, Button, IconButton, useChord } from "../../ui";
 import { ApprovalControl } from "../ApprovalControl";
 import type { BoxProps, ModelControl } from "./controls";
-import { useChord } from "./use-chord";
 import "./Bar.css";
 
 interface BarProps extends Pick<BoxProps, "approval" | "where" | "starting" | "model" | "run"> {
@@ -62,7 +61,7 @@ function ModelButton({ model }: { model: ModelControl }) {
   const t = useT();
   const button = useRef<HTMLButtonElement>(null);
   const open = () => button.current && model.open(anchorAbove(button.current, "end"));
-  useChord("l", open);
+  useChord("L", open);
   return (
     <Button
       ref={button}

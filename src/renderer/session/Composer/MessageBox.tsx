@@ -4,14 +4,13 @@ import type { Translate } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { holdsMod, modChord } from "../../keys";
 import { useDesktopSettings } from "../../streams";
-import { Column, DropZone, ErrorLine } from "../../ui";
+import { Column, DropZone, ErrorLine, useChord } from "../../ui";
 import { Attachments } from "./Attachments";
 import { Bar } from "./Bar";
 import { CompletionList } from "./CompletionList";
 import type { BoxProps } from "./controls";
 import { type PlusActions, PlusMenu } from "./PlusMenu";
 import { useAttaching } from "./use-attaching";
-import { useChord } from "./use-chord";
 import { useCompletion } from "./use-completion";
 import { useMessageText } from "./use-message-text";
 import { useSending } from "./use-sending";
@@ -36,7 +35,7 @@ export function MessageBox(props: MessageBoxProps) {
     enter ? submit(picked.text, keys.queues(enter)) : edit(picked),
   );
   const onEscape = useSecondPress(props.onDoubleEscape);
-  useChord("u", () => !waiting && attaching.pick());
+  useChord("U", () => !waiting && attaching.pick());
   if (props.hidden) return null;
 
   const refused = props.disabled || props.starting || waiting;

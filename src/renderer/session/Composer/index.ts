@@ -1,3 +1,3 @@
 export { Composer } from "./Composer";
-export type { ComposerProps, ModelControl, QueueAction, RunControls } from "./controls";
+export type { ModelControl, QueueAction } from "./controls";
 export { FailureLine } from "./MessageBox";

@@ -1,7 +1,7 @@
 // The suggestions for what stands before the caret, and the keys of their list.
 import { type KeyboardEvent, useEffect, useMemo, useState } from "react";
 import type { CompletionHit } from "../../../shared/files";
-import { useActiveOption } from "../../ui";
+import { useActiveOption, useSearch } from "../../ui";
 import { type CommandOption, type CompletionSource, matchCommands, optionName } from "../commands";
 import { apply, type CompletionOption, findTrigger, type TextEdit } from "../mentions";
 
@@ -77,20 +77,11 @@ function useCommandOptions(source: CompletionSource | null, query: string | null
 
 /** The last answer stays until the next one has come. */
 function useFileOptions(source: CompletionSource | null, query: string | null): readonly CompletionOption[] {
-  const [options, setOptions] = useState<readonly CompletionOption[]>(NONE);
-  if (query === null && options !== NONE) setOptions(NONE);
-  useEffect(() => {
-    if (!source || query === null) return;
-    let current = true;
-    const timer = setTimeout(() => {
-      source.files(query).then((hits) => current && setOptions(fileOptions(hits, query)), logFailure);
-    }, FILES_DELAY_MS);
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [source, query]);
-  return options;
+  const ask = useMemo(
+    () => (source && query !== null ? async () => fileOptions(await source.files(query), query) : null),
+    [source, query],
+  );
+  return useSearch(ask, FILES_DELAY_MS, logFailure) ?? NONE;
 }
 
 /** Without the folder that was just picked: Enter would only pick it again. */

@@ -1,8 +1,10 @@
 // Takes a message out of the draft, and puts it back when it does not get through.
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { errorMessage } from "../../../shared/error-message";
 import { useReport } from "../../actions";
 import { useT } from "../../i18n";
+import { keepOnTheWay } from "../../resume";
+import { useShown } from "../../ui";
 import { MAX_IMAGES, outgoing } from "../attachments";
 import { type DraftKey, draftOf, restoreDraft, sendDraft } from "../drafts";
 import type { Send } from "./controls";
@@ -11,19 +13,14 @@ export function useSending(key: DraftKey) {
   const t = useT();
   const report = useReport();
   const [failure, showFailure] = useState("");
-  const shown = useRef(false);
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
+  const shown = useShown();
 
   async function send(text: string, deliver: Send): Promise<void> {
     const { attachments } = draftOf(key);
     const message = outgoing(text, attachments);
     if (!message) return;
     if (message.images.length > MAX_IMAGES) return showFailure(t("composer.tooManyImages", { count: MAX_IMAGES }));
+    const arrived = keepOnTheWay(key, message.text);
     sendDraft(key, { text, attachments }, message.text);
     showFailure("");
     try {
@@ -33,6 +30,8 @@ export function useSending(key: DraftKey) {
       // In a session the box stays where it is; the window's notice tells of the failure.
       if (shown.current && key === null) showFailure(errorMessage(error));
       else report(error);
+    } finally {
+      arrived();
     }
   }
 

@@ -6,13 +6,12 @@ import { useActions } from "../../actions";
 import { useT } from "../../i18n";
 import { modelControlText, same } from "../../models/model-text";
 import { request } from "../../request";
-import type { HomeProps } from "../../shell/views";
 import { useModels } from "../../streams";
-import { Button, Column, Dot, Note, useAction, useLoaded } from "../../ui";
+import { Button, Column, Dot, Note, useAction, useLoaded, useShown } from "../../ui";
 import type { OutgoingMessage } from "../attachments";
 import { Composer, FailureLine, type ModelControl } from "../Composer";
 import { workspaceCompletion } from "../commands";
-import { moveHomeDraft } from "../drafts";
+import { moveDraft } from "../drafts";
 import { LocationPicker, type RunLocation } from "./LocationPicker";
 import { useApprovalChoice } from "./use-approval-choice";
 import { WorkspacePicker } from "./WorkspacePicker";
@@ -20,25 +19,29 @@ import "./Home.css";
 
 const LOCAL: RunLocation = { kind: "local" };
 
+interface HomeProps {
+  /** Those that are not archived. */
+  readonly workspaces: readonly WorkspaceView[];
+  readonly workspaceId: string | null;
+}
+
 export function Home({ workspaces, workspaceId }: HomeProps) {
-  const [chosen, choose] = useState(workspaceId);
   const model = useModelChoice();
   const workspace =
-    workspaces.find(({ id }) => id === chosen) ?? workspaces.find(({ isDefault }) => !isDefault) ?? workspaces[0];
+    workspaces.find(({ id }) => id === workspaceId) ?? workspaces.find(({ isDefault }) => !isDefault) ?? workspaces[0];
   if (!workspace) return null;
   // What was chosen for one folder means nothing in another; only the model stays.
-  const key = `${workspace.id} ${workspace.missing} ${workspace.folder}`;
-  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} onWorkspace={choose} />;
+  const key = `${workspaceId} ${workspace.id} ${workspace.missing} ${workspace.folder}`;
+  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} />;
 }
 
 interface StartProps {
   readonly workspace: WorkspaceView;
   readonly workspaces: readonly WorkspaceView[];
   readonly model: ReturnType<typeof useModelChoice>;
-  readonly onWorkspace: (id: string) => void;
 }
 
-function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
+function Start({ workspace, workspaces, model }: StartProps) {
   const t = useT();
   const { startSession, navigate } = useActions();
   const { id: workspaceId, folder, missing } = workspace;
@@ -50,6 +53,7 @@ function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
   const [location, setLocation] = useState(LOCAL);
   const [starting, setStarting] = useState(false);
   const switching = useAction();
+  const shown = useShown();
 
   function changeBranch(name: string, create: boolean): void {
     switching.run(async () => {
@@ -65,16 +69,22 @@ function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
     switching.clearError();
     try {
       const sessionId = await startSession(workspace, location, model.picked, approval.choice, message);
-      moveHomeDraft(sessionId);
+      if (!shown.current) return;
+      moveDraft(null, sessionId);
       navigate({ kind: "session", sessionId });
     } finally {
       setStarting(false);
     }
   }
 
+  /** The view names the project, so that it is still the chosen one after a visit to the settings. */
+  function pickWorkspace(id: string): void {
+    if (id !== workspaceId) navigate({ kind: "home", workspaceId: id });
+  }
+
   const where = (
     <>
-      <WorkspacePicker workspaces={workspaces} shown={workspace} disabled={starting} onPick={onWorkspace} />
+      <WorkspacePicker workspaces={workspaces} shown={workspace} disabled={starting} onPick={pickWorkspace} />
       {git.value?.branch && (
         <LocationPicker
           git={git.value}

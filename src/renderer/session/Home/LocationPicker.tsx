@@ -179,7 +179,7 @@ function Worktrees({ git, location, onLocation, onStep }: ListProps) {
             data-autofocus
             onClick={() => onLocation({ kind: "worktree", path })}
           >
-            <span className="location-picker-path mono small cut">
+            <span className="location-picker-path mono small cut path">
               <bdi>{path}</bdi>
             </span>
           </Item>

@@ -10,7 +10,7 @@ import { duration, useNow } from "../../time";
 import { IconButton } from "../../ui";
 import { firstLine } from "../steps/step-text";
 import { type CommandRow, commandRows, isAtWork } from "./digest";
-import { FoldedRows, LinkButton, Said, Section, SectionRow } from "./Section";
+import { FoldedRows, Said, Section, SectionLink, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
 const COMMAND_MARKS = {
@@ -120,8 +120,8 @@ function Loops({ sessionId, host, loops }: InSession & { loops: LoopsState }) {
           {t("overview.loops")}
           {!loops.scheduled && ` · ${t("overview.noLoops")}`}
         </span>{" "}
-        <LinkButton onClick={() => send("list")}>{t("overview.listLoops")}</LinkButton>{" "}
-        <LinkButton onClick={() => send("clear")}>{t("overview.clearLoops")}</LinkButton>
+        <SectionLink onClick={() => send("list")}>{t("overview.listLoops")}</SectionLink>{" "}
+        <SectionLink onClick={() => send("clear")}>{t("overview.clearLoops")}</SectionLink>
       </Said>
     </>
   );

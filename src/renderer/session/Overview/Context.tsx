@@ -6,7 +6,7 @@ import { cacheWarmingText, contextText, usd } from "../../models/model-text";
 import { request } from "../../request";
 import { useNow } from "../../time";
 import { Ring } from "../../ui";
-import { LinkButton, Said, Section } from "./Section";
+import { Said, Section, SectionLink } from "./Section";
 import type { InSession } from "./Work";
 
 export const Context = memo(function Context({ usage, ...session }: InSession & { usage: SessionUsage | null }) {
@@ -52,7 +52,7 @@ function Costs({ sessionId, host, usage }: InSession & { usage: SessionUsage }) 
         {compactAt === null
           ? t("overview.autoCompactOff")
           : t("overview.autoCompactAt", { tokens: contextText(compactAt) })}{" "}
-        <LinkButton onClick={compact}>{t("overview.compactNow")}</LinkButton>
+        <SectionLink onClick={compact}>{t("overview.compactNow")}</SectionLink>
       </Said>
     </>
   );

@@ -9,7 +9,7 @@ import { openChanges } from "../../panel/changes-view";
 import { PullRequestCard } from "../../panel/PullRequestCard";
 import { request } from "../../request";
 import { Button } from "../../ui";
-import { approvalLabel, TIER_ICONS, tierOf } from "../ApprovalControl";
+import { approvalLabel, modeOutsidePlan, TIER_ICONS, tierOf } from "../ApprovalControl";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
@@ -81,7 +81,7 @@ function useBranch(sessionId: string, running: boolean): string | null {
 function Approval({ approval }: { approval: ApprovalState }) {
   const t = useT();
   const planning = approval.mode === "plan";
-  const mode = planning ? (approval.prePlanMode ?? "default") : approval.mode;
+  const mode = modeOutsidePlan(approval);
   return (
     <SectionRow
       icon={TIER_ICONS[tierOf(mode)]}

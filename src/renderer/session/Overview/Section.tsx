@@ -55,7 +55,7 @@ export function SectionRow({
     <>
       <Mark className={tone}>{mark ? <Icon role="img" aria-label={mark} /> : <Icon />}</Mark>
       <span className={classes("gap cut", className)} data-tip={tip ?? label}>
-        {label}
+        <bdi>{label}</bdi>
       </span>
       {detail && <span className="fig">{detail}</span>}
     </>
@@ -104,7 +104,7 @@ export function Said({ children }: { children: ReactNode }) {
   return <p className="section-said help">{children}</p>;
 }
 
-export function LinkButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+export function SectionLink({ onClick, children }: { onClick: () => void; children: ReactNode }) {
   return (
     <button type="button" className="section-link link" onClick={onClick}>
       {children}

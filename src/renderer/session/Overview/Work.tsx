@@ -18,6 +18,7 @@ import type { ExtensionStatus, ReadSource } from "../../../shared/session";
 import type { TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import { useT } from "../../i18n";
+import { openInBrowser } from "../../open-in-browser";
 import type { PaneHost } from "../../panel/panes";
 import { request } from "../../request";
 import { IconButton } from "../../ui";
@@ -111,6 +112,7 @@ export const Outputs = memo(function Outputs({ sessionId, host: { report }, item
             key={path}
             icon={FileText}
             label={path}
+            className="path"
             detail={<LineCounts added={added} removed={removed} />}
             action={{ name: t("overview.openDiff", { path }), run: () => compare(path, turnId) }}
           >
@@ -148,12 +150,11 @@ function SourceRow({ sessionId, host, source }: InSession & { source: ReadSource
       const { path } = source;
       const run = () => request("files.open", { sessionId, path, lines: null }).catch(host.report);
       const action = insideFolder(path) ? { name: t("overview.openFile", { path }), run } : null;
-      return <SectionRow icon={File} label={path} action={action} />;
+      return <SectionRow icon={File} label={path} className="path" action={action} />;
     }
     case "page": {
       const { address } = source;
-      // The main process hands a new window's address to the user's browser.
-      const run = () => window.open(address, "_blank", "noreferrer");
+      const run = () => openInBrowser(address);
       const action = /^https?:\/\//i.test(address) ? { name: t("overview.openPage", { address }), run } : null;
       return <SectionRow icon={Globe} label={address} action={action} />;
     }

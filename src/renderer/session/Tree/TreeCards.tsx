@@ -50,6 +50,7 @@ export function SelectedCard({ entry, session, labeling, onLabeling }: SelectedC
       </div>
       {labeling && (
         <LabelForm
+          key={entry.id}
           label={entry.label ?? ""}
           onSave={(label) => session.setLabel(entry, label)}
           onClose={() => onLabeling(false)}

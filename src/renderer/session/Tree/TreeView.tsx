@@ -1,5 +1,5 @@
 // A session's whole history, with every branch: to move to another point of it, fork, copy and label.
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import {
   branchStart,
   nearestRow,
@@ -49,7 +49,7 @@ export function TreeView({ sessionId, onLeave }: TreeViewProps) {
   const current = rows[index];
 
   // The form, the question and the Cancel of a move each take the focus with them when they go.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!labeling && (asked === null || moving !== null)) list.current?.focus();
   }, [labeling, asked, moving]);
 
@@ -57,6 +57,12 @@ export function TreeView({ sessionId, onLeave }: TreeViewProps) {
     const next = new Set(folded);
     if (!next.delete(id)) next.add(id);
     setFolded(next);
+  }
+
+  function onClickRow({ entry: { id } }: TreeViewRow): void {
+    select(id);
+    // The question does not name its entry: beside another one, its answer would move to the wrong place.
+    if (id !== asked && !moving) session.dropQuestion();
   }
 
   function listAction(event: KeyboardEvent, row: TreeViewRow): (() => void) | undefined {
@@ -123,7 +129,7 @@ export function TreeView({ sessionId, onLeave }: TreeViewProps) {
             labelTimes={labelTimes}
             empty={t(tree ? "tree.none" : "tree.loading")}
             onKeyDown={onListKey}
-            onSelect={({ entry }) => select(entry.id)}
+            onSelect={onClickRow}
             onChoose={({ entry }) => session.choose(entry)}
             onFold={toggleFold}
           />

@@ -7,7 +7,8 @@ import type { StringKey } from "../../../shared/strings";
 import { useActions } from "../../actions";
 import { request } from "../../request";
 import { useSession } from "../../streams";
-import { leaveDraft } from "../drafts";
+import { useAction, useShown } from "../../ui";
+import { forkSession } from "../fork";
 
 export type BranchSummary = RequestParams<"session.navigateTree">["summary"];
 
@@ -19,6 +20,7 @@ export function useTree(sessionId: string, onLeave: (text: string | null) => voi
   const [moving, setMoving] = useState<BranchSummary["kind"] | null>(null);
   const [note, setNote] = useState<StringKey | null>(null);
   const shown = useShown();
+  const forking = useAction();
 
   async function move(entryId: string, summary: BranchSummary): Promise<void> {
     setMoving(summary.kind);
@@ -44,10 +46,9 @@ export function useTree(sessionId: string, onLeave: (text: string | null) => voi
   }
 
   function fork({ id, kind }: ListedEntry): void {
-    request("session.fork", { sessionId, entryId: id, position: kind === "user" ? "before" : "at" }).then((forked) => {
-      if (forked.text) leaveDraft(forked.sessionId, forked.text);
-      openSession(forked.sessionId);
-    }, report);
+    forking.run(() =>
+      forkSession({ sessionId, entryId: id, position: kind === "user" ? "before" : "at" }).then(openSession, report),
+    );
   }
 
   return {
@@ -82,15 +83,4 @@ function useReading(sessionId: string): { tree: SessionTree | null; read: () => 
     if (progress !== null) read();
   }, [read, progress]);
   return { tree, read };
-}
-
-function useShown(): { readonly current: boolean } {
-  const shown = useRef(false);
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
-  return shown;
 }

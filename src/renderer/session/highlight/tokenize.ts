@@ -45,6 +45,9 @@ const LONGEST_LINE = 2000;
 /** A grammar compiles its patterns during its first lines, which a short limit would leave half coloured. */
 const LINE_LIMIT_MS = 5000;
 
+/** The themes' dark comments and light parameters read at under 4:1 on the ground of code. */
+const READABLE = { "github-dark": { "#6a737d": "#8d909e" }, "github-light": { "#e36209": "#bc4c00" } };
+
 const highlighter = createHighlighterCoreSync({
   // The page's policy allows no WebAssembly.
   engine: createJavaScriptRegexEngine({ forgiving: true }),
@@ -75,6 +78,7 @@ export function tokenize({ code, language }: Code): HighlightedLines | null {
   const lines = highlighter.codeToTokensWithThemes(code, {
     lang,
     themes: { light: "github-light", dark: "github-dark" },
+    colorReplacements: READABLE,
     tokenizeMaxLineLength: LONGEST_LINE,
     tokenizeTimeLimit: LINE_LIMIT_MS,
   });

@@ -1,1 +1,1 @@
-export { type DrawnRow, type Plan, Scroller } from "./scroller";
+export { type Plan, Scroller } from "./scroller";

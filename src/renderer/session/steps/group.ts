@@ -71,7 +71,7 @@ function workOf({ id, step }: ToolItem): readonly [work: Work, subject: string] 
   return [COUNTED_CALLS[step.kind] ?? "other", id];
 }
 
-export function groupSummary(tools: readonly ToolItem[], t: Translate): string {
+function groupSummary(tools: readonly ToolItem[], t: Translate): string {
   const subjects = new Map<Work, Set<string>>();
   for (const [work, subject] of tools.map(workOf)) subjects.set(work, (subjects.get(work) ?? new Set()).add(subject));
   const text = [...subjects]

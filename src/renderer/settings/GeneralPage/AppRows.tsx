@@ -126,7 +126,7 @@ function FolderChoice({ shown, tip, onPick, fail }: FolderChoiceProps) {
 
   return (
     <div className="general-page-folder">
-      <span className="mono small dim cut" data-tip={tip}>
+      <span className="mono small dim cut path" data-tip={tip}>
         <bdi>{shown}</bdi>
       </span>
       <Button onClick={() => pick().catch(fail)}>{t("general.changeFolder")}</Button>

@@ -21,7 +21,7 @@ function inherited({ setting, scope }: Scoped<unknown>): boolean {
 }
 
 /** Beside a setting that the project's file leaves out: the user's value, or null where the user has none either. */
-export function Inherits({ shown }: { shown: string | null | undefined }) {
+function Inherits({ shown }: { shown: string | null | undefined }) {
   const t = useT();
   if (shown === undefined) return null;
   return (

@@ -1,8 +1,7 @@
 // What every settings page is built from.
-export { Choice, type ChoiceOption, TextField, Toggle } from "./Controls";
+export { Choice, TextField, Toggle } from "./Controls";
 export { FootNote, Page, SettingRow, SettingsSection, SettingsTable } from "./Settings";
 export {
-  Inherits,
   ProjectLine,
   type Scope,
   ScopeControl,
@@ -12,4 +11,4 @@ export {
   scopedValue,
 } from "./Shared";
 export { useFieldFocus } from "./use-field-focus";
-export { type PageData, usePageData } from "./use-page-data";
+export { usePageData } from "./use-page-data";

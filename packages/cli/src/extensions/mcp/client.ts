@@ -15,6 +15,7 @@ import {
 } from "@modelcontextprotocol/sdk/types.js";
 import { errorMessage } from "@tolvan-ai/ai";
 import { VERSION } from "../../environment";
+import { endWithThisProcess } from "../../tools";
 import { within } from "../../waiting";
 import type { AccountStore } from "./accounts";
 import type { Launch } from "./launch";
@@ -32,6 +33,7 @@ const GOODBYE_MS = 1_000;
 export class McpClient {
   readonly #client = new Client({ name: "Tolvan", version: VERSION });
   readonly #transport: StdioClientTransport | StreamableHTTPClientTransport;
+  #onEnded: (() => void) | undefined;
 
   constructor(
     private readonly launch: Launch,
@@ -39,7 +41,10 @@ export class McpClient {
     { log, onToolsChanged, onClosed }: ClientListeners,
   ) {
     this.#transport = transportFor(launch, accounts, log);
-    this.#client.onclose = onClosed;
+    this.#client.onclose = () => {
+      this.#onEnded?.();
+      onClosed();
+    };
     this.#client.onerror = (error) => log("warning", "client", errorMessage(error));
     this.#client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
     this.#client.setNotificationHandler(
@@ -52,6 +57,8 @@ export class McpClient {
   async connect(): Promise<void> {
     // The library's classes miss its own interface by an optional field that may be undefined.
     await this.#client.connect(this.#transport as Transport, { timeout: this.launch.startupTimeoutMs });
+    const pid = this.#transport instanceof StdioClientTransport && this.#transport.pid;
+    if (pid) this.#onEnded = endWithThisProcess(pid);
   }
 
   async listTools(): Promise<Tool[]> {

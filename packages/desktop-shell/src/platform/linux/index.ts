@@ -1,5 +1,4 @@
 // Linux, and other systems with its kind of desktop.
-import { existsSync } from "node:fs";
 import { delimiter, dirname, isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { logAs } from "../../failures";
@@ -10,7 +9,7 @@ import { type Bus, connectBus, type Service } from "./bus";
 import { openNotifier } from "./notifier";
 import { trash } from "./trash";
 import { LinuxTray } from "./tray";
-import { userFolder, userLanguages } from "./user";
+import { socketFolder, userFolder, userLanguages } from "./user";
 
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 
@@ -55,10 +54,7 @@ export function linux(setting: PlatformSetting): Platform {
     folder,
     drives: () => ["/"],
     languages: () => userLanguages(environment),
-    lockSocket(name) {
-      const runtime = environment["XDG_RUNTIME_DIR"];
-      return join(runtime && existsSync(runtime) ? runtime : folder("temp"), `${name}.sock`);
-    },
+    lockSocket: (name) => join(socketFolder(environment, setting.name), `${name}.sock`),
     open,
     async reveal(path) {
       const shown = (await sessionBus())?.call(FILE_MANAGER, "ShowItems", "ass", [[pathToFileURL(path).href], ""]);

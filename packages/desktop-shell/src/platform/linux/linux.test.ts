@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { sampleApp } from "../../testing/sample-app";
-import { userLanguages } from "./user";
+import { socketFolder, userLanguages } from "./user";
 
 test.each([
   [{ LANGUAGE: "zh_CN:en", LC_ALL: "", LANG: "zh_CN.UTF-8" }, ["zh-CN", "en"]],
@@ -17,6 +17,17 @@ describe.runIf(process.platform === "linux")("on the desktop", () => {
     expect([shell.folder("documents"), shell.folder("downloads"), shell.dataFolder]).toEqual(
       ["文档", "Downloads", ".config/sample"].map((name) => join(folder, name)),
     );
+  });
+
+  test("the lock lies in no folder that others can write to, nor where its name would be cut", () => {
+    const { folder } = sampleApp({ "shared/file": "" });
+    const own = `sample-${process.getuid?.()}`;
+    chmodSync(join(folder, "shared"), 0o1777);
+    const environment = { XDG_RUNTIME_DIR: join(folder, "shared"), TMPDIR: folder };
+    expect(socketFolder(environment, "sample")).toBe(join(folder, own));
+    chmodSync(join(folder, own), 0o777);
+    expect(socketFolder(environment, "sample")).toBe(`/tmp/${own}`);
+    expect(socketFolder({ TMPDIR: join(folder, "long".repeat(20)) }, "sample")).toBe(`/tmp/${own}`);
   });
 
   test("the trash keeps things of the same name apart, notes where they were, and takes a link as a link", async () => {
