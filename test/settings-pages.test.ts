@@ -1,4 +1,5 @@
 // The settings pages in the real window: what is chosen there reaches its file and takes effect.
+
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -8,6 +9,7 @@ import { SETTINGS_FIELDS } from "../src/shared/settings-search";
 import { tables } from "../src/shared/strings";
 import { writeScript } from "../src/testing/git";
 import { openApp, type RunningApp } from "../src/testing/open-app";
+import { storedJson } from "../src/testing/providers";
 import { addSession, DIALOG, focused, listedSession, ROWS, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
@@ -20,17 +22,13 @@ async function showPage({ page }: RunningApp, title: string): Promise<void> {
   await page.see({ text: title, selector: "h1" });
 }
 
-function json(...path: string[]) {
-  return JSON.parse(readFileSync(join(...path), "utf8"));
-}
-
 test("the language and the look change at once and outlast a restart", async () => {
   const app = await openApp();
   await showPage(app, "Appearance");
   await app.screenshots("appearance");
   for (const target of [{ text: "Dark" }, { label: "Cyan accent" }, { text: "Compact" }]) await app.page.click(target);
   await app.page.see(":root[data-accent=cyan][data-density=compact]");
-  expect(json(app.agentDir, "settings.json")).toMatchObject({ outputPad: 0 });
+  expect(storedJson(app.agentDir, "settings.json")).toMatchObject({ outputPad: 0 });
 
   await showPage(app, "General");
   await app.page.click({ text: tables.en["general.languageZh"] });
@@ -46,7 +44,7 @@ test("a shared setting reaches the user's file and the open session; a project's
   const { page } = app;
   const { workspaceId, folder } = await app.addProject();
   const sessionId = await app.createSession(workspaceId, "yolo");
-  const stored = () => json(app.agentDir, "settings.json");
+  const stored = () => storedJson(app.agentDir, "settings.json");
   const save = async (label: string, text: string) => {
     await page.fill({ label, selector: "input" }, text);
     await page.press("Enter");
@@ -181,14 +179,14 @@ test("a project's approval mode can be chosen once its folder is trusted, and co
   await page.see({ text: "not trusted" });
   await page.click({ text: "Trust", selector: "button" });
   await page.see({ text: "Saved for this folder." });
-  expect(json(app.agentDir, "trust.json")).toEqual({ [folder]: true });
+  expect(storedJson(app.agentDir, "trust.json")).toEqual({ [folder]: true });
   await app.screenshots("trust");
 
   await showPage(app, "Permissions & sandbox");
   await page.click({ text: "Project · project" });
   await page.click({ text: "Full access" });
   await page.see("[type=radio]:checked");
-  expect(json(folder, ".tolvan/settings.json")).toEqual({ approvalMode: "yolo" });
+  expect(storedJson(folder, ".tolvan/settings.json")).toEqual({ approvalMode: "yolo" });
   expect(await startingMode()).toBe("yolo");
 
   await showPage(app, "Project trust");

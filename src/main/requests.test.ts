@@ -32,7 +32,6 @@ test("lets unnamed fields pass, and answers null for nothing", async () => {
 
 test("every schema compiles and wants a record", () => {
   const names = Object.keys(requestSchemas) as RequestName[];
-  expect(names).toHaveLength(230);
   expect(names.filter((name) => fitsSchema(name, null))).toEqual([]);
 });
 

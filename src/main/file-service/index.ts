@@ -1,4 +1,3 @@
-export { folderListing, ignoredPath } from "./listing";
-export { contentHash, fileView, opensInDefaultApp, saveText } from "./previews";
+export { fileView, opensInDefaultApp } from "./previews";
 export { type ResolvedPath, resolveInside } from "./resolve";
 export { FileService, type FileServiceOptions } from "./service";

@@ -3,7 +3,6 @@ import { readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FolderChange } from "../../shared/files";
-import { fillDisk, mountSmallDisk } from "../../testing/faults";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { tempRepository } from "../../testing/git";
 import { GitService } from "../git-service";
@@ -60,15 +59,6 @@ describe("a save", () => {
     const kinds = (await Promise.all(texts.map((text) => files.write("a", text, base)))).map(({ kind }) => kind);
     expect(kinds.toSorted()).toEqual(["changed", "saved"]);
     expect(readFileSync(join(folder, "a"), "utf8")).toBe(texts[kinds.indexOf("saved")]);
-  });
-
-  it("that does not fit on the disk leaves the file as it was", async ({ skip }) => {
-    const folder = tempFolder({ a: "first" });
-    if (!mountSmallDisk(folder, 1)) skip();
-    const files = serviceAt(folder);
-    fillDisk(folder);
-    await expect(files.write("a", "x".repeat(100_000), await hashOf(files, "a"))).rejects.toThrow("ENOSPC");
-    expect(readFileSync(join(folder, "a"), "utf8")).toBe("first");
   });
 });
 

@@ -1,3 +1,4 @@
+// A provider's models with their sizes and prices, to pick one from.
 import { type ModelView, modelKey } from "../../shared/models";
 import { useT } from "../i18n";
 import { Badge, Lines, stepByArrows } from "../ui";

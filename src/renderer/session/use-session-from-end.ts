@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ConversationState, SessionSnapshot } from "../../shared/session";
+import { useReport } from "../actions";
 import { request } from "../request";
 import { useSession } from "../streams";
 
@@ -12,10 +13,14 @@ export function useSessionFromEnd(sessionId: string): {
   shown: ConversationState | null;
 } {
   const [end, setEnd] = useState<ConversationState | null>();
+  const report = useReport();
   useEffect(() => {
-    // What is wrong with the session, its stream will tell.
-    request("session.lastScreen", { sessionId }).then(setEnd, () => setEnd(null));
-  }, [sessionId]);
+    request("session.lastScreen", { sessionId }).then(setEnd, (failure: unknown) => {
+      // A stream that is refused for the same reason is only logged, and the page would wait without a word.
+      report(failure);
+      setEnd(null);
+    });
+  }, [sessionId, report]);
   const snapshot = useSession(end === undefined ? null : sessionId);
   return { snapshot, shown: snapshot ?? end ?? null };
 }

@@ -22,6 +22,7 @@ import { SharedChangeSchema } from "../settings/schemas";
 import type { WorkspaceSites } from "../workspaces";
 import {
   ApprovalTierSchema,
+  FilePath,
   Id,
   oneOf,
   orNull,
@@ -62,7 +63,11 @@ const DesktopChangeSchema = Type.Unsafe<DesktopChange>(
 const SettingsFileSchema = Type.Union([
   variant("user-settings", {}),
   variant("project-settings", {}),
+  variant("instruction", { path: FilePath }),
+  variant("subagent", { path: FilePath }),
   variant("lsp", {}),
+  variant("skill", { path: FilePath }),
+  variant("prompt", { path: FilePath }),
   variant("mcp", { scope: oneOf(["global", "project"]) }),
   variant("mcp-log", {}),
 ]);

@@ -44,6 +44,8 @@ function settingsFilePath(
   folder: string | null,
   file: RequestParams<"settings.openFile">["file"],
 ): string {
+  // A path counts only when a page has listed it, and no page lists such files.
+  if ("path" in file) throw new Error(`${file.path} is not a ${file.kind} listed here.`);
   if (file.kind === "user-settings") return userSettingsFile(agentDir);
   if (file.kind === "mcp-log") return join(agentDir, "mcp.log");
   if (file.kind === "mcp") {

@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { errorMessage } from "../../../shared/error-message";
 import { useT } from "../../i18n";
 import { Segments, Spinner } from "../../ui";
 import { CodeFrame } from "../CodeFrame";
@@ -71,7 +72,7 @@ function useDiagram(text: string): DiagramResult | undefined {
     let wanted = true;
     renderDiagram(text, theme).then(
       (result) => wanted && setDrawn({ text, result }),
-      (failure: unknown) => console.error("Rendering a diagram failed", failure),
+      (failure: unknown) => wanted && setDrawn({ text, result: { kind: "error", reason: errorMessage(failure) } }),
     );
     return () => {
       wanted = false;
