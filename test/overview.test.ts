@@ -132,6 +132,7 @@ test("a repository's first commit is offered, and asked for where the panel is",
   execFileSync("git", ["init", "-q"], { cwd: folder });
   await app.page.click({ label: "Files" });
   const panel = await popOut(app);
+  await panel.see({ text: "a.txt" });
   await app.page.click(BUTTON);
   await app.page.click({ label: "Commit or push…" });
   await panel.see({ label: "Message", within: DIALOG });

@@ -73,3 +73,13 @@ test("the wait for a retry counts down over the box, and can be called off", asy
   await app.screenshot("retry-cancelled");
   expect(app.server.requests).toHaveLength(1);
 });
+
+test("what is being written follows a session that goes on under a new id", async () => {
+  const extension = `export default (api) => api.registerCommand("anew", { handler: (_, ctx) => ctx.newSession() });`;
+  const app = await openApp({ files: { ".tolvan/agent/extensions/anew.js": extension } });
+  const { sessionId } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  await app.page.fill("textarea", "Half a thought");
+  await app.request("session.prompt", { sessionId, text: "/anew", images: [] });
+  await app.page.see({ text: "New session", selector: TITLE });
+  expect(await app.page.text("textarea")).toBe("Half a thought");
+});

@@ -1,5 +1,4 @@
 // The settings pages in the real window: what is chosen there reaches its file and takes effect.
-
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";

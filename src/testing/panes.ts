@@ -25,7 +25,9 @@ export function panelTab(text: string | RegExp) {
 /** Gives the panel's own window. */
 export async function popOut(app: RunningApp): Promise<PageDriver> {
   await app.page.click({ label: "Open the panel in a new window" });
-  return secondWindow(app);
+  const page = await secondWindow(app);
+  await page.see(".panel");
+  return page;
 }
 
 export async function secondWindow(app: RunningApp): Promise<PageDriver> {

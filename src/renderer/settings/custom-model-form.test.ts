@@ -19,7 +19,16 @@ it.each([
 
 it("saves an entry as it was opened, also with a price that would print with an exponent", () => {
   const cost = { input: 0.3, output: 15, cacheRead: 0.0000001, cacheWrite: 0 };
-  const entry = { id: "m", name: "M", contextWindow: 200_000, maxTokens: null, reasoning: true, thinkingLevels: ["low", "max"], image: true, cost } as const;
+  const entry = {
+    id: "m",
+    name: "M",
+    contextWindow: 200_000,
+    maxTokens: null,
+    reasoning: true,
+    thinkingLevels: ["low", "max"],
+    image: true,
+    cost,
+  } as const;
   expect(Object.values(problemsOf(formOf(entry), [])).filter(Boolean)).toEqual([]);
   expect(entryOf(formOf(entry))).toEqual(entry);
 });
@@ -27,5 +36,12 @@ it("saves an entry as it was opened, also with a price that would print with an 
 it("gives a model that begins to think the usual levels, and keeps picked ones in order", () => {
   const thinking = withReasoning({ ...FORM, levels: ["off"] }, true);
   const picked = (["max", "minimal", "xhigh"] as const).reduce(withLevelToggled, thinking);
-  expect(withReasoning(withReasoning(picked, false), true).levels).toEqual(["off", "low", "medium", "high", "xhigh", "max"]);
+  expect(withReasoning(withReasoning(picked, false), true).levels).toEqual([
+    "off",
+    "low",
+    "medium",
+    "high",
+    "xhigh",
+    "max",
+  ]);
 });
