@@ -5,7 +5,7 @@ import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { FILE_NAMES, openProject, panelControl } from "../src/testing/changes";
 import { standInProgram, writeScript } from "../src/testing/git";
-import { DIALOG, focused, inDialog, NOTICE } from "../src/testing/sidebar";
+import { DIALOG, focused, inDialog, NOTICE, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
 const LINES = Array.from({ length: 30 }, (_, index) => `line ${index + 1}\n`).join("");
@@ -105,6 +105,26 @@ function pullRequest(state: string, tests: string): string {
     ],
   });
 }
+
+test("a commit message that is being typed outlasts the window, but not a Cancel", async () => {
+  const { app, page, write, comeBack } = await openProject({ "a.txt": "a\n" });
+  write({ "a.txt": "b\n" });
+  await comeBack();
+  await page.click(panelControl("Commit…"));
+  await page.fill(inDialog("Message"), "Pay each refund once");
+  async function messageAfterRestart(): Promise<string> {
+    await app.request("app.info", {}); // what the page has sent before has arrived
+    await app.restart();
+    await app.page.click(row("Refunds"));
+    await app.page.see({ text: "Ready." });
+    await app.page.press("Control+Shift+D");
+    await app.page.click(panelControl("Commit…"));
+    return app.page.text(`${DIALOG} textarea`);
+  }
+  expect(await messageAfterRestart()).toBe("Pay each refund once");
+  await app.page.click(inDialog("Cancel"));
+  expect(await messageAfterRestart()).toBe("");
+});
 
 test("a drafted commit becomes a pull request, which is mended and merged", async () => {
   standInProgram("gh", GH);

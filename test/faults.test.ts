@@ -7,21 +7,13 @@ import { BOX, DOCK, IDLE, inTranscript, say } from "../src/testing/composer";
 import { DATA, fillDisk, killBrowser, mountSmallDisk } from "../src/testing/faults";
 import { writeFiles } from "../src/testing/folders";
 import { openApp, type RunningApp } from "../src/testing/open-app";
-import { inPanel, showProjectSession } from "../src/testing/panes";
+import { editFile, inPanel, showProjectSession } from "../src/testing/panes";
 import { addSession, DIALOG, NOTICE, row } from "../src/testing/sidebar";
 
 const DISK_FULL = /The disk is full\. Free some space/;
 
 const notice = (text: RegExp) => ({ text, selector: NOTICE });
 const inBox = (app: RunningApp) => expect.poll(() => app.page.text(BOX));
-
-async function editFile(app: RunningApp, sessionId: string, path: string, text: string): Promise<void> {
-  await app.request("files.open", { sessionId, path, lines: null });
-  await app.page.click(".cm-content");
-  await app.page.press("Control+End");
-  await app.page.insertText(text);
-  await app.page.see({ label: "Not saved" });
-}
 
 async function loseWindow(app: RunningApp, part: Parameters<typeof killBrowser>[1]): Promise<void> {
   const lost = app.window;
@@ -107,6 +99,7 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   await say(app, "");
   await app.page.see(inTranscript("Read."));
   expect(app.server.requests.at(-1)?.lastText).toContain("Attached words");
+  await expect.poll(() => readdirSync(join(app.home, DATA, "drafts"))).toHaveLength(1);
   await app.quit();
   expect(readdirSync(join(app.home, DATA, "drafts"))).toHaveLength(1);
 });

@@ -29,6 +29,9 @@ it("takes a new user from the first window to a reply from a provider of their o
   await page.see({ text: "2 models found" });
   await page.click({ label: "Save" });
   await page.see({ text: `${server.baseUrl()} · 2 models` });
+  await page.see({ text: "Saved", within: "form" });
+  await page.see({ label: "Save", selector: ":focus" });
+  await app.screenshot("custom-saved");
   expect(await page.evaluate('document.querySelector("[type=password]").value')).toBe("");
   expect(JSON.stringify([storedJson(agentDir, "models.json"), await app.snapshot("models")])).not.toContain(
     server.apiKey,
@@ -55,6 +58,8 @@ it("takes a new user from the first window to a reply from a provider of their o
   await page.click({ label: "Fetch models" });
   await page.see({ text: "already added" });
   await app.screenshots("custom-providers");
+  await page.click({ label: "Save" });
+  await page.see({ label: "Edit", selector: ":focus" });
 
   await page.click(tab("Providers"));
   await page.see({ text: "Stored key" });

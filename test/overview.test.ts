@@ -126,6 +126,20 @@ test("the overview and the turn's card tell what a run did, and lead to it", asy
   expect(await page.evaluate("document.activeElement.matches('button[aria-label=Overview]')")).toBe(true);
 });
 
+test("the overview tells a command that waits from one that runs, and a run's edits from none", async () => {
+  const { app, page, sessionId } = await openSession();
+  await app.request("session.setApprovalMode", { sessionId, mode: "default" });
+  app.server.reply(toolCall("write", { path: "a.ts", content: "a" }), toolCall("bash", { command: "sleep 600" }));
+  await page.click(BUTTON);
+  await say(app, "Go");
+  await page.click(inDock("Allow once"));
+  await page.see({ text: "Needs approval", within: section("Background") });
+  await page.see({ text: "Listed when the run ends", within: section("Outputs") });
+  await app.screenshots("overview-waiting");
+  await page.click(inDock("Allow once"));
+  await page.see({ text: "Running", within: section("Background") });
+});
+
 test("a repository's first commit is offered, and asked for where the panel is", async () => {
   const app = await openApp();
   const { folder } = await showProjectSession(app, { "a.txt": "one\n" });

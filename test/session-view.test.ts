@@ -1,9 +1,12 @@
 // What the session's page does besides showing the conversation: its own commands, refusals, and the status strip.
 import { join } from "node:path";
-import { rateLimited } from "@tolvan-ai/ai/testing";
+import { rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
+import { CENTER_MIN_WIDTH } from "../src/renderer/panel/panel-width";
+import { DOCK } from "../src/testing/composer";
 import { answered, asked, branchOf } from "../src/testing/entries";
 import { openApp } from "../src/testing/open-app";
+import { editFile, inPanel } from "../src/testing/panes";
 import { DIALOG, NOTICE, ROWS } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
 
@@ -77,9 +80,47 @@ test("the wait for a retry counts down over the box, and can be called off", asy
 test("what is being written follows a session that goes on under a new id", async () => {
   const extension = `export default (api) => api.registerCommand("anew", { handler: (_, ctx) => ctx.newSession() });`;
   const app = await openApp({ files: { ".tolvan/agent/extensions/anew.js": extension } });
-  const { sessionId } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  const { sessionId } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")), { "a.txt": "one" });
+  await editFile(app, sessionId, "a.txt", " two");
   await app.page.fill("textarea", "Half a thought");
   await app.request("session.prompt", { sessionId, text: "/anew", images: [] });
   await app.page.see({ text: "New session", selector: TITLE });
   expect(await app.page.text("textarea")).toBe("Half a thought");
+  await app.page.see(inPanel("one two"));
+  await app.page.see({ label: "Not saved" });
+});
+
+test("on a narrow page the sidebar gives way to the panel, until it is asked for or the panel goes", async () => {
+  const { app, page } = await openSession();
+  const sidebar = { label: "Projects and sessions" };
+  // As when zoomed in: the window itself is never this narrow.
+  await page.send("Emulation.setDeviceMetricsOverride", {
+    width: 720,
+    height: 600,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+  await page.click({ label: "Files" });
+  await page.gone(sidebar);
+  expect((await page.box(".session-view-column")).width).toBeGreaterThanOrEqual(CENTER_MIN_WIDTH);
+  await app.screenshot("narrow-with-panel");
+  await page.click({ label: "Panel", selector: "button" });
+  await page.see(sidebar);
+  await page.click({ label: "Panel", selector: "button" });
+  await page.gone(sidebar);
+  await page.click({ label: "Toggle sidebar" });
+  await page.see(sidebar);
+});
+
+test("the error notice leaves the message box and a dock's buttons free", async () => {
+  const { app, page, send } = await openSession();
+  await page.resize(960, 640);
+  await send(`/name ${"x".repeat(201)}`);
+  await page.see(NOTICE);
+  app.server.reply(toolCall("bash", { command: "touch a" }));
+  await send("Go");
+  await page.see(DOCK);
+  const [notice, dock] = [await page.box(".frame-notice"), await page.box(DOCK)];
+  expect(notice.y + notice.height).toBeLessThan(dock.y);
+  await app.screenshots("notice");
 });

@@ -1,10 +1,11 @@
 // A window's ways between its views, and the side panel's frame.
+import { execFileSync } from "node:child_process";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { say, startSession } from "../src/testing/composer";
 import { openApp } from "../src/testing/open-app";
-import { secondWindow } from "../src/testing/panes";
-import { addSession, CURRENT_ROW, row } from "../src/testing/sidebar";
+import { secondWindow, showProjectSession } from "../src/testing/panes";
+import { addSession, CURRENT_ROW, DIALOG, row } from "../src/testing/sidebar";
 
 test("back and forward follow the history, by button and by key", async () => {
   const app = await openApp();
@@ -71,6 +72,18 @@ test("a popped-out panel is named after its tab and session, and goes with its l
   await expect.poll(() => panel.texts("[role=tab]")).toEqual(["Side task"]);
   await panel.click({ label: "Close Side task" });
   await expect.poll(() => app.shell.windows()).toHaveLength(1);
+});
+
+test("a window hears what it was told before its page had loaded", async () => {
+  const app = await openApp();
+  const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one\n" });
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  await app.request("panel.open", { sessionId, pane: "changes" });
+  await Promise.all([
+    app.request("panel.popOut", { sessionId }),
+    app.request("panel.passChanges", { sessionId, options: { commit: true } }),
+  ]);
+  await (await secondWindow(app)).see({ label: "Message", within: DIALOG });
 });
 
 test("with no window open, the tray opens a session in a window of its own, without a sidebar or settings", async () => {

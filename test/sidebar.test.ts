@@ -2,8 +2,9 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { inTranscript } from "../src/testing/composer";
 import { openApp } from "../src/testing/open-app";
-import { addSession, CURRENT_ROW, chooseForSession, DIALOG, ROWS, row } from "../src/testing/sidebar";
+import { addSession, CURRENT_ROW, chooseForSession, DIALOG, focused, ROWS, row } from "../src/testing/sidebar";
 
 const PROJECTS = ".sidebar-project-main > .cut";
 
@@ -80,7 +81,8 @@ test("the session menu pins, marks, clones and archives", async () => {
   await app.screenshots("session-menu");
   await page.click({ text: "Clone" });
   await expect.poll(() => page.texts(ROWS)).toHaveLength(3);
-  await page.see(CURRENT_ROW);
+  await page.see(inTranscript("Done."));
+  await expect.poll(() => focused(app)).toBe("Message");
 
   await page.click(CURRENT_ROW);
   await page.press("Shift+F10");

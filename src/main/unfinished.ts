@@ -154,6 +154,7 @@ function placeOf(work: Work): string {
 function isEmpty(draft: KeptDraft): boolean {
   switch (draft.kind) {
     case "text":
+    case "commit-message":
       return draft.text === "";
     case "attachments":
       return draft.attachments.length === 0;

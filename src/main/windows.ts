@@ -46,9 +46,31 @@ export interface WindowsOptions {
   readonly bridge: string;
 }
 
+/** A window shows before its page listens: what it is told until then waits. */
+class Commands {
+  private readonly waiting: WindowCommand[] = [];
+  // Only after the subscription is answered: a page drops the events from before its snapshot.
+  readonly stream = new Stream<null, WindowCommand>(
+    "commands",
+    null,
+    () => null,
+    () => queueMicrotask(() => this.deliver()),
+  );
+
+  send(command: WindowCommand): void {
+    this.waiting.push(command);
+    this.deliver();
+  }
+
+  private deliver(): void {
+    if (!this.stream.hasSubscribers()) return;
+    for (const command of this.waiting.splice(0)) this.stream.publish(command);
+  }
+}
+
 interface WindowStreams {
   readonly state: Stream<WindowState>;
-  readonly commands: Stream<null, WindowCommand>;
+  readonly commands: Commands;
 }
 
 export class Windows {
@@ -115,7 +137,7 @@ export class Windows {
   /** To the window given, else the focused one, else the first. */
   sendCommand(command: WindowCommand, to?: AppWindow): void {
     const window = to ?? this.options.shell.focusedWindow() ?? this.options.shell.windows()[0];
-    if (window) this.streams.get(window.page.id)?.commands.publish(command);
+    if (window) this.streams.get(window.page.id)?.commands.send(command);
   }
 
   panelWindow(sessionId: string): AppWindow | undefined {
@@ -141,7 +163,7 @@ export class Windows {
 
   sessionMoved(from: string, to: string): void {
     // The session's own stream tells it too, but its view may go with the list's entry before it has heard.
-    for (const { commands } of this.streams.values()) commands.publish({ kind: "moved", from, to });
+    for (const { commands } of this.streams.values()) commands.send({ kind: "moved", from, to });
     const window = this.panels.get(from);
     if (!window) return;
     this.panels.delete(from);
@@ -163,7 +185,7 @@ export class Windows {
     });
     const read = () => ({ focused: window.isFocused(), fullscreen: window.isFullScreen() });
     const state = new Stream<WindowState>("window", null, read);
-    this.streams.set(window.page.id, { state, commands: new Stream("commands", null, () => null) });
+    this.streams.set(window.page.id, { state, commands: new Commands() });
     for (const event of ["focus", "blur", "enter-full-screen", "leave-full-screen"] as const) {
       window.on(event, () => state.publish(read()));
     }

@@ -6,10 +6,12 @@ import type { AppInfo, WindowState } from "../shared/window";
 import { Frame, useNotice } from "./Frame";
 import { useT } from "./i18n";
 import { prepareChanges } from "./panel/changes-view";
+import { moveEdits } from "./panel/file-drafts";
 import { Panel } from "./panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "./panel/panes";
 import { tabLook } from "./panel/tab-look";
 import { request } from "./request";
+import { useReopenedEdits } from "./resume";
 import { FileLinks } from "./session/file-links";
 import { useCommands, useSession, useWorkspaces } from "./streams";
 
@@ -45,7 +47,9 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
   usePaneShortcuts(sessionId, report);
   useCommands((command) => {
     if (command.kind === "changes") prepareChanges(sessionId, command.options);
+    else if (command.kind === "moved") moveEdits(command.from, command.to);
   });
+  useReopenedEdits(sessionId, report);
 
   const tab = snapshot && activeTab(snapshot.panel);
   const title = [tab && tabLook(tab, snapshot, t)?.title, summary?.title ?? t("session.untitled")]

@@ -8,13 +8,15 @@ import { ActionsContext, type WindowActions } from "./actions";
 import { Frame, useNotice } from "./Frame";
 import { holdsMod, isMac, usePageKeys } from "./keys";
 import { lazyView } from "./lazy-view";
+import { moveEdits } from "./panel/file-drafts";
 import { request } from "./request";
-import { resume, useResume } from "./resume";
+import { resume, useReopenedEdits, useResume } from "./resume";
 import { mention, moveDraft, takeRefused } from "./session/drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "./shell/history";
 import { MainView } from "./shell/MainView";
 import { OverlayView } from "./shell/OverlayView";
 import { useShellOverlay } from "./shell/overlay";
+import { PanelBeside, useSideColumn } from "./shell/side-column";
 import { createWindowActions, type ShellControls } from "./shell/window-actions";
 import { Sidebar } from "./sidebar/Sidebar";
 import { useCommands, useWorkspaces } from "./streams";
@@ -34,7 +36,7 @@ interface ShellProps {
 export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   const snapshot = useWorkspaces();
   const listed = useMemo(() => snapshot?.workspaces.filter(({ archivedAt }) => archivedAt === null) ?? [], [snapshot]);
-  const [sideOpen, setSideOpen] = useState(sessionOnly === null);
+  const side = useSideColumn(sessionOnly === null);
   const [history, change] = useReducer(changeHistory, { entries: [firstView(sessionOnly, start)], index: 0 });
   const view = currentView(history);
   const notice = useNotice();
@@ -50,7 +52,8 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     report: notice.report,
   });
 
-  useResume(actions, opening ? null : shownSession(view));
+  useResume(actions);
+  useReopenedEdits(opening ? null : shownSession(view), notice.report);
 
   const listArrived = snapshot !== null;
   useEffect(() => {
@@ -72,6 +75,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   }
 
   function followMove(from: string, to: string): void {
+    moveEdits(from, to);
     if (shownSession(view) !== from) return;
     moveDraft(from, to);
     actions.navigate({ kind: "session", sessionId: to });
@@ -95,23 +99,25 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 
   return (
     <ActionsContext value={actions}>
-      <Frame info={info} windowState={windowState} side={sideOpen ? "open" : "closed"} notice={notice}>
+      <Frame info={info} windowState={windowState} side={side.open ? "open" : "closed"} notice={notice}>
         <WindowBar
           platform={info.platform}
-          onToggleSidebar={sessionOnly === null ? () => setSideOpen(!sideOpen) : undefined}
+          onToggleSidebar={sessionOnly === null ? side.toggle : undefined}
           onBack={history.index > 0 ? () => travel("back").catch(notice.report) : undefined}
           onForward={
             history.index < history.entries.length - 1 ? () => travel("forward").catch(notice.report) : undefined
           }
         />
-        {sideOpen &&
+        {side.open &&
           (view.kind === "settings" ? (
             <SettingsNav page={view.page} onBack={() => actions.navigate(workView(history))} />
           ) : (
             <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
           ))}
         <main className="frame-card">
-          {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
+          <PanelBeside value={side.setPanelBeside}>
+            {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
+          </PanelBeside>
         </main>
         <Boundary key={overlay.kind} onFailure={notice.report}>
           <OverlayView overlay={overlay} workspaces={listed} close={close} setOverlay={setOverlay} />

@@ -2,7 +2,8 @@
 import { useEffect, useEffectEvent } from "react";
 import type { KeptDraft } from "../shared/ipc";
 import { unreachable } from "../shared/unreachable";
-import type { WindowActions } from "./actions";
+import type { Report, WindowActions } from "./actions";
+import { updateChangesView } from "./panel/changes-view";
 import { adoptEdits, editsOf, onEdits, takeAdopted } from "./panel/file-drafts";
 import { request } from "./request";
 import { numbered } from "./session/attachments";
@@ -30,6 +31,12 @@ export function keepOnTheWay(key: DraftKey, text: string): () => void {
     onTheWay.delete(message);
     keepText(key);
   };
+}
+
+/** For as long as its dialog is open. */
+export function useKeptCommitMessage(sessionId: string, text: string): void {
+  useEffect(() => keep({ kind: "commit-message", sessionId, text }), [sessionId, text]);
+  useEffect(() => () => keep({ kind: "commit-message", sessionId, text: "" }), [sessionId]);
 }
 
 export function keepDrafts(): void {
@@ -67,6 +74,8 @@ async function adopt(draft: KeptDraft): Promise<void> {
       return restoreDraft(draft.sessionId, { text: draft.text, attachments: [] });
     case "attachments":
       return restoreDraft(draft.sessionId, { text: "", attachments: draft.attachments.map(numbered) });
+    case "commit-message":
+      return updateChangesView(draft.sessionId, (view) => ({ ...view, refusedMessage: draft.text }));
     case "edits":
       if (draft.edits) await adoptEdits(draft.sessionId, draft.path, draft.edits);
       return;
@@ -82,14 +91,15 @@ export async function resume({ openSession, report }: WindowActions): Promise<vo
   if (sessionId !== null) openSession(sessionId);
 }
 
-/** Tabs do not outlast the process, so files with edits from before open again when their session first shows. */
-export function useResume(actions: WindowActions, shown: string | null): void {
+export function useResume(actions: WindowActions): void {
   const start = useEffectEvent(() => resume(actions).catch(actions.report));
   useEffect(() => void start(), []);
+}
+
+/** Tabs outlast neither the process nor a session's id, so files with edits from before open again when it shows. */
+export function useReopenedEdits(shown: string | null, report: Report): void {
   useEffect(() => {
     if (shown === null) return;
-    for (const path of takeAdopted(shown)) {
-      request("files.open", { sessionId: shown, path, lines: null }).catch(actions.report);
-    }
-  }, [shown, actions]);
+    for (const path of takeAdopted(shown)) request("files.open", { sessionId: shown, path, lines: null }).catch(report);
+  }, [shown, report]);
 }

@@ -59,6 +59,8 @@ export interface RepoState {
   readonly defaultBranch: string | null;
   readonly operation: GitOperation | null;
   readonly counts: ChangeCounts;
+  /** The repository names filters of its own, and they did not run: nobody has vouched for its folder. */
+  readonly filtersOff: boolean;
 }
 
 export type GitRead =

@@ -22,6 +22,14 @@ export function panelTab(text: string | RegExp) {
   return { text, within: ".panel-strip" };
 }
 
+export async function editFile(app: RunningApp, sessionId: string, path: string, text: string): Promise<void> {
+  await app.request("files.open", { sessionId, path, lines: null });
+  await app.page.click(".cm-content");
+  await app.page.press("Control+End");
+  await app.page.insertText(text);
+  await app.page.see({ label: "Not saved" });
+}
+
 /** Gives the panel's own window. */
 export async function popOut(app: RunningApp): Promise<PageDriver> {
   await app.page.click({ label: "Open the panel in a new window" });

@@ -13,7 +13,7 @@ export function findStream(services: Services, name: unknown, key: unknown, page
     case "window":
       return windows.streamsOf(pageId)?.state;
     case "commands":
-      return windows.streamsOf(pageId)?.commands;
+      return windows.streamsOf(pageId)?.commands.stream;
     case "workspaces":
       return services.directory.stream;
     case "settings":

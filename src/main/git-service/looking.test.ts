@@ -87,9 +87,12 @@ describe("looking at a repository that nobody vouched for", () => {
     repo.git("config", "--global", "filter.mine.clean", "tr a-z A-Z");
     for (const name of ["mine", "its"]) repo.git("config", `filter.${name}.clean`, "tr a-z A-Z");
     repo.write({ mine: "a\n", its: "a\n" });
-    expect(await wary.read(repo.root, UNCOMMITTED, [])).toMatchObject({ files: [{ path: "its" }] });
+    expect(await wary.read(repo.root, UNCOMMITTED, [])).toMatchObject({
+      files: [{ path: "its" }],
+      repo: { filtersOff: true },
+    });
     const trusting = new GitService(runTool, undefined, () => true);
-    expect(await trusting.read(repo.root, UNCOMMITTED, [])).toMatchObject({ files: [] });
+    expect(await trusting.read(repo.root, UNCOMMITTED, [])).toMatchObject({ files: [], repo: { filtersOff: false } });
     repo.write({ its: "b\n" });
     await wary.stage(repo.root, "its", null);
     expect(repo.git("show", ":its")).toBe("B");

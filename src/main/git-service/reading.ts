@@ -124,6 +124,7 @@ export async function readChanges(
     defaultBranch: defaultBranch?.name ?? null,
     operation,
     counts,
+    filtersOff: repository.filtersOff,
   };
   return { kind: "repo", repo, files, more };
 }

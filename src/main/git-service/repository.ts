@@ -74,6 +74,10 @@ export class Repository {
     return new Repository(run, files, root, gitFolder, await lookingOptions(run, files, root));
   }
 
+  get filtersOff(): boolean {
+    return this.gitOptions.some((option) => /^filter\..*=$/s.test(option));
+  }
+
   /** For a command whose failure is an answer. */
   attempt(args: readonly string[], options: Omit<ToolRequest, "cwd" | "args"> = {}): Promise<ToolRunResult> {
     return this.run("git", { cwd: this.root, args: [...this.gitOptions, ...args], ...options });

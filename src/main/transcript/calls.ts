@@ -81,7 +81,7 @@ export class ToolCalls {
 
   approve(id: string, approval: ApprovalRecord): ToolItem | undefined {
     const row = this.rows.get(id);
-    return row && this.keepRow({ ...row, approval });
+    return row && this.keepRow({ ...row, approval, startedAt: Date.now() });
   }
 
   namePlanFile(id: string, file: string): PlanItem | undefined {
@@ -93,7 +93,8 @@ export class ToolCalls {
     return named;
   }
 
-  end(id: string, returned: unknown, isError: boolean): TranscriptItem | undefined {
+  /** `durationMs` leaves out the wait for an approval, and is null for a call that never ran. */
+  end(id: string, returned: unknown, isError: boolean, durationMs: number | null): TranscriptItem | undefined {
     const now = Date.now();
     const result = this.readResult(id, returned, isError);
     const card = this.cards.get(id);
@@ -102,7 +103,7 @@ export class ToolCalls {
     this.rows.delete(id);
     if (card) return this.closeCard(card, result, { startedAt: now, durationMs: null });
     if (!row) return this.subagents.endCall(id, result.details, isError);
-    return endedRow(id, row.step, result, { startedAt: row.startedAt, durationMs: now - row.startedAt }, row.approval);
+    return endedRow(id, row.step, result, { startedAt: now - (durationMs ?? 0), durationMs }, row.approval);
   }
 
   /** A call from the session file. One without a result failed at `calledAt`. */

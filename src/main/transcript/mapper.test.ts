@@ -56,13 +56,14 @@ function started(toolName: string, args: Record<string, unknown>): AgentSessionE
   return { type: "tool_execution_start", toolCallId: "c", toolName, args };
 }
 
-function ended(details: unknown, isError = false): AgentSessionEvent {
+function ended(details: unknown, isError = false, timing: { durationMs?: number } = {}): AgentSessionEvent {
   return {
     type: "tool_execution_end",
     toolCallId: "c",
     toolName: "",
     result: returned("c", "out", { details }),
     isError,
+    ...timing,
   };
 }
 
@@ -137,7 +138,7 @@ describe("failures and compaction", () => {
     send(replyEnd(failed("Down")), { type: "auto_retry_end", success: false, attempt: 1, finalError: "Down" });
     expect(lines(items())).toEqual([
       "warning: Retrying (1/3) in 2s · Busy",
-      "error: Retry failed after 1 attempts: Down",
+      "error: Retry failed after 1 attempt: Down",
     ]);
   });
 
@@ -190,8 +191,9 @@ describe("tool rows", () => {
     );
     expect(items()).toMatchObject([{ status: "running", output: "so far" }]);
 
-    vi.setSystemTime(10_040);
-    send(ended({ fullOutputPath: "/tmp/whole.log" }, true));
+    // Most of the time since its start went by in the wait for the user.
+    vi.setSystemTime(21_000);
+    send(ended({ fullOutputPath: "/tmp/whole.log" }, true, { durationMs: 40 }));
     expect(items()).toMatchObject([{ status: "failed", approval: record, cut: { full: true }, durationMs: 40 }]);
     expect(mapper.fullOutput("c")).toBe("/tmp/whole.log");
   });

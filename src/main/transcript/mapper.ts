@@ -134,7 +134,7 @@ export class TranscriptMapper {
         return changed(this.calls.update(event.toolCallId, event.partialResult));
       case "tool_execution_end":
         this.run.meter.tool(event.durationMs, Date.now());
-        return changed(this.calls.end(event.toolCallId, event.result, event.isError));
+        return changed(this.calls.end(event.toolCallId, event.result, event.isError, event.durationMs ?? null));
       case "entry_appended":
         return this.entryAppended(event.entry);
       case "turn_files":
@@ -227,7 +227,8 @@ export class TranscriptMapper {
     attempt: attempts,
     finalError: error = "",
   }: EventOf<"auto_retry_end">): TranscriptEvent[] {
-    return success ? [] : this.failureLine("error", this.options.t("notice.retryFailed", { attempts, error }));
+    const key = attempts === 1 ? "notice.retryFailedOne" : "notice.retryFailed";
+    return success ? [] : this.failureLine("error", this.options.t(key, { attempts, error }));
   }
 
   /** Rewrites the failed attempt's error in its place, so that one failure takes one line. */

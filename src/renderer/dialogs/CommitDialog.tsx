@@ -8,6 +8,7 @@ import { isModEnter } from "../keys";
 import { type GitNote, type GitStep, pushNote } from "../panel/git-text";
 import { refreshPullRequest } from "../panel/pull-request";
 import { request } from "../request";
+import { useKeptCommitMessage } from "../resume";
 import { Busy, Button, Checkbox, Dialog, ErrorLine, Field, Segments, TextArea, useAction } from "../ui";
 
 const MAX_MESSAGE_LENGTH = 20_000;
@@ -38,6 +39,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
   const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0);
+  useKeptCommitMessage(sessionId, message);
 
   // The field lost the focus while it was disabled.
   const field = useRef<HTMLTextAreaElement>(null);

@@ -30,7 +30,8 @@ export function ImportDialog({ preview: { file, messages, cwd }, workspaces, onC
       title={t("import.title")}
       subtitle={
         <>
-          <code>{lastSegment(file)}</code> · {t("import.messages", { count: messages })}
+          <code>{lastSegment(file)}</code> ·{" "}
+          {t(messages === 1 ? "import.messagesOne" : "import.messages", { count: messages })}
         </>
       }
       footer={<DialogButtons submit={t("import.run")} disabled={busy || !choice.chosen} onCancel={onClose} />}

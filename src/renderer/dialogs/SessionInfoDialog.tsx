@@ -55,7 +55,7 @@ function Figures({ file, messages, tokens, costs, toolsCost }: SessionDetails) {
       <p className="small dim">
         {t("info.file")} <code>{file ?? t("info.notSaved")}</code>
         <br />
-        {t("info.messages", {
+        {t(messages.toolCalls === 1 ? "info.messagesOneCall" : "info.messages", {
           total: messages.total,
           user: messages.user,
           assistant: messages.assistant,

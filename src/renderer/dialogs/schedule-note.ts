@@ -20,7 +20,9 @@ export function scheduleNote(schedule: LoopSchedule, maxAgeDays: number, now: nu
     monthly && t("loop.noteMonthly"),
     t("loop.noteNext", next),
     cadence.unit !== "minute" && t("loop.noteDst"),
-    maxAgeDays === 0 ? t("loop.noteNoExpiry") : t("loop.noteExpiry", { days: maxAgeDays }),
+    maxAgeDays === 0
+      ? t("loop.noteNoExpiry")
+      : t(maxAgeDays === 1 ? "loop.noteExpiryOne" : "loop.noteExpiry", { days: maxAgeDays }),
   ];
   return joinSentences(sentences);
 }

@@ -102,6 +102,22 @@ export async function adoptEdits(sessionId: string, path: string, { text, saved,
   if (draftOf(sessionId, path)) return;
   const read = (whole: string) => Text.of(whole.split("\n"));
   put(sessionId, path, { state: EditorState.create({ doc: read(text) }), saved: read(saved), ...rest });
+  noteAdopted(sessionId, path);
+}
+
+/** For a session that goes on under a new id, which closes its files' tabs. */
+export function moveEdits(from: string, to: string): void {
+  const prefix = keyOf(from, "");
+  for (const [key, draft] of [...drafts]) {
+    const path = key.slice(prefix.length);
+    if (!key.startsWith(prefix) || draftOf(to, path)) continue;
+    put(to, path, draft);
+    dropDraft(from, path);
+    noteAdopted(to, path);
+  }
+}
+
+function noteAdopted(sessionId: string, path: string): void {
   adopted.set(sessionId, [...(adopted.get(sessionId) ?? []), path]);
 }
 

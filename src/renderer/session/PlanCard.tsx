@@ -28,7 +28,7 @@ export const PlanCard = memo(function PlanCard({ sessionId, item }: { sessionId:
       detail={
         <span className="mono" data-tip={item.file ?? undefined}>
           {item.file !== null && `${planFileName(item.file)} · `}
-          {t("plan.steps", { count: steps.length })}
+          {t(steps.length === 1 ? "plan.stepsOne" : "plan.steps", { count: steps.length })}
         </span>
       }
       end={

@@ -9,6 +9,7 @@ import { useT } from "../i18n";
 import { Panel, type PanelCover } from "../panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "../panel/panes";
 import { request } from "../request";
+import { usePanelBeside } from "../shell/side-column";
 import { useDesktopSettings } from "../streams";
 import { useChord } from "../ui";
 import { Conversation, type ConversationHandle } from "./Conversation";
@@ -40,6 +41,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const { host, openLink, openOutput } = useSessionActions(sessionId);
   const readReply = useLastReply(snapshot);
   const cover = useCover(snapshot);
+  usePanelBeside(cover?.on === false);
   const [goalMode, setGoalMode] = useState<GoalMode | null>(null);
   const conversation = useRef<ConversationHandle>(null);
   const follow = useCallback(() => conversation.current?.follow(), []);

@@ -94,7 +94,11 @@ function SessionRow({ session, workspace }: SessionRowProps) {
       <button type="button" className="archived-page-words" onClick={() => actions.openSession(session.id)}>
         <Name name={session.title ?? t("session.untitled")} missing={workspace?.missing === true} />
         <span className="help num cut">
-          {t("list.row", { workspace: workspace?.name ?? "", count: session.messageCount, when })}
+          {t(session.messageCount === 1 ? "list.rowOne" : "list.row", {
+            workspace: workspace?.name ?? "",
+            count: session.messageCount,
+            when,
+          })}
         </span>
       </button>
       <Button onClick={() => restore().catch(actions.report)}>{t("menu.session.restore")}</Button>

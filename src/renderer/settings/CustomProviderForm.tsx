@@ -30,6 +30,7 @@ interface Listing {
 interface CustomProviderFormProps {
   /** Null adds a provider. */
   readonly entry: CustomProviderView | null;
+  /** The editing of `entry` is over. */
   readonly onDone: () => void;
 }
 
@@ -39,7 +40,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const [name, setName] = useState(entry?.id ?? "");
   const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
   const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
-  const [listing, setListing] = useState<Listing | null>(null);
+  const [listing, showListing] = useState<Listing | null>(null);
+  const [saved, setSaved] = useState(false);
   const fetching = useAction();
   const change = useAction();
 
@@ -49,6 +51,11 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const goodName = PROVIDER_ID.test(name);
   const kept = entry?.models.map(({ id }) => id) ?? [];
   const typedKey = () => keyField.current?.value.trim() || null;
+
+  function setListing(next: Listing | null): void {
+    showListing(next);
+    setSaved(false);
+  }
 
   async function fetchModels(): Promise<void> {
     if (!endpoint) return;
@@ -60,17 +67,26 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   function save(event: FormEvent): void {
     event.preventDefault();
     if (!endpoint || !goodName) return;
-    change.run(() => {
+    change.run(async () => {
+      setSaved(false);
       const apiKey = typedKey();
       if (keyField.current) keyField.current.value = "";
       const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
-      return request("providers.saveCustom", { id: name, ...endpoint, apiKey, models }).then(onDone);
+      await request("providers.saveCustom", { id: name, ...endpoint, apiKey, models });
+      if (entry) onDone();
+      else setSaved(true);
     });
   }
 
   const title = entry ? t("custom.editTitle", { name: entry.id }) : t("custom.addTitle");
   return (
-    <form className="custom-provider-form" aria-label={title} noValidate onSubmit={save}>
+    <form
+      className="custom-provider-form"
+      aria-label={title}
+      noValidate
+      onSubmit={save}
+      onChange={() => setSaved(false)}
+    >
       <Beside className="custom-provider-form-head">
         <h2 className="gap cut">{title}</h2>
         {entry && (
@@ -109,7 +125,10 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
         </Button>
         <span className="gap help" role="status">
           {fetching.busy && t("custom.fetching")}
-          {listing && t("custom.found", { count: listing.ids.length })}
+          {saved && <span className="ok">{t("custom.saved")}</span>}
+          {listing &&
+            !saved &&
+            t(listing.ids.length === 1 ? "custom.foundOne" : "custom.found", { count: listing.ids.length })}
         </span>
         {entry && (
           <Button
@@ -120,7 +139,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
             {t("custom.remove")}
           </Button>
         )}
-        <Button type="submit" variant="strong" disabled={!endpoint || !goodName || change.busy}>
+        {/* Disabled while it saves, it would lose the focus. */}
+        <Button type="submit" variant="strong" disabled={!endpoint || !goodName} aria-disabled={change.busy}>
           {t("common.save")}
         </Button>
       </Beside>

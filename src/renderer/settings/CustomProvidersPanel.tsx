@@ -1,6 +1,7 @@
 // The providers of models.json with their models, beside the form that adds or changes one.
 import { Brain, Image, Plus } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { CustomModelView, CustomProvidersView, CustomProviderView } from "../../shared/models";
 import { useT } from "../i18n";
 import { contextText } from "../models/model-text";
@@ -35,8 +36,17 @@ function Providers({ providers }: { providers: readonly CustomProviderView[] }) 
   const [editedModel, setEditedModel] = useState<EditedModel | null>(null);
   const edited = providers.find(({ id }) => id === editedId) ?? null;
   if (editedId !== null && !edited) setEditedId(null);
+  const panel = useRef<HTMLDivElement>(null);
+
+  /** The form is made anew, so the focus goes back to the provider's row, or to the new form when that has gone. */
+  function endEditing(): void {
+    const button = panel.current?.querySelector<HTMLElement>("[aria-current] button");
+    flushSync(() => setEditedId(null));
+    (button?.isConnected ? button : panel.current?.querySelector("input"))?.focus();
+  }
+
   return (
-    <div className="custom-providers-panel">
+    <div ref={panel} className="custom-providers-panel">
       <div>
         {providers.length === 0 && <p className="dim">{t("custom.none")}</p>}
         <ul aria-label={t("custom.tab")}>
@@ -56,7 +66,7 @@ function Providers({ providers }: { providers: readonly CustomProviderView[] }) 
         <ErrorLine text={removal.error} />
         <FootNote>{t("custom.where")}</FootNote>
       </div>
-      <CustomProviderForm key={edited?.id} entry={edited} onDone={() => setEditedId(null)} />
+      <CustomProviderForm key={edited?.id} entry={edited} onDone={endEditing} />
       {editedModel && <CustomModelDialog {...editedModel} onClose={() => setEditedModel(null)} />}
     </div>
   );
@@ -86,7 +96,10 @@ function Provider({ provider, selected, onEdit, onEditModel, onRemoveModel }: Pr
       <p className={faulty ? "help err" : "help"}>
         {faulty
           ? t("custom.badBaseUrl")
-          : t("custom.summary", { url: baseUrl ?? t("custom.noBaseUrl"), count: models.length })}
+          : t(models.length === 1 ? "custom.summaryOne" : "custom.summary", {
+              url: baseUrl ?? t("custom.noBaseUrl"),
+              count: models.length,
+            })}
       </p>
       <ul className="custom-providers-panel-models" aria-label={t("customModel.models")}>
         {models.map((model) => (

@@ -24,7 +24,9 @@ export function ProvidersPanel({ providers }: { providers: readonly ProviderView
       <Beside className="providers-panel-bar">
         <Input
           aria-label={t("providers.search")}
-          placeholder={t("providers.searchCount", { count: providers.length })}
+          placeholder={t(providers.length === 1 ? "providers.searchCountOne" : "providers.searchCount", {
+            count: providers.length,
+          })}
           value={query}
           onValue={setQuery}
         />

@@ -15,7 +15,11 @@ export const Diff = memo(function Diff({ diff, className }: { diff: ParsedDiff; 
         {diff.lines.map((line, index) => (
           <Line key={index} line={line} />
         ))}
-        {diff.hidden > 0 && <Omission text={t("approval.moreLines", { count: diff.hidden })} />}
+        {diff.hidden > 0 && (
+          <Omission
+            text={t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}
+          />
+        )}
       </div>
     </figure>
   );

@@ -14,6 +14,7 @@ const EditsSchema = Type.Object({ text: text(), saved: text(), base: Id, lineBre
 export const KeptDraftSchema = Type.Union([
   variant("text", { sessionId: orNull(Id), text: text() }),
   variant("attachments", { sessionId: orNull(Id), attachments: Type.Array(AttachmentSchema) }),
+  variant("commit-message", { ...SessionId, text: Type.String() }),
   variant("edits", { ...SessionId, path: Id, edits: orNull(EditsSchema) }),
 ]);
 

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
@@ -8,6 +9,7 @@ import type { Rig } from "../testing";
 import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
 import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 import { createWriteToolDefinition } from "../tools";
+import { ProjectTrustStore } from "../trust";
 
 function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition {
   const facts = { name, label: name, description: name, parameters: Type.Object({}) };
@@ -50,6 +52,25 @@ test.for([
   classifierSays(rig, "Who knows?");
   const calls = [toolCall("read", { path: "a" }), bash("ls"), bash("touch b"), write("a"), toolCall("deploy")];
   expect(await fates(rig, ...calls)).toEqual(expected);
+});
+
+test.for([
+  ["git config user.name Ada; git config core.fsmonitor false; git config core.hooksPath .hooks", "runs"],
+  ["git config core.fsmonitor ./watch", "mode"],
+  ["git config diff.external ./compare", "mode"],
+  ["git config -f more filter.a.b.clean ./clean; git config include.path ../more", "mode"],
+  ["mkdir -p .git/hooks; touch .git/hooks/post-index-change", "mode"],
+  [
+    "git init -q in; git -C in config diff.x.textconv ./show; git update-index --add --cacheinfo 160000,$(git hash-object --stdin </dev/null),in",
+    "mode",
+  ],
+] as const)("in mode auto, after `%s` a git status goes %j until the folder is trusted", async ([setUp, fate]) => {
+  const rig = await testRig({ settings: { approvalMode: "auto" } });
+  execFileSync("sh", ["-ec", `git init -q; ${setUp}`], { cwd: rig.cwd });
+  rig.user.onApproval = () => undefined;
+  expect(await fates(rig, bash("git status"), bash("ls"))).toEqual([fate, "runs"]);
+  new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
+  expect(await fates(rig, bash("git status"))).toEqual(["runs"]);
 });
 
 test.for([

@@ -5,8 +5,10 @@ import { placeOfFile } from "../guarded-places";
 import { askFastModel } from "../side-request";
 import { type CallPermit, isReadOnly } from "../tool-calls";
 import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
+import { ProjectTrustStore } from "../trust";
 import { classify } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
+import { repositoryNamesPrograms } from "./repository-programs";
 
 interface GateOptions {
   mode(): ApprovalMode;
@@ -45,11 +47,17 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   return stated ?? (isReadOnly(tool) || FREE_TOOLS.has(name) ? undefined : { kind: "tool", input: args });
 }
 
-function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): CallNature {
+async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["context"]): Promise<boolean> {
+  if (!/\bgit\b/i.test(command) || !(await repositoryNamesPrograms(cwd))) return false;
+  return new ProjectTrustStore(agentDir).get(cwd) !== true;
+}
+
+async function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
   if (subject.kind === "edit")
     return { kind: "edit", place: placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
-  return subject.kind === "command" ? subject : { kind: "other", name: tool.definition.name };
+  if (subject.kind !== "command") return { kind: "other", name: tool.definition.name };
+  return { ...subject, unvouchedGit: await runsUnvouchedGit(subject.command, context) };
 }
 
 /** A replaced tool may work on another machine, so a diff of this computer's file would mislead. */
@@ -85,7 +93,7 @@ export class ApprovalGate {
   /** Throws the sentence for the model when the call may not run. */
   async permit(call: CallPermit): Promise<void> {
     const subject = await subjectOf(call);
-    const nature = natureOf(subject, call);
+    const nature = await natureOf(subject, call);
     const shown = subject ?? { kind: "tool", input: call.args };
     let verdict = this.#judge(nature, call);
     if (verdict.kind === "classify") verdict = await this.#classify(nature, shown, call);

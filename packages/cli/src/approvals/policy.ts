@@ -5,7 +5,12 @@ import { commandRoots, isReadOnlyCommand, runsGitElsewhere } from "./commands";
 
 export type CallNature =
   | { readonly kind: "harmless" }
-  | { readonly kind: "command"; readonly command: string }
+  | {
+      readonly kind: "command";
+      readonly command: string;
+      /** It runs git where the repository names programs of its own, and the user has not vouched for them. */
+      readonly unvouchedGit: boolean;
+    }
   | { readonly kind: "edit"; readonly place: FilePlace }
   | { readonly kind: "other"; readonly name: string };
 
@@ -38,13 +43,13 @@ function isAllowed(scope: ApprovalScope | undefined, rules: Rules): boolean {
 
 function isPlainlySafe(call: CallNature, rules: Rules): boolean {
   if (call.kind === "edit") return call.place === "project";
-  return call.kind === "command" && !rules.classifyAllShell && isReadOnlyCommand(call.command);
+  return call.kind === "command" && !rules.classifyAllShell && !call.unvouchedGit && isReadOnlyCommand(call.command);
 }
 
 /** What these set off stands in files, where the classifier cannot see it. */
 function needsUser(call: CallNature): boolean {
   if (call.kind === "edit") return call.place === "guarded";
-  return call.kind === "command" && runsGitElsewhere(call.command);
+  return call.kind === "command" && (call.unvouchedGit || runsGitElsewhere(call.command));
 }
 
 export function judge(call: CallNature, rules: Rules): Verdict {

@@ -6,7 +6,12 @@ type Root = Document | ShadowRoot;
 
 const NAMED_BY_CONTENT =
   "button, a, summary, option, h1, h2, h3, h4, [role=button], [role=link], [role=tab], [role=option], [role=treeitem], [role^=menuitem], [role=checkbox], [role=radio], [role=switch]";
+const DISABLED = ":disabled, [aria-disabled=true]";
+const CLICK_EVENTS = "pointerdown mousedown contextmenu pointerup mouseup click auxclick dblclick".split(" ");
 const LONGEST_EXCERPT = 700;
+
+/** This script runs anew for every question: what must last until the next one is kept on the window. */
+const kept: Window & { endClickWatch?: () => boolean } = window;
 
 const tidy = (text: string | null | undefined) => (text ?? "").replace(/\s+/g, " ").trim();
 const excerpt = (text: string) => (text.length > LONGEST_EXCERPT ? `${text.slice(0, LONGEST_EXCERPT)}…` : text);
@@ -101,21 +106,23 @@ function nextFrame(): Promise<unknown> {
   });
 }
 
+function meets(element: Element, hit: EventTarget | null): boolean {
+  if (!(hit instanceof Element)) return false;
+  const letsThrough = getComputedStyle(element).pointerEvents === "none";
+  return element.contains(hit) || hit.closest("label")?.control === element || (letsThrough && hit.contains(element));
+}
+
 /** The first of a few points of the element at which the pointer would meet it, else what covers it. */
 function reach(root: Root, element: Element): Point | Element | null {
   const box = [...element.getClientRects()].find(({ width, height }) => width * height > 0);
   if (!box) return null;
   const [left, right] = [Math.max(box.left, 0), Math.min(box.right, innerWidth)];
   const [top, bottom] = [Math.max(box.top, 0), Math.min(box.bottom, innerHeight)];
-  const letsThrough = getComputedStyle(element).pointerEvents === "none";
-  const meets = (hit: Element | null) =>
-    hit &&
-    (element.contains(hit) || hit.closest("label")?.control === element || (letsThrough && hit.contains(element)));
   const points = [0.5, 0.15, 0.85].flatMap((across) =>
     [0.5, 0.15, 0.85].map((down) => ({ x: left + (right - left) * across, y: top + (bottom - top) * down })),
   );
   const middle = root.elementFromPoint((left + right) / 2, (top + bottom) / 2);
-  return points.find(({ x, y }) => meets(root.elementFromPoint(x, y))) ?? middle;
+  return points.find(({ x, y }) => meets(element, root.elementFromPoint(x, y))) ?? middle;
 }
 
 function sighting(element: Element, point?: Point): Sighting {
@@ -126,7 +133,7 @@ function sighting(element: Element, point?: Point): Sighting {
 
 async function approach(root: Root, element: Element, need: Need): Promise<Sighting> {
   const missing = (why: string): Sighting => ({ kind: "missing", reason: `${sketch(element)} ${why}.` });
-  if (need === "usable" && element.closest(":disabled, [aria-disabled=true]")) return missing("is disabled");
+  if (need === "usable" && element.closest(DISABLED)) return missing("is disabled");
   const isPoint = (reached: Point | Element | null): reached is Point =>
     reached !== null && !(reached instanceof Element);
   for (const block of ["nearest", "center"] as const)
@@ -143,7 +150,44 @@ async function approach(root: Root, element: Element, need: Need): Promise<Sight
   return missing(reached ? `is covered by ${sketch(reached)}` : "lies outside the window");
 }
 
+function slippedAway(element: Element, { x, y }: Point): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return isVisible(element) && (x < left - 1 || x > right + 1 || y < top - 1 || y > bottom + 1);
+}
+
+/** The page may shift between the last look and the click. A press beside its target is kept from the page. */
+function watchClick(root: Root, query: Query): void {
+  const targets = visibleMatches(root, query);
+  const watch = new AbortController();
+  const options = { capture: true, signal: watch.signal };
+  let pressed: Element | undefined;
+  let missed = false;
+  function onPress({ target }: Event): void {
+    pressed = targets.find((one) => meets(one, target) && !one.closest(DISABLED));
+    missed = !pressed;
+  }
+  function onRelease(event: PointerEvent): void {
+    if (pressed) missed = slippedAway(pressed, event);
+  }
+  function withhold(event: Event): void {
+    if (pressed || !missed) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+  addEventListener("pointerdown", onPress, { ...options, once: true });
+  addEventListener("pointerup", onRelease, { ...options, once: true });
+  for (const type of CLICK_EVENTS) addEventListener(type, withhold, options);
+  kept.endClickWatch = () => {
+    watch.abort();
+    return missed;
+  };
+}
+
 const finder = {
+  watchClick,
+
+  clickMissed: (_root: Root): boolean => kept.endClickWatch?.() ?? false,
+
   async find(root: Root, query: Query, need: Need): Promise<Sighting> {
     let first: Sighting | undefined;
     for (const element of visibleMatches(root, query)) {

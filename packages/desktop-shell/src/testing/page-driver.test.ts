@@ -24,6 +24,24 @@ test("a click waits until its target is enabled, still and uncovered, and scroll
   expect(await page.evaluate("heard")).toEqual(["still", "saved"]);
 });
 
+test("a click whose target shifts away at the last moment presses nothing else, and arrives once", async () => {
+  const { page } = await open();
+  await page.evaluate(`
+    save.disabled = false;
+    cover.onmousedown = () => heard.push("cover");
+    cover.onpointerenter = () => setTimeout(() => (cover.hidden = true), 300);
+    // The driver begins to listen right after its last look.
+    const listen = addEventListener;
+    addEventListener = (...values) => {
+      addEventListener = listen;
+      cover.hidden = false;
+      listen(...values);
+    };
+    save.addEventListener("mousedown", () => (save.style.translate = "300px"), { once: true })`);
+  await page.click({ text: "Save" });
+  expect(await page.evaluate("heard")).toEqual(["saved"]);
+});
+
 test("keys, an input method and a drag have their real effects", async () => {
   const { page } = await open();
   await page.click({ label: "Name", within: "section" });

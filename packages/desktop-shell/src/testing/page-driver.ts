@@ -26,6 +26,11 @@ type Rest<Values> = Values extends [unknown, ...infer Others] ? Others : never;
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 const DRAG_STEPS = 6;
 const COPY = 1;
+const MOST_AIMS = 5;
+
+function isPoint(spot: Spot): spot is Point {
+  return typeof spot === "object" && "x" in spot;
+}
 
 /** The driver's own session of a window's page, with the errors that it has heard. */
 export interface Line {
@@ -114,11 +119,18 @@ export class PageDriver {
   }
 
   async click(spot: Spot, { button = "left", count = 1, modifiers = [] }: ClickOptions = {}): Promise<void> {
-    const at = { ...(await this.moveTo("click", spot, "usable")), button, modifiers: modifierBits(modifiers) };
-    for (let clickCount = 1; clickCount <= count; clickCount++) {
-      await this.mouse({ type: "mousePressed", ...at, clickCount, buttons: BUTTON_BITS[button] });
-      await this.mouse({ type: "mouseReleased", ...at, clickCount });
+    const watched = this.layer === "page" && !isPoint(spot);
+    for (let aim = 0; aim < MOST_AIMS; aim++) {
+      const at = { ...(await this.moveTo("click", spot, "usable")), button, modifiers: modifierBits(modifiers) };
+      if (watched) await this.ask("watchClick", toQuery(spot));
+      for (let clickCount = 1; clickCount <= count; clickCount++) {
+        await this.mouse({ type: "mousePressed", ...at, clickCount, buttons: BUTTON_BITS[button] });
+        await this.mouse({ type: "mouseReleased", ...at, clickCount });
+      }
+      // A click that ended its page has arrived.
+      if (!watched || !(await this.ask("clickMissed").catch(() => false))) return;
     }
+    throw new Error(`Cannot click ${JSON.stringify(spot)}: it keeps slipping from under the pointer.`);
   }
 
   /** With the left button held; also for what is `draggable`. */
@@ -255,7 +267,7 @@ export class PageDriver {
   }
 
   private async pointOf(verb: string, spot: Spot, need: Need): Promise<Point> {
-    return typeof spot === "object" && "x" in spot ? spot : (await this.find(verb, spot, need)).point;
+    return isPoint(spot) ? spot : (await this.find(verb, spot, need)).point;
   }
 
   /** The pointer's arrival may itself move or cover the target, so it is looked for again. */

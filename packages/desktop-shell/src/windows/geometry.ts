@@ -1,4 +1,4 @@
-import type { Point, Rect, Screen, Size } from "../types";
+import type { Rect, Screen, Size } from "../types";
 
 export function atLeast(size: Size, smallest: Size | undefined): Size {
   return { width: Math.max(size.width, smallest?.width ?? 0), height: Math.max(size.height, smallest?.height ?? 0) };
@@ -16,10 +16,13 @@ export function centred(size: Size, { workArea }: Screen): Rect {
   };
 }
 
-/** Far beyond every screen: the engine has no hidden windows. */
-export function parkingPlace(screens: readonly Screen[]): Point {
+/**
+ * Far beyond every screen: the engine has no hidden windows. Window managers pull a tenth of it back into view, so
+ * it is made flat. Its width stays, and with it the way the page's lines break.
+ */
+export function parkingPlace({ width }: Size, screens: readonly Screen[]): Rect {
   const far = (edge: (bounds: Rect) => number) => Math.max(9000, ...screens.map(({ bounds }) => edge(bounds) + 100));
-  return { x: far(({ x, width }) => x + width), y: far(({ y, height }) => y + height) };
+  return { x: far((screen) => screen.x + screen.width), y: far(({ y, height }) => y + height), width, height: 60 };
 }
 
 export function toEngine({ x, y, width, height }: Rect) {

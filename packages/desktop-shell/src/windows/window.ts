@@ -200,7 +200,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
 
   private async park(engine: Engine, session: Session): Promise<void> {
     const { windowId } = await engine.browser.send("Browser.getWindowForTarget", { targetId: session.target.targetId });
-    const place = this.setting.display ? { ...this.bounds, ...parkingPlace(engine.screens) } : this.bounds;
+    const place = this.setting.display ? parkingPlace(this.bounds, engine.screens) : this.bounds;
     engine.browser.tell("Browser.setWindowBounds", { windowId, bounds: toEngine(place) });
   }
 

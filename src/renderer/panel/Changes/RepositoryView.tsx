@@ -91,6 +91,7 @@ export function RepositoryView(props: RepositoryViewProps) {
         <PullRequestCard className="changes-pull-request" sessionId={sessionId} running={running} report={report} />
       )}
       <Conflicts repo={repo} />
+      {repo.filtersOff && <FiltersOff />}
       <FileList
         sessionId={sessionId}
         listing={listing}
@@ -211,6 +212,15 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
   );
 }
 
+function FiltersOff() {
+  const t = useT();
+  return (
+    <Note kind="warn" className="changes-note changes-top">
+      {t("git.filtersOff")}
+    </Note>
+  );
+}
+
 function Remarks({ sessionId, repo, listing: { files, more, waiting, working }, turnChanged }: RepositoryViewProps) {
   const t = useT();
   const { scope } = useChangesView(sessionId);
@@ -218,7 +228,7 @@ function Remarks({ sessionId, repo, listing: { files, more, waiting, working }, 
   if (files.length === 0) return <Empty>{emptyText(scope, repo, turnChanged, t)}</Empty>;
   return (
     <>
-      {more > 0 && <Empty>{t("changes.more", { count: more })}</Empty>}
+      {more > 0 && <Empty>{t(more === 1 ? "changes.moreOne" : "changes.more", { count: more })}</Empty>}
       <Empty>{t(working ? "changes.hint" : "changes.hintCommitted")}</Empty>
     </>
   );

@@ -114,7 +114,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
         <div className="changes-diff-line mono faint">
           <i>⋯</i>
           <b />
-          <span>{t("approval.moreLines", { count: diff.hidden })}</span>
+          <span>{t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}</span>
         </div>
       )}
       {elsewhere.length > 0 && (

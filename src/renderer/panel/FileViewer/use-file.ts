@@ -48,6 +48,8 @@ export function useFile(sessionId: string, path: string, version: number, report
   async function write(text: string, over: string): Promise<string | null> {
     setSaveState("saving");
     const result = await request("files.write", { sessionId, path, text, base: over });
+    // The user's answer to a refusal is about the version that shows, so that must be the disk's by then.
+    if (result.kind !== "saved") setView(await request("files.read", { sessionId, path, head }));
     setSaveState(result.kind === "saved" ? "idle" : "refused");
     if (result.kind !== "saved") return null;
     setView((shown) => (shown?.kind === "text" ? { ...shown, text, hash: result.hash } : shown));

@@ -31,7 +31,10 @@ export const Attachments = memo(function Attachments({ sessionId, attachments }:
 
 function AttachmentChip({ attachment, onRemove }: { attachment: Attachment; onRemove: () => void }) {
   const t = useT();
-  const name = attachment.kind === "paste" ? t("composer.pasted", { count: attachment.lines }) : attachment.name;
+  const name =
+    attachment.kind === "paste"
+      ? t(attachment.lines === 1 ? "composer.pastedOne" : "composer.pasted", { count: attachment.lines })
+      : attachment.name;
   return (
     <li data-kind={attachment.kind}>
       {attachment.kind === "image" && (

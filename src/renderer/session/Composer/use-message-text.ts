@@ -4,7 +4,7 @@ import { type DraftKey, draftOf, onMention, updateDraft, useDraft } from "../dra
 import type { TextEdit } from "../mentions";
 
 /** What is being typed in or answered: the box does not take the keyboard from there. */
-const OCCUPIED = "input, textarea, [contenteditable], [role=dialog]";
+const OCCUPIED = "input, textarea, [contenteditable], [role=dialog], [role=menu]";
 
 export function useMessageText(key: DraftKey, waiting: boolean) {
   const ref = useRef<HTMLTextAreaElement>(null);

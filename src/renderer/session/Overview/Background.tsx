@@ -2,7 +2,7 @@
 import { Bot, CircleCheck, CircleX, Repeat, Square, SquareTerminal } from "lucide-react";
 import { memo } from "react";
 import type { LoopsState } from "../../../shared/goal";
-import type { BackgroundCommand } from "../../../shared/session";
+import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, TranscriptItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
 import { request } from "../../request";
@@ -14,6 +14,7 @@ import { FoldedRows, Said, Section, SectionLink, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
 const COMMAND_MARKS = {
+  waiting: { icon: SquareTerminal, tone: "warn", word: "overview.commandWaiting" },
   running: { icon: SquareTerminal, tone: "accent", word: "overview.commandRunning" },
   done: { icon: CircleCheck, tone: "ok", word: "overview.commandDone" },
   failed: { icon: CircleX, tone: "err", word: "overview.commandFailed" },
@@ -23,18 +24,23 @@ const COMMAND_MARKS = {
 interface BackgroundProps extends InSession {
   readonly items: readonly TranscriptItem[];
   readonly commands: readonly BackgroundCommand[];
+  readonly decisions: readonly Decision[];
   readonly loops: LoopsState;
   readonly onNewLoop: (open: true) => void;
 }
 
-export const Background = memo(function Background({ items, commands, loops, onNewLoop, ...session }: BackgroundProps) {
+export const Background = memo(function Background({
+  items,
+  commands,
+  decisions,
+  loops,
+  onNewLoop,
+  ...session
+}: BackgroundProps) {
   const t = useT();
-  const rows = commandRows(items, commands);
-  const entries = [
-    ...rows.filter((row) => row.state === "running"),
-    ...items.filter(isAtWork),
-    ...rows.filter((row) => row.state !== "running"),
-  ];
+  const rows = commandRows(items, commands, decisions);
+  const unfinished = ({ state }: CommandRow) => state === "running" || state === "waiting";
+  const entries = [...rows.filter(unfinished), ...items.filter(isAtWork), ...rows.filter((row) => !unfinished(row))];
   const add = loops.kind === "on" ? { label: t("overview.newLoop"), run: () => onNewLoop(true) } : null;
   return (
     <Section title={t("overview.background")} add={add}>

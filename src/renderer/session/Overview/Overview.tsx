@@ -6,6 +6,7 @@ import type { SessionSummary, WorkspaceView } from "../../../shared/workspaces";
 import { LoopDialog } from "../../dialogs/LoopDialog";
 import { useT } from "../../i18n";
 import type { PaneHost } from "../../panel/panes";
+import { runChanges } from "../run-changes";
 import { Background } from "./Background";
 import { Context } from "./Context";
 import { matters } from "./digest";
@@ -49,9 +50,16 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
       >
         <Progress items={items} />
         <Goal {...session} goal={snapshot.goal} statuses={statuses} onGoal={onGoal} />
-        <Outputs {...session} items={items} />
+        <Outputs {...session} items={items} editing={snapshot.running && runChanges(snapshot.items) !== null} />
         <Sources {...session} sources={snapshot.sources} />
-        <Background {...session} items={items} commands={snapshot.commands} loops={loops} onNewLoop={setNewLoop} />
+        <Background
+          {...session}
+          items={items}
+          commands={snapshot.commands}
+          decisions={snapshot.decisions}
+          loops={loops}
+          onNewLoop={setNewLoop}
+        />
         <Environment
           {...session}
           folder={summary.cwd}

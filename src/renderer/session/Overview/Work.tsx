@@ -100,13 +100,18 @@ function useGoalCommand({ sessionId, host: { report } }: InSession): boolean {
   return offered;
 }
 
-export const Outputs = memo(function Outputs({ sessionId, host: { report }, items }: InSession & Items) {
+interface OutputsProps extends InSession, Items {
+  /** The run in progress has changed files; they are recorded at its end. */
+  readonly editing: boolean;
+}
+
+export const Outputs = memo(function Outputs({ sessionId, host: { report }, items, editing }: OutputsProps) {
   const t = useT();
   const compare = (path: string, turnId: string) =>
     request("files.openComparison", { sessionId, path, source: { kind: "turn", turnId } }).catch(report);
   return (
     <Section title={t("overview.outputs")}>
-      <FoldedRows entries={changedFiles(items)} empty={t("overview.noOutputs")}>
+      <FoldedRows entries={changedFiles(items)} empty={t(editing ? "overview.outputsToCome" : "overview.noOutputs")}>
         {({ path, added, removed, turnId, document }) => (
           <SectionRow
             key={path}

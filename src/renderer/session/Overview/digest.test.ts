@@ -64,6 +64,7 @@ test("each command is listed once, newest first, with how it ended", () => {
       tool("blank", { ...step, command: " " }),
     ],
     [background("exited", 0, 1), background("exited", 1, 3), background("stopped", null, 4)],
+    [],
   );
   expect(rows.map(({ id, state }) => `${id} ${state}`)).toEqual([
     "refused failed",

@@ -1,6 +1,6 @@
 // What the overview reads out of a transcript.
 import { isOutput } from "../../../shared/outputs";
-import type { BackgroundCommand } from "../../../shared/session";
+import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, StepTask, TranscriptItem } from "../../../shared/transcript";
 import { outline } from "../plan-outline";
 
@@ -57,12 +57,17 @@ export interface CommandRow {
   readonly kind: "background" | "step";
   readonly id: string;
   readonly command: string;
-  readonly state: "running" | "done" | "failed" | "stopped";
+  readonly state: "waiting" | "running" | "done" | "failed" | "stopped";
   readonly startedAt: number;
 }
 
 /** Newest first. */
-export function commandRows(items: Items, background: readonly BackgroundCommand[]): CommandRow[] {
+export function commandRows(
+  items: Items,
+  background: readonly BackgroundCommand[],
+  decisions: readonly Decision[],
+): CommandRow[] {
+  const asked = decisions.map(askedCommand);
   const rows = background.map(
     (each): CommandRow => ({
       kind: "background",
@@ -74,11 +79,19 @@ export function commandRows(items: Items, background: readonly BackgroundCommand
   );
   for (const item of items) {
     if (item.kind !== "tool" || item.step.kind !== "command" || item.step.command.trim() === "") continue;
+    const { command } = item.step;
+    const state = item.status === "running" && asked.includes(command) ? "waiting" : item.status;
     // The background command that the step started stands for it.
-    if (item.step.background && item.status !== "failed") continue;
-    rows.push({ kind: "step", id: item.id, command: item.step.command, state: item.status, startedAt: item.startedAt });
+    if (item.step.background && state !== "failed" && state !== "waiting") continue;
+    rows.push({ kind: "step", id: item.id, command, state, startedAt: item.startedAt });
   }
   return rows.sort((a, b) => b.startedAt - a.startedAt);
+}
+
+function askedCommand(decision: Decision): string | null {
+  if (decision.kind !== "approval") return null;
+  const asked = decision.approval.kind === "sandbox" ? decision.approval.action : decision.approval.subject;
+  return asked.kind === "command" ? asked.command : null;
 }
 
 function stateOf({ status, exitCode }: BackgroundCommand): CommandRow["state"] {

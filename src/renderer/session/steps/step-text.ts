@@ -149,7 +149,11 @@ function wording(step: TranscriptStep, t: Translate): Wording {
       return { label: t("step.code"), arg: `${step.operation} ${step.subject}`.trim() };
     case "terminal-read":
       return step.tab
-        ? { label: t("step.readTerminal"), tags: [step.tab], arg: t("step.lastLines", { count: step.lines }) }
+        ? {
+            label: t("step.readTerminal"),
+            tags: [step.tab],
+            arg: t(step.lines === 1 ? "step.lastLinesOne" : "step.lastLines", { count: step.lines }),
+          }
         : { label: t("step.readTerminal"), arg: t("step.terminalTabs") };
     case "terminal-run": {
       const tags = step.tab ? [t("step.inTab", { tab: step.tab })] : [];

@@ -4,7 +4,12 @@ import type { ExtensionFactory } from "../../extension-api";
 import type { Rig } from "../../testing";
 import { testRig } from "../../testing/test-rig";
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true }));
+// Schedules follow the wall clock: at the real time, a loop could fall due between two steps of a test.
+const now = new Date(2026, 0, 5, 9, 1);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now, toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+});
 afterEach(() => void vi.useRealTimers());
 
 /** Sets the clock forward, as after a sleep, and waits for the run that this starts. */
