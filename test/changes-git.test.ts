@@ -53,7 +53,7 @@ test("files and hunks are staged and reverted, and every question says what will
   await page.see({ text: /^Partly staged/ });
   expect(git("show", ":a.txt")).toBe(changed(28).trimEnd());
 
-  await page.click(panelControl("Changed files"));
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
   await page.see(".changes-row input:indeterminate");
   await page.click(panelControl("new.txt"));
   await page.click(panelControl("Revert hunk"));
@@ -62,7 +62,7 @@ test("files and hunks are staged and reverted, and every question says what will
   await page.see({ text: "This file has no changes here any more." });
   expect(existsSync(join(folder, "new.txt"))).toBe(false);
 
-  await page.click(panelControl("Changed files"));
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
   await chooseScope(/^Staged/);
   await expect.poll(listed).toEqual(["a.txt", "b.txt", "gone.txt"]);
   await page.click(panelControl("Unstage all"));
@@ -286,7 +286,7 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   await page.click(panelControl("a.txt"));
   await page.see(".changes-diff-line");
   await app.screenshot("narrow-comparison");
-  await page.click(panelControl("Changed files"));
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
 
   await page.click({ label: "Maximize the panel" });
   await page.gone({ text: "Ready." });
@@ -313,7 +313,7 @@ test("of very many files the first thousand are listed, all are staged, and the 
   await comeBack();
   await page.see({ text: "10 more files not listed", selector: "p" });
   await page.click({ selector: FILE_NAMES, nth: 500 });
-  await page.click(panelControl("Changed files"));
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
   const [list, visited] = [await page.box(".changes-files"), await page.box({ selector: FILE_NAMES, nth: 500 })];
   expect(visited.y).toBeGreaterThan(list.y);
   expect(visited.y).toBeLessThan(list.y + list.height);

@@ -76,7 +76,7 @@ test("a turn is reviewed, commented on and undone", async () => {
   await page.click(panelControl("Remove comment"));
   await expect.poll(() => page.texts(".panel article p")).toEqual(["Is the id stable?"]);
 
-  await page.click(panelControl("Changed files"));
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
   await chooseScope(/^Uncommitted/);
   await page.click(undoButton(0));
   await page.see({ text: "echo tested", within: DIALOG });

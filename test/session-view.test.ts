@@ -38,9 +38,15 @@ test("the desktop's commands never reach the agent, and a refused one comes back
   await expect.poll(() => page.text("textarea")).toBe(tooLong);
   await page.click({ selector: ".frame-notice button" });
 
-  await send("/clone ");
+  /** The copy is listed before the window turns to it. */
+  async function turnToCopy(makeCopy: () => Promise<void>): Promise<void> {
+    await page.evaluate(`void (self.original = document.querySelector("${TITLE}"))`);
+    await makeCopy();
+    await page.waitFor("!original.isConnected");
+  }
+  await turnToCopy(() => send("/clone "));
   await expect.poll(() => page.texts(ROWS)).toHaveLength(2);
-  await page.click({ label: "Fork a new session from here" });
+  await turnToCopy(() => page.click({ label: "Fork a new session from here" }));
   await expect.poll(() => page.texts(ROWS)).toHaveLength(3);
   expect(app.server.requests).toEqual([]);
 

@@ -70,6 +70,7 @@ async function steerAndQueue(app: RunningApp): Promise<void> {
   await app.screenshots("queue");
   await page.click({ label: "Edit in the box" });
   await page.gone(QUEUED);
+  await expect.poll(() => page.text(BOX)).toContain("Then the changelog");
   await page.type("!");
   expect(await page.evaluate(`document.querySelector("${BOX}").value`)).toBe("Then the changelog\n\ntyped since!");
   await page.press("Alt+Enter");
@@ -82,6 +83,7 @@ async function steerAndQueue(app: RunningApp): Promise<void> {
   await app.screenshots("queue-several");
   await page.click({ label: "Back to the box" });
   await page.gone(QUEUED);
+  await expect.poll(() => page.text(BOX)).toContain("Later");
   await page.press("Alt+Enter");
   await page.click({ label: /^Send now/ });
   await page.see({ text: "Steer", within: QUEUED });

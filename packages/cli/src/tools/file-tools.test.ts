@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { Jimp } from "jimp";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
+import { stubEnv } from "../../../../src/testing/git";
 import { findOnPath } from "../environment";
 import { callTool } from "../testing/call-tool";
 import {
@@ -251,6 +252,7 @@ describe("searching", () => {
 });
 
 test("the sandbox judges a write by where it lands, and lets no command pass as confined", () => {
+  stubEnv("HOME", "/home/ada");
   const folder = tempFolder({ ".git/config": "" });
   symlinkSync("/etc/not-there-yet", join(folder, "dangling"));
   symlinkSync(".git", join(folder, "disguise"));
