@@ -1,7 +1,7 @@
 // Watching a very large project, and completing a path in it.
 import { setTimeout as pause } from "node:timers/promises";
-import { FileIndex } from "../src/main/file-index";
-import { watchFolder } from "../src/main/file-watch";
+import { FileIndex } from "../src/main/files/file-index";
+import { watchFolder } from "../src/main/files/file-watch";
 import { withLargeFolder } from "./large-folder";
 import { type Benchmark, medianMs, type Row } from "./measure";
 

@@ -3,8 +3,8 @@ import { execFile } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { GitService } from "../src/main/git-service";
-import { runTool } from "../src/main/tool-runner";
+import { GitService } from "../src/main/git/git-service";
+import { runTool } from "../src/main/git/tool-runner";
 import { withLargeFolder } from "./large-folder";
 import { type Benchmark, median, ratioRow, timeMs } from "./measure";
 

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type ModelServer, startModelServer } from "@tolvan-ai/ai/testing";
 import { SessionManager } from "@tolvan-ai/cli";
-import { type HostedSession, SessionHost } from "../src/main/session-host";
+import { type HostedSession, SessionHost } from "../src/main/session/session-host";
 import { applySessionEvent, itemCount } from "../src/shared/session";
 import { translate } from "../src/shared/strings";
 import { followStream } from "../src/testing/stream-follower";

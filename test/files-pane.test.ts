@@ -230,7 +230,7 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
   utils.book_append_sheet(book, utils.aoa_to_sheet([["later"]]), "June");
   const { sessionId } = await showProjectSession(app, {
     "book.xlsx": write(book, { type: "buffer", bookType: "xlsx" }),
-    "letter.docx": readFileSync(join(ROOT, "src/main/file-service/fixtures/letter.docx")),
+    "letter.docx": readFileSync(join(ROOT, "src/main/files/file-service/fixtures/letter.docx")),
     "dot.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><circle cx="45" cy="45" r="40"/></svg>',
     "page.pdf":
       "%PDF-1.1\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj\ntrailer<</Root 1 0 R>>",

@@ -3,7 +3,7 @@
 import type { ToolResultMessage } from "@tolvan-ai/ai";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { DECISION_ENTRY } from "../src/main/decision-records";
+import { DECISION_ENTRY } from "../src/main/conversation/decision-records";
 import { answered, asked, branchOf, call, customEntry, returned, used } from "../src/testing/entries";
 import { PIXEL } from "../src/testing/host-project";
 import { openApp, type RunningApp } from "../src/testing/open-app";

@@ -1,7 +1,7 @@
 // The program's entry point.
 import { join } from "node:path";
 import { createAppShell, startApp } from "./app";
-import { surviveCrashes } from "./crashes";
+import { surviveCrashes } from "./frame/crashes";
 
 const built = join(import.meta.dirname, "..");
 

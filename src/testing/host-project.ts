@@ -2,7 +2,7 @@
 import type { InstallOptions, Reply } from "@tolvan-ai/ai/testing";
 import { builtInExtensions, type ExtensionFactory } from "@tolvan-ai/cli";
 import { expect, vi } from "vitest";
-import type { HostedSession, SessionHostOptions } from "../main/session-host";
+import type { HostedSession, SessionHostOptions } from "../main/session/session-host";
 import { allItems, applySessionEvent, type SessionSnapshot } from "../shared/session";
 import type { TranscriptItem } from "../shared/transcript";
 import { tempFolder } from "./folders";

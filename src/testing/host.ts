@@ -1,7 +1,7 @@
 // A session host on the real runtime and the scripted model server, without the application around it.
 import { type ModelServer, startModelServer } from "@tolvan-ai/ai/testing";
 import { onTestFinished } from "vitest";
-import { SessionHost, type SessionHostOptions } from "../main/session-host";
+import { SessionHost, type SessionHostOptions } from "../main/session/session-host";
 import { translate } from "../shared/strings";
 import { tempFolder } from "./folders";
 import { stubEnv } from "./git";

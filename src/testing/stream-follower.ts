@@ -1,5 +1,5 @@
 // Follows a stream as a window does: every message crosses as JSON, and a reducer keeps the snapshot.
-import type { Stream } from "../main/streams";
+import type { Stream } from "../main/base/streams";
 import type { StreamMessage } from "../shared/channels";
 
 export interface StreamFollower<Snapshot, Event> {

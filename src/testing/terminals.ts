@@ -1,7 +1,7 @@
 // Terminal tabs with a real shell that reads none of the user's files.
 import { onTestFinished } from "vitest";
-import { spawnPty, TerminalService, type TerminalServiceOptions } from "../main/terminal-service";
-import type { ShellEntry } from "../main/terminal-shells";
+import { spawnPty, TerminalService, type TerminalServiceOptions } from "../main/terminal/terminal-service";
+import type { ShellEntry } from "../main/terminal/terminal-shells";
 import { translate } from "../shared/strings";
 import { tempFolder } from "./folders";
 

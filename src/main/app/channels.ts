@@ -1,9 +1,9 @@
 // The main process's end of the window bridge.
 import type { AppWindow, Sender, Shell } from "desktop-shell";
 import { CHANNEL_REQUEST, CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE } from "../../shared/channels";
-import { field } from "../fields";
-import { createDispatcher, type RequestHandlers, refusal } from "../requests";
-import type { Stream } from "../streams";
+import { field } from "../base/fields";
+import type { Stream } from "../base/streams";
+import { createDispatcher, type RequestHandlers, refusal } from "../frame/requests";
 
 export type FoundStream = Pick<Stream<unknown, never>, "subscribe" | "unsubscribe">;
 

@@ -4,10 +4,10 @@ import { getAgentDir } from "@tolvan-ai/cli";
 import type { Page, Shell } from "desktop-shell";
 import { type Language, type Translate, translate } from "../../shared/strings";
 import { shellTexts } from "../../shared/strings/shell-texts";
-import { resolveLanguage } from "../language";
-import { buildMenu } from "../menu";
-import { DesktopStore } from "../store";
-import { Windows } from "../windows";
+import { resolveLanguage } from "../frame/language";
+import { buildMenu } from "../frame/menu";
+import { DesktopStore } from "../frame/store";
+import { Windows } from "../frame/windows";
 import { type StartOptions, type System, systemOf } from "./system";
 
 const STATE_FILE = "desktop-state.json";

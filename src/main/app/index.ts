@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { createShell, type Shell, type ShellOptions } from "desktop-shell";
 import manifest from "../../../package.json" with { type: "json" };
 import { errorMessage } from "../../shared/error-message";
-import { applyDataLocation } from "../data-location";
-import { loginShellPath } from "../shell-path";
+import { applyDataLocation } from "../frame/data-location";
+import { loginShellPath } from "../frame/shell-path";
 import type { StartOptions } from "./system";
 
 export type { StartOptions } from "./system";

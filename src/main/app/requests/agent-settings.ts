@@ -3,9 +3,9 @@ import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { projectMcpFile } from "@tolvan-ai/cli";
 import type { RequestParams } from "../../../shared/ipc";
-import { projectSettingsFile, userSettingsFile } from "../../agent-settings";
-import { editorLaunch, startEditor } from "../../editor";
-import type { RequestHandlers } from "../../requests";
+import { editorLaunch, startEditor } from "../../files/editor";
+import type { RequestHandlers } from "../../frame/requests";
+import { projectSettingsFile, userSettingsFile } from "../../settings/agent-settings";
 import type { Services } from "../wiring";
 
 export function agentSettingsHandlers(services: Services): RequestHandlers {

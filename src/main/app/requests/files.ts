@@ -1,9 +1,9 @@
 // The requests of the files pane, of completing a path, and of opening a file outside the application.
 import { existsSync } from "node:fs";
-import { detectEditors, editorLaunch, startEditor } from "../../editor";
-import { opensInDefaultApp, resolveInside } from "../../file-service";
-import type { RequestHandlers } from "../../requests";
-import { requireWorkspace } from "../../workspaces";
+import { detectEditors, editorLaunch, startEditor } from "../../files/editor";
+import { opensInDefaultApp, resolveInside } from "../../files/file-service";
+import type { RequestHandlers } from "../../frame/requests";
+import { requireWorkspace } from "../../projects/workspaces";
 import type { Services } from "../wiring";
 
 const COMPLETION_LIMIT = 12;

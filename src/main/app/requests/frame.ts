@@ -1,10 +1,10 @@
 // The frame's own requests: the app, its windows and the desktop settings.
 import { join } from "node:path";
 import { trayEntries } from "../../../shared/app-shell";
-import { locationFor, writeDataLocation } from "../../data-location";
-import { popupMenu } from "../../menu";
-import type { RequestHandlers } from "../../requests";
-import type { DesktopState } from "../../store";
+import { locationFor, writeDataLocation } from "../../frame/data-location";
+import { popupMenu } from "../../frame/menu";
+import type { RequestHandlers } from "../../frame/requests";
+import type { DesktopState } from "../../frame/store";
 import type { Services } from "../wiring";
 
 export function frameHandlers(services: Services): RequestHandlers {

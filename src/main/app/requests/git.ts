@@ -1,10 +1,10 @@
 // The requests of the changes pane: git in a session's folder, and the pull request of its branch.
 import { existsSync } from "node:fs";
 import type { ChangeScope, ComparisonView, GitRead } from "../../../shared/changes";
-import type { GitService } from "../../git-service";
-import { createPullRequest, mergePullRequest, readPullRequest } from "../../github";
-import type { RequestHandlers } from "../../requests";
-import { changedFile, turnDiff } from "../../turn-diff";
+import type { RequestHandlers } from "../../frame/requests";
+import type { GitService } from "../../git/git-service";
+import { createPullRequest, mergePullRequest, readPullRequest } from "../../git/github";
+import { changedFile, turnDiff } from "../../session/turn-diff";
 import type { Services } from "../wiring";
 
 export function gitHandlers(services: Services): RequestHandlers {

@@ -1,5 +1,5 @@
 // The request table: one file of handlers for each family.
-import type { RequestHandlers } from "../../requests";
+import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 import { agentSettingsHandlers } from "./agent-settings";
 import { filesHandlers } from "./files";

@@ -1,6 +1,7 @@
 // The requests about models, their defaults, sign-ins and custom providers.
-import { refreshCatalogs } from "../../model-catalog";
-import type { RequestHandlers } from "../../requests";
+
+import type { RequestHandlers } from "../../frame/requests";
+import { refreshCatalogs } from "../../models/model-catalog";
 import type { Services } from "../wiring";
 
 export function modelHandlers(services: Services): RequestHandlers {

@@ -2,7 +2,7 @@
 import { insideFolder } from "../../../shared/files";
 import type { RequestParams } from "../../../shared/ipc";
 import type { ComparisonTarget } from "../../../shared/session";
-import type { RequestHandlers } from "../../requests";
+import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
 export function panelHandlers(services: Services): RequestHandlers {

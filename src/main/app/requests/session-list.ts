@@ -1,7 +1,7 @@
 // The requests that act on whole sessions.
 import type { AppWindow } from "desktop-shell";
-import type { RequestHandlers } from "../../requests";
-import { previewImport } from "../../sessions";
+import type { RequestHandlers } from "../../frame/requests";
+import { previewImport } from "../../projects/sessions";
 import { fileName } from "../system";
 import type { Services } from "../wiring";
 

@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import type { AppWindow } from "desktop-shell";
 import type { RequestParams } from "../../../shared/ipc";
 import { endOfLongList } from "../../../shared/session";
-import type { RequestHandlers } from "../../requests";
+import type { RequestHandlers } from "../../frame/requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
 

@@ -1,5 +1,5 @@
 // The requests by which windows reach a session's terminal tabs.
-import type { RequestHandlers } from "../../requests";
+import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
 export function terminalHandlers({ host }: Services): RequestHandlers {

@@ -1,6 +1,6 @@
 // The requests about which folders are trusted.
 import { existsSync } from "node:fs";
-import type { RequestHandlers } from "../../requests";
+import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
 export function trustHandlers({ store, host, trust, remoteAt, requireLocation, projectOf }: Services): RequestHandlers {

@@ -1,8 +1,7 @@
 // The requests that add, change and show workspaces.
 import { existsSync } from "node:fs";
-import { resolveInside } from "../../file-service";
-import type { RequestHandlers } from "../../requests";
-import { projectCommands } from "../../slash-commands";
+import { resolveInside } from "../../files/file-service";
+import type { RequestHandlers } from "../../frame/requests";
 import {
   removeSite,
   removeWorkspace,
@@ -13,7 +12,8 @@ import {
   toWorkspace,
   updateWorkspace,
   workspaceSites,
-} from "../../workspaces";
+} from "../../projects/workspaces";
+import { projectCommands } from "../../session/slash-commands";
 import type { Services } from "../wiring";
 
 function existing(folder: string): string {

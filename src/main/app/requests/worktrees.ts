@@ -1,4 +1,6 @@
 // The requests about a project's branches and worktrees.
+
+import type { RequestHandlers } from "../../frame/requests";
 import {
   createBranch,
   NO_WORKSPACE_GIT,
@@ -6,9 +8,8 @@ import {
   readWorktrees,
   removeWorktree,
   switchBranch,
-} from "../../git";
-import type { RequestHandlers } from "../../requests";
-import { requireWorkspace } from "../../workspaces";
+} from "../../git/git";
+import { requireWorkspace } from "../../projects/workspaces";
 import type { Services } from "../wiring";
 
 export function worktreeHandlers(services: Services): RequestHandlers {

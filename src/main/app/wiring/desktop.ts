@@ -1,10 +1,10 @@
 // How the open sessions show on the desktop: tray, notifications, and what quitting does to them.
 import { type QuitQuestion, quitQuestion, trayEntries } from "../../../shared/app-shell";
 import type { StringKey } from "../../../shared/strings";
-import { type NotifierOptions, notifyOfSession, showSession } from "../../notifications";
-import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "../../quitting";
-import type { SessionHost } from "../../session-host";
-import { createSystemTray, type TrayActions, trayTemplate } from "../../tray";
+import { type NotifierOptions, notifyOfSession, showSession } from "../../frame/notifications";
+import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "../../frame/quitting";
+import { createSystemTray, type TrayActions, trayTemplate } from "../../frame/tray";
+import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
 
 export function wireDesktop(frame: Frame, host: SessionHost) {

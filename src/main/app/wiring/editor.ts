@@ -1,7 +1,7 @@
 // Which external editor is in force, from the desktop's settings and the agent's.
 import type { ProjectRef } from "../../../shared/settings";
-import type { CliSettings } from "../../cli-settings";
-import { chooseEditor } from "../../editor";
+import { chooseEditor } from "../../files/editor";
+import type { CliSettings } from "../../settings/cli-settings";
 import type { Frame } from "../frame";
 
 interface EditorLinks {

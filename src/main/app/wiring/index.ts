@@ -1,12 +1,13 @@
 // The one place where services meet: every link between two of them is a callback written in this folder.
-import { CliSettings } from "../../cli-settings";
-import { FileIndex } from "../../file-index";
-import { GitService, localGitFiles } from "../../git-service";
-import { ModelCatalog } from "../../model-catalog";
-import { ModelSettings } from "../../model-settings";
-import { Permissions } from "../../permission-settings";
-import { ProjectTrust } from "../../project-trust";
-import { runTool } from "../../tool-runner";
+
+import { FileIndex } from "../../files/file-index";
+import { GitService, localGitFiles } from "../../git/git-service";
+import { runTool } from "../../git/tool-runner";
+import { ModelCatalog } from "../../models/model-catalog";
+import { ModelSettings } from "../../models/model-settings";
+import { CliSettings } from "../../settings/cli-settings";
+import { Permissions } from "../../settings/permission-settings";
+import { ProjectTrust } from "../../settings/project-trust";
 import type { Frame } from "../frame";
 import type { StartOptions } from "../system";
 import { wireDesktop } from "./desktop";

@@ -1,9 +1,9 @@
 // Sign-ins, and how a change of settings or credentials reaches the open sessions and the catalog.
 import type { CatalogRefresh } from "../../../shared/models";
-import type { ModelCatalog } from "../../model-catalog";
-import type { ModelSettings } from "../../model-settings";
-import type { SessionHost } from "../../session-host";
-import { SignIns } from "../../sign-in";
+import type { ModelCatalog } from "../../models/model-catalog";
+import type { ModelSettings } from "../../models/model-settings";
+import { SignIns } from "../../models/sign-in";
+import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
 
 interface ModelLinks {

@@ -1,12 +1,12 @@
 // From an id or a folder that a page names to the place it stands for, refusing what the page may not reach.
 import type { ProjectRef } from "../../../shared/settings";
-import type { GitService } from "../../git-service";
-import { samePath } from "../../paths";
-import type { ProjectTrust } from "../../project-trust";
-import type { SessionHost } from "../../session-host";
-import type { SessionDirectory } from "../../sessions";
-import type { Workspace } from "../../store";
-import { isWorkspaceLocation, requireWorkspace } from "../../workspaces";
+import { samePath } from "../../base/paths";
+import type { Workspace } from "../../frame/store";
+import type { GitService } from "../../git/git-service";
+import type { SessionDirectory } from "../../projects/sessions";
+import { isWorkspaceLocation, requireWorkspace } from "../../projects/workspaces";
+import type { SessionHost } from "../../session/session-host";
+import type { ProjectTrust } from "../../settings/project-trust";
 import type { Frame } from "../frame";
 
 interface PlaceLinks {

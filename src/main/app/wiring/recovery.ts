@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { readJsonObject } from "@tolvan-ai/ai";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
 import { errorMessage } from "../../../shared/error-message";
-import { LOCATION_FILE, readDataLocation } from "../../data-location";
-import { Recovery } from "../../recovery";
-import type { SessionHost } from "../../session-host";
-import type { SessionDirectory } from "../../sessions";
+import { LOCATION_FILE, readDataLocation } from "../../frame/data-location";
+import { Recovery } from "../../frame/recovery";
+import type { SessionDirectory } from "../../projects/sessions";
+import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
 
 /** Without these the app looks as if nothing had been set up. A session tells of the other files when it opens. */

@@ -3,12 +3,12 @@ import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from 
 import type { PanelState } from "../../../shared/panes";
 import type { RunEnd } from "../../../shared/session";
 import type { StringKey } from "../../../shared/strings";
-import type { FileIndex } from "../../file-index";
-import type { GitService } from "../../git-service";
-import { SessionCatalog } from "../../session-catalog";
-import { SessionHost, type SessionHostOptions } from "../../session-host";
-import { SessionDirectory } from "../../sessions";
-import { ensureDefaultWorkspace } from "../../workspaces";
+import type { FileIndex } from "../../files/file-index";
+import type { GitService } from "../../git/git-service";
+import { SessionCatalog } from "../../projects/session-catalog";
+import { SessionDirectory } from "../../projects/sessions";
+import { ensureDefaultWorkspace } from "../../projects/workspaces";
+import { SessionHost, type SessionHostOptions } from "../../session/session-host";
 import type { Frame } from "../frame";
 
 const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {

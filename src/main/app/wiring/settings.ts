@@ -1,9 +1,9 @@
 // The settings stream.
 import type { DesktopSettings } from "../../../shared/settings";
-import type { CliSettings } from "../../cli-settings";
-import { dataFolder } from "../../data-location";
-import { desktopSettings } from "../../desktop-settings";
-import { Stream } from "../../streams";
+import { Stream } from "../../base/streams";
+import { dataFolder } from "../../frame/data-location";
+import { desktopSettings } from "../../frame/desktop-settings";
+import type { CliSettings } from "../../settings/cli-settings";
 import type { Frame } from "../frame";
 
 export function wireSettings({ shell, store, agentDir, defaultUserData, language }: Frame, cliSettings: CliSettings) {

@@ -1,0 +1,80 @@
+import { once } from "node:events";
+import { createServer } from "node:net";
+import { describe, expect, it, onTestFinished } from "vitest";
+import { tempFolder } from "../../../testing/folders";
+import { testTerminals } from "../../../testing/terminals";
+import { DevServers } from ".";
+import { parseLaunch } from "./launch-file";
+
+const PATIENT_MS = 30_000;
+/** Reserved, so nothing answers there. */
+const SILENT_PORT = 4;
+
+function project(launch: object | null) {
+  const folder = tempFolder(launch ? { ".tolvan/launch.json": JSON.stringify(launch) } : {});
+  const terminals = testTerminals();
+  const servers = new DevServers({ cwd: () => folder, terminals, onChange: () => {} });
+  return { servers, terminals, status: () => servers.list()[0]?.status };
+}
+
+function web(command: string, port = SILENT_PORT) {
+  return { name: "web", command, port };
+}
+
+describe("dev servers", () => {
+  it("start once, run when their port answers, and stop", async () => {
+    const listener = createServer().listen(0, "127.0.0.1");
+    onTestFinished(() => void listener.close());
+    await once(listener, "listening");
+    const address = listener.address();
+    const port = typeof address === "object" && address ? address.port : 0;
+    const { servers, terminals, status } = project({ servers: [web("sleep 600", port)] });
+
+    await Promise.all([servers.start("web", "user"), servers.start("web", "tolvan")]);
+    expect(terminals.state().tabs).toHaveLength(1);
+    const server = await servers.settled("web", PATIENT_MS);
+    expect([server.status.kind, servers.url(server)]).toEqual(["running", `http://localhost:${port}/`]);
+    servers.stop("web");
+    await expect.poll(status).toEqual({ kind: "stopped" });
+    expect(() => servers.stop("web")).toThrow("web is not running.");
+  });
+
+  it("say why they ended, and start again in a new tab", async () => {
+    const { servers, terminals } = project({
+      servers: [web("seq 1 3000; echo 'TypeError: no port'; echo 'npm error code 1'; echo bye; exit 1")],
+    });
+    await servers.start("web", "user");
+    expect((await servers.settled("web", PATIENT_MS)).status).toEqual({
+      kind: "exited",
+      code: 1,
+      line: "TypeError: no port",
+    });
+    await servers.start("web", "user");
+    expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2"]);
+  });
+
+  it("go on starting past the wait, until their tab is closed", async () => {
+    const { servers, terminals, status } = project({ servers: [web("sleep 600")] });
+    await servers.start("web", "tolvan");
+    expect((await servers.settled("web", 20)).status.kind).toBe("starting");
+    expect((await servers.settled("web", 600_000, AbortSignal.abort())).status.kind).toBe("starting");
+    terminals.close(servers.tabOf("web"));
+    await expect.poll(status).toEqual({ kind: "stopped" });
+    expect(() => servers.tabOf("web")).toThrow("web has no open Terminal tab.");
+  });
+
+  it.each([
+    [null, /^There is no .*launch\.json\.$/],
+    [{ servers: [] }, /has no server named "api"\.$/],
+    [{ servers: [web("x")] }, /has no server named "api"; it has web\.$/],
+    [{ servers: [web("x"), web("y")] }, /is not valid: Two servers are named "web"\.$/],
+    [{ servers: [web("x", 65_536)] }, /is not valid: \/servers\/0\/port /],
+    [{ servers: [{ ...web("x"), path: "@example.com" }] }, /is not valid: \/servers\/0\/path /],
+  ])("refuse a start with the launch file %j", async (launch, message) => {
+    await expect(project(launch).servers.start("api", "user")).rejects.toThrow(message);
+  });
+
+  it("call a file that is not JSON invalid", () => {
+    expect(parseLaunch("{")).toMatchObject({ file: { kind: "invalid" }, servers: [] });
+  });
+});

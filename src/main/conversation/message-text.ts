@@ -1,0 +1,55 @@
+// The text of a session's messages.
+import { parseSkillBlock } from "@tolvan-ai/cli";
+import { lastSegment } from "../../shared/last-segment";
+import { field, stringField } from "../base/fields";
+
+const TITLE_LIMIT = 80;
+const FILE_BLOCK = /<file name="([^"]*)">[\s\S]*?<\/file>\n?/g;
+
+/** A message's content is one text or a list of parts; images, thinking and tool calls add nothing. */
+export function messageText(content: unknown): string {
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content)) return "";
+  let text = "";
+  for (const part of content) if (field(part, "type") === "text") text += stringField(part, "text") ?? "";
+  return text;
+}
+
+export interface UserWords {
+  readonly text: string;
+  /** Base names of the attached files. */
+  readonly files: string[];
+  readonly skill: string | null;
+}
+
+/** What the user typed, apart from the attached files and the skill's text that were sent with it. */
+export function userWords(content: unknown): UserWords {
+  const whole = messageText(content);
+  const skill = parseSkillBlock(whole);
+  const files: string[] = [];
+  const text = (skill ? (skill.userMessage ?? "") : whole).replace(FILE_BLOCK, (_block, name: string) => {
+    files.push(lastSegment(name));
+    return "";
+  });
+  return { text: text.trim(), files, skill: skill?.name ?? null };
+}
+
+export function cutText(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit)}…` : text;
+}
+
+/** The first line that is not blank. */
+export function leadingLine(text: string): string {
+  const trimmed = text.trim();
+  const end = trimmed.indexOf("\n");
+  return end === -1 ? trimmed : trimmed.slice(0, trimmed[end - 1] === "\r" ? end - 1 : end);
+}
+
+/** The title of a session that nobody named, from its first message. */
+export function messageTitle(text: string): string | null {
+  return cutText(leadingLine(text), TITLE_LIMIT) || null;
+}
+
+export function collapseSpace(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}

@@ -1,0 +1,86 @@
+// The tool arguments and session entries that carry designs. What does not fit its shape is skipped whole.
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import {
+  type ArtboardPlace,
+  DESIGN_HTML_LIMIT,
+  DESIGN_KINDS,
+  DESIGN_NAME_PATTERN,
+  type Design,
+  type DesignKind,
+  VIEWPORTS,
+  type Viewport,
+} from "../../../shared/design";
+
+export const DESIGN_WRITE_TOOL_NAME = "design_write";
+export const DESIGN_EDIT_TOOL_NAME = "design_edit";
+export const DESIGN_READ_TOOL_NAME = "design_read";
+export const DESIGN_SCREENSHOT_TOOL_NAME = "design_screenshot";
+export const DESIGN_CHANGES: ReadonlySet<string> = new Set([DESIGN_WRITE_TOOL_NAME, DESIGN_EDIT_TOOL_NAME]);
+
+export const DESIGN_SNAPSHOT_ENTRY = "tolvan.design-snapshot";
+export const DESIGN_LAYOUT_ENTRY = "tolvan.design-layout";
+export const DESIGN_UNDO_ENTRY = "tolvan.design-undo";
+
+export const MAX_DESIGNS = 50;
+const ARTBOARD_KEY_LIMIT = 200;
+
+const Name = Type.String({ pattern: DESIGN_NAME_PATTERN });
+const ViewportName = Type.Union(VIEWPORTS.map((viewport) => Type.Literal(viewport)));
+const page = {
+  name: Name,
+  title: Type.String({ minLength: 1, maxLength: 200 }),
+  kind: Type.Union(DESIGN_KINDS.map((kind) => Type.Literal(kind))),
+  html: Type.String({ minLength: 1, maxLength: DESIGN_HTML_LIMIT }),
+};
+const point = { x: Type.Number(), y: Type.Number() };
+
+const StoredDesign = Type.Object({ ...page, viewports: Type.Optional(Type.Array(ViewportName, { maxItems: 3 })) });
+const WriteArgs = Type.Object({
+  ...page,
+  viewports: Type.Optional(Type.Array(ViewportName, { minItems: 1, maxItems: 3 })),
+  positions: Type.Optional(Type.Record(Type.String(), Type.Object(point))),
+});
+const Edit = Type.Object({ oldText: Type.String({ minLength: 1 }), newText: Type.String() });
+const EditArgs = Type.Object({ name: Name, edits: Type.Array(Edit, { minItems: 1, maxItems: 50 }) });
+const Snapshot = Type.Object({ designs: Type.Array(StoredDesign, { maxItems: MAX_DESIGNS }) });
+const Layout = Type.Object({
+  places: Type.Record(Type.String(), Type.Union([Type.Object({ ...point, user: Type.Boolean() }), Type.Null()]), {
+    additionalProperties: false,
+  }),
+});
+
+export type DesignEdit = Static<typeof Edit>;
+
+export interface DesignWrite extends Design {
+  /** By artboard key. */
+  readonly positions: Readonly<Record<string, { readonly x: number; readonly y: number }>>;
+}
+
+export function designViewports(kind: DesignKind, given: readonly Viewport[] | undefined): Viewport[] {
+  return kind === "deck" ? [] : VIEWPORTS.filter((viewport) => !given || given.includes(viewport));
+}
+
+function toDesign({ name, title, kind, html, viewports }: Static<typeof StoredDesign>): Design {
+  // A prototype without a viewport would have no artboard to show on.
+  return { name, title, kind, html, viewports: designViewports(kind, viewports?.length ? viewports : undefined) };
+}
+
+export function readWriteArgs(args: unknown): DesignWrite | undefined {
+  return Value.Check(WriteArgs, args) ? { ...toDesign(args), positions: args.positions ?? {} } : undefined;
+}
+
+export function readEditArgs(args: unknown): Static<typeof EditArgs> | undefined {
+  return Value.Check(EditArgs, args) ? { name: args.name, edits: args.edits } : undefined;
+}
+
+export function readSnapshot(data: unknown): Design[] | undefined {
+  return Value.Check(Snapshot, data) ? data.designs.map(toDesign) : undefined;
+}
+
+/** Artboard keys with their places; null drops a place. */
+export function readLayout(data: unknown): [string, ArtboardPlace | null][] | undefined {
+  if (!Value.Check(Layout, data)) return undefined;
+  const places = Object.entries(data.places);
+  return places.every(([key]) => key.length <= ARTBOARD_KEY_LIMIT) ? places : undefined;
+}

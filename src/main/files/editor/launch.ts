@@ -1,0 +1,94 @@
+// What an editor command starts for a file, and starting it.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { splitCommand } from "../../../shared/command-line";
+import { errorMessage } from "../../../shared/error-message";
+import type { ShellKind } from "../../../shared/terminals";
+import { findProgram } from "../../base/find-program";
+import { lineOption, programName, runsInTerminal } from "./programs";
+
+/** Carries the file to an editor that a shell starts, so that no path is ever read as a part of a command line. */
+export const EDITOR_TARGET_VARIABLE = "TOLVAN_EDITOR_TARGET";
+
+interface GuiLaunch {
+  readonly kind: "gui";
+  readonly program: string;
+  readonly args: readonly string[];
+  /** The file, with ":" and the line for editors that take it so. */
+  readonly target: string;
+}
+
+interface TerminalLaunch {
+  readonly kind: "terminal";
+  readonly name: string;
+  /** As the user typed it. */
+  readonly command: string;
+  /** Only those that name the line. */
+  readonly args: readonly string[];
+  readonly target: string;
+}
+
+export type EditorLaunch = GuiLaunch | TerminalLaunch;
+
+interface EditorSpawnPlan {
+  readonly file: string;
+  readonly args: readonly string[];
+  /** The arguments are quoted already. */
+  readonly verbatim: boolean;
+  readonly env: Readonly<Record<string, string>>;
+}
+
+export function editorLaunch(command: string, file: string, line: number | null): EditorLaunch {
+  const [program, ...words] = splitCommand(command);
+  if (!program) throw new Error("No external editor is set.");
+  const name = programName(program);
+  const { args, target } = line === null ? { args: [], target: file } : lineOption(name, file, line);
+  if (runsInTerminal(name, words)) return { kind: "terminal", name, command: command.trim(), args, target };
+  return { kind: "gui", program, args: [...words, ...args], target };
+}
+
+export function editorShellLine(launch: TerminalLaunch, shell: ShellKind): string {
+  const quoted = (quote: string) => launch.args.map((arg) => `'${arg.replaceAll("'", quote)}'`);
+  if (shell === "powershell") return ["&", launch.command, ...quoted("''"), `$env:${EDITOR_TARGET_VARIABLE}`].join(" ");
+  return [launch.command, ...quoted("'\\''"), `"$${EDITOR_TARGET_VARIABLE}"`].join(" ");
+}
+
+function cmdWord(word: string): string {
+  return /[\s&|<>^()]/.test(word) ? `"${word}"` : word;
+}
+
+/** Windows starts a batch file only through its command interpreter. */
+export function editorSpawn(
+  resolved: string,
+  launch: GuiLaunch,
+  platform: NodeJS.Platform,
+  comspec = "cmd.exe",
+): EditorSpawnPlan {
+  if (platform !== "win32" || !/\.(?:cmd|bat)$/i.test(resolved)) {
+    return { file: resolved, args: [...launch.args, launch.target], verbatim: false, env: {} };
+  }
+  const line = [...[resolved, ...launch.args].map(cmdWord), `"%${EDITOR_TARGET_VARIABLE}%"`].join(" ");
+  const env = { [EDITOR_TARGET_VARIABLE]: launch.target };
+  return { file: comspec, args: ["/d", "/s", "/c", `"${line}"`], verbatim: true, env };
+}
+
+/** Returns once the editor has started; it outlives the app. */
+export async function startEditor(launch: GuiLaunch, cwd: string): Promise<void> {
+  const resolved = findProgram(launch.program, process.env, process.platform);
+  if (!resolved) throw new Error(`The external editor "${launch.program}" was not found.`);
+  const plan = editorSpawn(resolved, launch, process.platform, process.env["ComSpec"]);
+  try {
+    const editor = spawn(plan.file, plan.args, {
+      cwd,
+      env: { ...process.env, ...plan.env },
+      detached: true,
+      stdio: "ignore",
+      windowsVerbatimArguments: plan.verbatim,
+      windowsHide: plan.verbatim,
+    });
+    await once(editor, "spawn");
+    editor.unref();
+  } catch (cause) {
+    throw new Error(`The external editor could not start: ${errorMessage(cause)}`, { cause });
+  }
+}

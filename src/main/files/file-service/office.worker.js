@@ -1,0 +1,55 @@
+// Converts one Word file or workbook and answers with one message. It throws for a file that cannot be read.
+import { parentPort, workerData } from "node:worker_threads";
+
+const MAX_SHEET_ROWS = 1_000;
+const MAX_SHEET_COLUMNS = 50;
+
+/** @param {string} text */
+function textHtml(text) {
+  const escaped = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  return escaped
+    .split(/\r?\n/)
+    .map((line) => `<p>${line || "<br>"}</p>`)
+    .join("");
+}
+
+/**
+ * @param {Buffer} bytes
+ * @returns {Promise<import("../../../shared/files").Sheet[]>}
+ */
+async function readSheets(bytes) {
+  const { read, utils } = await import("@e965/xlsx");
+  const workbook = read(bytes, { cellDates: true, sheetRows: MAX_SHEET_ROWS + 1 });
+  return workbook.SheetNames.map((name) => {
+    const sheet = workbook.Sheets[name];
+    if (!sheet?.["!ref"]) return { name, truncated: false, rows: [] };
+    // The range is cut first: one far cell would otherwise fill every row up to it with empty texts.
+    const { s: first, e: last } = utils.decode_range(sheet["!ref"]);
+    const end = {
+      r: Math.min(last.r, first.r + MAX_SHEET_ROWS - 1),
+      c: Math.min(last.c, first.c + MAX_SHEET_COLUMNS - 1),
+    };
+    const range = { s: first, e: end };
+    /** @type {unknown[][]} */
+    const rows = utils.sheet_to_json(sheet, { range, header: 1, raw: false, blankrows: true, defval: "" });
+    const truncated = end.r < last.r || end.c < last.c;
+    return { name, truncated, rows: rows.map((row) => Array.from(row, (cell) => String(cell ?? ""))) };
+  });
+}
+
+/**
+ * @param {import("./office").OfficeKind} kind
+ * @param {Buffer} buffer
+ * @returns {Promise<import("./office").OfficeContent>}
+ */
+async function convert(kind, buffer) {
+  if (kind === "sheet") return { kind: "sheets", sheets: await readSheets(buffer) };
+  if (kind === "docx") {
+    const { default: mammoth } = await import("mammoth");
+    return { kind: "document", html: (await mammoth.convertToHtml({ buffer })).value };
+  }
+  const { default: WordExtractor } = await import("word-extractor");
+  return { kind: "document", html: textHtml((await new WordExtractor().extract(buffer)).getBody()) };
+}
+
+parentPort?.postMessage(await convert(workerData.kind, Buffer.from(workerData.bytes)));

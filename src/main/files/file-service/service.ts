@@ -1,0 +1,158 @@
+// One session's view of its folder on this computer: listing, reading, saving, and word of changes.
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { changeAlone, overwrite } from "@tolvan-ai/cli";
+import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../../shared/files";
+import { readStart } from "../../base/file-bytes";
+import { isMissing } from "../../base/file-errors";
+import { isInside } from "../../base/paths";
+import type { TreeStatus } from "../../git/git-service";
+import { type FolderWatch, FolderWatcher } from "../file-watch";
+import { entryKind, folderListing, ignoredPath } from "./listing";
+import { fileView, saveText } from "./previews";
+import { outsideError, type ResolvedPath, resolveInside } from "./resolve";
+
+const STATUS_TTL_MS = 2_000;
+const SEARCH_LIMIT = 50;
+
+export interface FileServiceOptions {
+  readonly cwd: () => string;
+  /** Null outside a repository. */
+  readonly treeStatus: (folder: string) => Promise<TreeStatus | null>;
+  readonly search: (folder: string, query: string, limit: number) => Promise<string[]>;
+  readonly onChange: (change: FolderChange) => void;
+  readonly watch?: FolderWatch;
+}
+
+interface CachedStatus {
+  readonly at: number;
+  readonly folder: string;
+  readonly result: Promise<TreeStatus | null>;
+}
+
+async function hasGitFolder(folder: string): Promise<boolean> {
+  return (await stat(join(folder, ".git")).catch(() => null))?.isDirectory() ?? false;
+}
+
+export class FileService {
+  private readonly watcher: FolderWatcher;
+  private followers = 0;
+  private status: CachedStatus | undefined;
+
+  constructor(private readonly options: FileServiceOptions) {
+    this.watcher = new FolderWatcher({ watch: options.watch, onChange: (change) => this.changed(change) });
+  }
+
+  get folder(): string {
+    return this.options.cwd();
+  }
+
+  get watching(): boolean {
+    return this.watcher.watching;
+  }
+
+  /** A window follows the folder's changes; the folder is watched while any does. */
+  follow(): void {
+    if (++this.followers > 1) return;
+    // Nobody saw what happened since the status was read.
+    this.status = undefined;
+    this.watcher.start(this.folder);
+  }
+
+  unfollow(): void {
+    this.followers = Math.max(0, this.followers - 1);
+    if (this.followers === 0) this.watcher.stop();
+  }
+
+  /** The session now works in another folder. */
+  moved(): void {
+    this.status = undefined;
+    if (this.followers === 0) return;
+    this.watcher.start(this.folder);
+    this.options.onChange({ kind: "reset" });
+  }
+
+  resolve(input: string): Promise<ResolvedPath> {
+    return resolveInside(this.folder, input);
+  }
+
+  async file(input: string): Promise<ResolvedPath> {
+    const resolved = await this.resolve(input);
+    if (!(await stat(resolved.full)).isFile()) throw new Error(`${resolved.path || input} is a folder, not a file.`);
+    return resolved;
+  }
+
+  async list(input: string): Promise<FolderListing> {
+    const [listed, root] = await Promise.all([this.resolve(input), realpath(this.folder)]);
+    const [found, status] = await Promise.all([readdir(listed.full, { withFileTypes: true }), this.treeStatus()]);
+    const entries: FolderEntry[] = [];
+    for (const entry of found) {
+      const type = entry.name === ".git" ? null : await entryKind(root, listed.full, entry);
+      if (!type) continue;
+      const path = listed.path === "" ? entry.name : `${listed.path}/${entry.name}`;
+      const folder = type.kind === "folder";
+      entries.push({
+        name: entry.name,
+        path,
+        ...type,
+        status: folder ? null : (status?.changed.get(path) ?? null),
+        ignored: status !== null && ignoredPath(status.ignored, path, folder),
+      });
+    }
+    return folderListing(entries);
+  }
+
+  async read(input: string, head: boolean): Promise<FileView> {
+    // Checked by its name first, so that the answer never tells whether something outside the folder exists.
+    const named = resolve(this.folder, input);
+    if (!isInside(this.folder, named)) throw outsideError(input);
+    try {
+      const { size } = await stat(named);
+      const { full } = await this.file(input);
+      return await fileView(full, size, head, {
+        start: (count) => readStart(full, count),
+        whole: () => readFile(full),
+      });
+    } catch (error) {
+      if (isMissing(error)) return { kind: "missing" };
+      throw error;
+    }
+  }
+
+  async write(input: string, text: string, base: string): Promise<SaveResult> {
+    const { full } = await this.file(input);
+    // In turn with other saves and the agent's edits, or both could pass the check of the hash.
+    return changeAlone(full, () =>
+      saveText(text, base, { current: () => readFile(full), write: (bytes) => overwrite(full, bytes) }),
+    );
+  }
+
+  search(query: string): Promise<string[]> {
+    return this.options.search(this.folder, query, SEARCH_LIMIT);
+  }
+
+  dispose(): void {
+    this.followers = 0;
+    this.watcher.stop();
+  }
+
+  private changed(change: FolderChange): void {
+    this.status = undefined;
+    this.options.onChange(change);
+  }
+
+  private async treeStatus(): Promise<TreeStatus | null> {
+    const { folder } = this;
+    // Only a watch over a whole repository sees everything that can change the status.
+    const lasting = this.watching && (await hasGitFolder(folder));
+    if (this.status?.folder === folder && (lasting || Date.now() - this.status.at < STATUS_TTL_MS)) {
+      return this.status.result;
+    }
+    const result = this.options.treeStatus(folder).catch((error: unknown) => {
+      console.error(`Could not read git's status of ${folder}`, error);
+      return null;
+    });
+    this.status = { at: Date.now(), folder, result };
+    return result;
+  }
+}

@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { tempFolder, writeFiles } from "../../testing/folders";
+import {
+  applyDataLocation,
+  dataFolder,
+  dataLayout,
+  locationFor,
+  readDataLocation,
+  writeDataLocation,
+} from "./data-location";
+
+function pendingMove() {
+  const home = tempFolder({
+    "desktop/state": "new",
+    "desktop/a/Cache/x": "",
+    "desktop/a/kept": "",
+    "agent/auth": "key",
+  });
+  const folder = tempFolder();
+  const source = dataLayout(home);
+  writeDataLocation(source.desktop, locationFor(folder, true, source));
+  const start = async (taken = false) => {
+    const environment: NodeJS.ProcessEnv = {};
+    const desktop = await applyDataLocation(source.desktop, async () => taken, environment);
+    return { desktop, agent: environment["TOLVAN_CODING_AGENT_DIR"] };
+  };
+  return { home, folder, source, start };
+}
+
+test("the next start copies once, without caches and without replacing what is there", async () => {
+  const { folder, source, start } = pendingMove();
+  writeFiles(folder, { "desktop/state": "older" });
+  expect(dataFolder(source.desktop, source)).toEqual({ agent: source.agent, folder: null, pending: folder });
+
+  expect(await start()).toEqual(dataLayout(folder));
+  expect(readFileSync(join(folder, "desktop/state"), "utf8")).toBe("older");
+  expect(readFileSync(join(folder, "agent/auth"), "utf8")).toBe("key");
+  expect(readdirSync(join(folder, "desktop/a"))).toEqual(["kept"]);
+  expect(readDataLocation(source.desktop)).toEqual({ folder });
+  expect(dataFolder(source.desktop, dataLayout(folder))).toMatchObject({ folder, pending: null });
+});
+
+test("a failed copy takes back what it added, runs on the source and is tried again", async () => {
+  const { folder, source, start } = pendingMove();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  writeFiles(folder, { agent: "a file where a folder must go", "desktop/theirs": "" });
+
+  expect(await start()).toEqual(source);
+  expect(warn).toHaveBeenCalledWith(`The data could not be copied to ${folder}`, expect.any(Error));
+  expect(readdirSync(join(folder, "desktop"))).toEqual(["theirs"]);
+
+  rmSync(join(folder, "agent"));
+  expect(await start()).toEqual(dataLayout(folder));
+});
+
+test("nothing is copied while another instance runs on the source", async () => {
+  const { folder, source, start } = pendingMove();
+  expect(await start(true)).toEqual(source);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a folder around or inside the data in use is refused, also through a link", () => {
+  const { home, folder, source } = pendingMove();
+  symlinkSync(source.agent, join(folder, "link"));
+  for (const chosen of [home, source.desktop, join(source.desktop, "a"), join(folder, "link")]) {
+    expect(() => locationFor(chosen, true, source)).toThrow("Choose a folder outside Tolvan's own data folder.");
+  }
+  const beside = join(home, "agent..x");
+  expect(existsSync(beside)).toBe(false);
+  expect(() => locationFor(beside, false, source)).toThrow(`${beside} does not exist.`);
+  mkdirSync(beside);
+  expect(locationFor(beside, false, source)).toEqual({ folder: beside });
+});

@@ -1,0 +1,152 @@
+// The pointer that moves the desktop's and the agent's data to a folder of the user's choice, at the next start.
+import * as fs from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import type { DataFolder } from "../../shared/settings";
+import { field, stringField } from "../base/fields";
+import { parseJson } from "../base/json";
+import { isInside, realPath, samePath } from "../base/paths";
+
+export const LOCATION_FILE = "location.json";
+
+/** The page engine's caches. */
+const SKIP = new Set([
+  "Cache",
+  "Code Cache",
+  "GPUCache",
+  "DawnCache",
+  "DawnGraphiteCache",
+  "DawnWebGPUCache",
+  "GrShaderCache",
+  "ShaderCache",
+]);
+
+export interface DataFolders {
+  readonly agent: string;
+  readonly desktop: string;
+}
+
+export interface DataLocation {
+  readonly folder: string;
+  /** The folders still to be copied there. */
+  readonly source?: DataFolders;
+}
+
+export function dataLayout(folder: string): DataFolders {
+  return { agent: join(folder, "agent"), desktop: join(folder, "desktop") };
+}
+
+export function readDataLocation(defaultFolder: string): DataLocation | null {
+  const pointer = readPointer(join(defaultFolder, LOCATION_FILE));
+  const folder = stringField(pointer, "folder");
+  if (!folder) return null;
+  const agent = stringField(field(pointer, "source"), "agent");
+  const desktop = stringField(field(pointer, "source"), "desktop");
+  return typeof agent === "string" && typeof desktop === "string" ? { folder, source: { agent, desktop } } : { folder };
+}
+
+function readPointer(file: string): unknown {
+  try {
+    return parseJson(fs.readFileSync(file, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeDataLocation(defaultFolder: string, location: DataLocation | null): void {
+  const file = join(defaultFolder, LOCATION_FILE);
+  if (!location) {
+    fs.rmSync(file, { force: true });
+    return;
+  }
+  fs.mkdirSync(defaultFolder, { recursive: true });
+  fs.writeFileSync(file, `${JSON.stringify(location, null, "\t")}\n`);
+}
+
+/** Follows the pointer, copying the data first where that is due. Gives the desktop data folder of this run. */
+export async function applyDataLocation(
+  defaultFolder: string,
+  isTaken: (folder: string) => Promise<boolean>,
+  environment: NodeJS.ProcessEnv,
+): Promise<string> {
+  const location = readDataLocation(defaultFolder);
+  if (!location) return defaultFolder;
+  const { folder, source } = location;
+  // An instance that still runs on the source is still writing to it; this start will only bring it forward.
+  const stay = source && ((await isTaken(source.desktop)) || !copyOnce(defaultFolder, folder, source));
+  const folders = stay ? source : dataLayout(folder);
+  environment["TOLVAN_CODING_AGENT_DIR"] ||= folders.agent;
+  return folders.desktop;
+}
+
+function copyOnce(defaultFolder: string, folder: string, source: DataFolders): boolean {
+  try {
+    copyData(source, dataLayout(folder), () => writeDataLocation(defaultFolder, { folder }));
+    return true;
+  } catch (error) {
+    console.warn(`The data could not be copied to ${folder}`, error);
+    return false;
+  }
+}
+
+/**
+ * Copies what the target lacks, then runs `commit`. After a failure the app goes on with the source, so what this
+ * attempt added is removed: the next one would keep it, stale by then.
+ */
+function copyData(source: DataFolders, target: DataFolders, commit: () => void): void {
+  const added: string[] = [];
+  try {
+    for (const part of ["desktop", "agent"] as const) {
+      if (fs.existsSync(source[part])) copyFolder(source[part], target[part], added);
+    }
+    commit();
+  } catch (error) {
+    for (const path of added) fs.rmSync(path, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+function copyFolder(from: string, to: string, added: string[]): void {
+  const made = fs.mkdirSync(to, { recursive: true, mode: fs.statSync(from).mode | 0o700 });
+  if (made) added.push(made);
+  for (const entry of fs.readdirSync(from, { withFileTypes: true })) {
+    if (SKIP.has(entry.name)) continue;
+    const [source, target] = [join(from, entry.name), join(to, entry.name)];
+    if (entry.isDirectory()) copyFolder(source, target, added);
+    else if (fs.lstatSync(target, { throwIfNoEntry: false })) continue;
+    else if (entry.isSymbolicLink()) copyLink(source, target, added);
+    else if (entry.isFile()) copyFile(source, target, added);
+  }
+}
+
+function copyLink(source: string, target: string, added: string[]): void {
+  fs.symlinkSync(fs.readlinkSync(source), target);
+  added.push(target);
+}
+
+function copyFile(source: string, target: string, added: string[]): void {
+  // A process killed half-way must not leave half a file under the name that the next attempt keeps.
+  const partial = `${target}.partial`;
+  added.push(partial, target);
+  fs.copyFileSync(source, partial);
+  fs.renameSync(partial, target);
+}
+
+/** The pointer that moves the data in use to `folder`. */
+export function locationFor(folder: string, copy: boolean, inUse: DataFolders): DataLocation {
+  if (!fs.existsSync(folder)) throw new Error(`${folder} does not exist.`);
+  const chosen = realPath(folder);
+  const overlaps = (used: string) => isInside(chosen, used) || isInside(used, chosen);
+  if ([inUse.desktop, inUse.agent].map(realPath).some(overlaps)) {
+    throw new Error("Choose a folder outside Tolvan's own data folder.");
+  }
+  return { folder: resolve(folder), ...(copy && { source: inUse }) };
+}
+
+export function dataFolder(defaultFolder: string, inUse: DataFolders): DataFolder {
+  const named = readDataLocation(defaultFolder)?.folder;
+  return {
+    agent: inUse.agent,
+    folder: samePath(inUse.desktop, defaultFolder) ? null : dirname(inUse.desktop),
+    pending: named && !samePath(dataLayout(named).desktop, inUse.desktop) ? named : null,
+  };
+}

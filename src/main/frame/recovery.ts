@@ -1,0 +1,129 @@
+// Going on after a window or the process has ended: a lost window opens again, drafts find a window to stay in, and
+// the user is told what happened.
+import { join } from "node:path";
+import type { AppWindow, Shell } from "desktop-shell";
+import { errorMessage } from "../../shared/error-message";
+import type { KeptDraft, Resumption } from "../../shared/ipc";
+import type { Translate } from "../../shared/strings";
+import { Unfinished } from "./unfinished";
+import type { Windows } from "./windows";
+
+/** A window that is lost this often within the time would only flicker if it went on opening. */
+const MOST_LOSSES = 3;
+const WITHIN_MS = 60_000;
+
+export interface RecoveryOptions {
+  readonly shell: Shell;
+  readonly windows: Windows;
+  readonly t: Translate;
+  /** The session that this page shows. */
+  shown(pageId: number): string | null;
+  /** Settles when the stored sessions can be opened. */
+  readonly listed: Promise<unknown>;
+}
+
+interface Inheritance {
+  /** The page whose drafts wait for this one. */
+  readonly from: number;
+  readonly sessionId: string | null;
+  /** When the windows before this one were lost. */
+  readonly losses: readonly number[];
+}
+
+export class Recovery {
+  readonly unfinished: Unfinished;
+  private readonly notices: string[] = [];
+  private readonly inheritances = new WeakMap<AppWindow, Inheritance>();
+  private readonly resumed = new WeakSet<AppWindow>();
+  private readonly awaited = new Set<number>();
+
+  constructor(private readonly options: RecoveryOptions) {
+    const { shell, t } = options;
+    this.unfinished = new Unfinished(join(shell.dataFolder, "drafts"), (error) =>
+      this.tell(t("recovery.draftsNotKept", { error: errorMessage(error) })),
+    );
+    for (const file of this.unfinished.unreadable) this.tell(t("recovery.draftUnreadable", { file }));
+    shell.on("window-lost", (window) => this.replace(window));
+    shell.on("page-created", (page) => {
+      page.on("new-document", () => this.unfinished.pass(page.id, null));
+      page.on("destroyed", () => this.awaited.has(page.id) || this.handOn(page.id));
+    });
+  }
+
+  /** Shows in a window now, else in the next that opens. */
+  tell(notice: string): void {
+    this.notices.push(notice);
+    this.wake(null);
+  }
+
+  async resume(window: AppWindow): Promise<Resumption> {
+    const { t, listed } = this.options;
+    const inherited = this.resumed.has(window) ? undefined : this.inheritances.get(window);
+    this.resumed.add(window);
+    if (inherited) this.release(inherited.from);
+    const drafts = this.unfinished.pass(null, window.page.id);
+    const interrupted = this.unfinished.takeInterrupted();
+    const notices = this.notices.splice(0);
+    if (inherited) notices.unshift(t("recovery.windowReopened"));
+    if (interrupted.length > 0) {
+      notices.unshift(
+        t(interrupted.length === 1 ? "recovery.interruptedOne" : "recovery.interruptedMany", {
+          count: String(interrupted.length),
+        }),
+      );
+      await listed;
+    }
+    return { drafts, notices, sessionId: inherited?.sessionId ?? interrupted[0] ?? null };
+  }
+
+  private replace(lost: AppWindow): void {
+    const { windows, shown } = this.options;
+    // A panel goes back into its session's window.
+    if (windows.isPanelWindow(lost)) return;
+    const now = Date.now();
+    const losses = [...(this.inheritances.get(lost)?.losses ?? []), now].filter((time) => now - time < WITHIN_MS);
+    if (losses.length >= MOST_LOSSES) {
+      this.giveUp();
+      return;
+    }
+    const from = lost.page.id;
+    // After a second loss the session is left closed: showing it may be what brings the page down.
+    const sessionId = losses.length === 1 ? shown(from) : null;
+    this.awaited.add(from);
+    // By then the lost window has closed and saved its place.
+    setImmediate(() => {
+      const window = windows.openLike(lost);
+      this.inheritances.set(window, { from, sessionId, losses });
+      window.on("closed", () => {
+        this.handOn(from);
+        // It never loaded: the engine does not start any more.
+        if (window.page.address === "") this.giveUp();
+      });
+    });
+  }
+
+  private giveUp(): void {
+    const { shell, windows, t } = this.options;
+    const notice = shell.notifications.show({ title: t("recovery.gaveUp"), body: t("recovery.gaveUpDetail") });
+    notice.on("clicked", () => windows.showMainWindow());
+  }
+
+  private release(pageId: number): KeptDraft[] {
+    this.awaited.delete(pageId);
+    return this.unfinished.pass(pageId, null);
+  }
+
+  private handOn(pageId: number): void {
+    const [draft] = this.release(pageId);
+    if (draft) this.wake(draft.sessionId);
+  }
+
+  /** Has a window ask for what waits, best the one that shows the session. */
+  private wake(sessionId: string | null): void {
+    const { shell, windows, shown } = this.options;
+    const open = shell.windows().filter((window) => !windows.isPanelWindow(window));
+    const showing = open.find(({ page }) => sessionId !== null && shown(page.id) === sessionId);
+    const window = showing ?? open.find((one) => one.isFocused()) ?? open[0];
+    if (window) windows.sendCommand({ kind: "resume" }, window);
+  }
+}

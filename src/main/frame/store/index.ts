@@ -1,0 +1,57 @@
+// The desktop state: in memory for the whole run, written whole to its file on every change.
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { numberField } from "../../base/fields";
+import { parseJson } from "../../base/json";
+import { type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
+
+export { type DesktopState, type SessionFlags, STATE_VERSION, type Workspace } from "./state";
+
+export type StoreOpening =
+  | { readonly kind: "missing" }
+  | { readonly kind: "loaded" }
+  | { readonly kind: "newer"; readonly version: number }
+  | { readonly kind: "invalid"; readonly movedTo: string };
+
+export class DesktopStore {
+  private constructor(
+    private readonly file: string,
+    private current: DesktopState,
+    readonly opening: StoreOpening,
+  ) {}
+
+  /** A file that is not understood is never damaged: a newer one stays untouched, an unreadable one is moved aside. */
+  static open(file: string, now = new Date()): DesktopStore {
+    if (!existsSync(file)) return new DesktopStore(file, defaultState(), { kind: "missing" });
+    const stored = parseJson(readFileSync(file, "utf8"));
+    const version = numberField(stored, "version") ?? 0;
+    if (version > STATE_VERSION) return new DesktopStore(file, defaultState(), { kind: "newer", version });
+    const state = readState(stored);
+    if (state) return new DesktopStore(file, state, { kind: "loaded" });
+    const movedTo = `${file}.invalid-${now.toISOString().replace(/\D/g, "").slice(0, 14)}`;
+    renameSync(file, movedTo);
+    return new DesktopStore(file, defaultState(), { kind: "invalid", movedTo });
+  }
+
+  get state(): DesktopState {
+    return this.current;
+  }
+
+  /** A failure to write reaches the caller; the new state is kept in memory all the same. */
+  update(change: (state: DesktopState) => DesktopState): void {
+    this.current = change(this.current);
+    if (this.opening.kind !== "newer") this.save();
+  }
+
+  private save(): void {
+    const temporary = `${this.file}.tmp`;
+    mkdirSync(dirname(this.file), { recursive: true });
+    try {
+      writeFileSync(temporary, `${JSON.stringify(this.current, null, "\t")}\n`);
+      renameSync(temporary, this.file);
+    } catch (error) {
+      rmSync(temporary, { force: true });
+      throw error;
+    }
+  }
+}

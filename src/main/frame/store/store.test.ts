@@ -1,0 +1,71 @@
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { tempFolder } from "../../../testing/folders";
+import { type DesktopState, DesktopStore } from ".";
+
+const NAME = "desktop-state.json";
+const settings = { language: "en" };
+const workspace = { id: "w", folder: "/w" };
+const toPink = (state: DesktopState): DesktopState => ({ ...state, settings: { ...state.settings, accent: "pink" } });
+
+function open(content: unknown) {
+  const folder = tempFolder({ [NAME]: typeof content === "string" ? content : JSON.stringify(content) });
+  const file = join(folder, NAME);
+  return { folder, file, store: DesktopStore.open(file, new Date("2026-03-04T05:06:07.890Z")) };
+}
+
+test.each([
+  ["version 1", { version: 1, settings }, { workspaces: [], sessions: {} }],
+  [
+    "version 2",
+    { version: 2, settings, workspaces: [workspace], sessions: 7 },
+    { workspaces: [workspace], sessions: {} },
+  ],
+  [
+    "unknown fields and an unknown kind of machine",
+    {
+      version: 3,
+      settings,
+      later: 1,
+      sessions: {},
+      workspaces: [workspace, { ...workspace, remote: { machine: { kind: "pod" } } }],
+    },
+    { later: 1, workspaces: [workspace], sessions: {} },
+  ],
+])("reads a file with %s and saves it whole at the present version", (_, stored, rest) => {
+  const { store, file, folder } = open(stored);
+  store.update(toPink);
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({
+    version: 3,
+    settings: { ...settings, accent: "pink" },
+    ...rest,
+  });
+  expect(readdirSync(folder)).toEqual([NAME]);
+});
+
+test.each(["", "null", "{", '{"version":3,"settings":{},"workspaces":[],"sessions":{}}'])(
+  "moves the unreadable file %j aside",
+  (text) => {
+    const { store, file } = open(text);
+    expect(store.opening).toEqual({ kind: "invalid", movedTo: `${file}.invalid-20260304050607` });
+    expect(readFileSync(`${file}.invalid-20260304050607`, "utf8")).toBe(text);
+    expect(store.state.settings).toEqual({ language: "system" });
+  },
+);
+
+test("never writes over a newer version's file", () => {
+  const { store, file } = open('{"version":4}');
+  store.update(toPink);
+  expect(store.opening).toEqual({ kind: "newer", version: 4 });
+  expect(store.state.settings.accent).toBe("pink");
+  expect(readFileSync(file, "utf8")).toBe('{"version":4}');
+});
+
+test("a failed save reaches the caller, leaves the file as it was and holds in memory", () => {
+  const { store, file } = open({ version: 1, settings });
+  mkdirSync(`${file}.tmp`);
+  expect(() => store.update(toPink)).toThrow();
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ version: 1, settings });
+  expect(store.state.settings.accent).toBe("pink");
+});

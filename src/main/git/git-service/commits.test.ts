@@ -1,0 +1,81 @@
+import { describe, expect, it } from "vitest";
+import { addBareRemote, tempRepository, writeScript } from "../../../testing/git";
+import { runTool } from "../tool-runner";
+import { GitService } from ".";
+
+const service = new GitService(runTool);
+
+describe("committing", () => {
+  it("asks for an identity, then commits only what it was told to", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    repo.git("config", "user.name", "");
+    repo.write({ a: "2\n" });
+    expect(await service.commit(repo.root, "x", true)).toMatchObject({ failure: { kind: "identity" } });
+    await service.setIdentity(repo.root, "--Grace", "grace@example.com");
+    expect(await service.commit(repo.root, "x", false)).toMatchObject({ failure: { kind: "nothing-to-commit" } });
+
+    const outcome = await service.commit(repo.root, "Mend 漢\n\nBecause.", true);
+    expect(outcome).toEqual({
+      kind: "done",
+      value: { short: repo.git("log", "-1", "--format=%h"), subject: "Mend 漢" },
+    });
+    expect(repo.git("log", "-1", "--format=%an|%b")).toBe("--Grace|Because.");
+  });
+
+  it("lets a hook find its files by wildcard, and keeps what was staged when it refuses", async () => {
+    const repo = tempRepository({});
+    repo.git("config", "core.hooksPath", "checks");
+    writeScript(repo.root, "checks/pre-commit", "! git diff --cached --name-only -- '*.js' | grep .");
+    repo.write({ "bad.js": "" });
+    expect(await service.commit(repo.root, "x", true)).toEqual({
+      kind: "failed",
+      failure: { kind: "hook", output: "bad.js" },
+    });
+    expect(repo.git("diff", "--cached", "--name-only")).toContain("bad.js");
+  });
+
+  it("blames no hook where there is none", async () => {
+    const repo = tempRepository({});
+    repo.write({ a: "" });
+    expect(await service.commit(repo.root, " ", true)).toMatchObject({ failure: { kind: "failed" } });
+  });
+
+  it("describes the change for a message, with new files only when they will be committed", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    repo.write({ a: "2\n", fresh: "x\ny\n" });
+    repo.git("add", "a");
+    const staged = await service.changeForMessage(repo.root, false);
+    expect(staged).toMatchObject({ recent: ["Start"], stat: expect.stringMatching(/^a \| 2/) });
+    expect((await service.changeForMessage(repo.root, true)).diff).toBe(
+      `${staged.diff}diff --git a/fresh b/fresh\nnew file\n+x\n+y\n+\n`,
+    );
+    repo.write({ fresh: "x".repeat(30_000) });
+    expect((await service.changeForMessage(repo.root, true)).diff.slice(19_999)).toBe("x\n[truncated]");
+  });
+});
+
+describe("pushing", () => {
+  it("sets the upstream at the first push and reports a refusal", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "no-remote" } });
+    addBareRemote(repo, "hub");
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "hub/main" } });
+    repo.git("commit", "--amend", "-m", "Rewritten");
+    expect(await service.read(repo.root, { kind: "staged" }, [])).toMatchObject({
+      repo: { pushTo: "hub/main", ahead: 1 },
+    });
+    expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rejected" } });
+    repo.git("switch", "--detach");
+    expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "detached" } });
+  });
+
+  it("never forces because of a branch's name", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const remote = addBareRemote(repo);
+    repo.git("push", "-q", "origin", "main");
+    repo.git("commit", "--amend", "-m", "Rewritten");
+    repo.git("switch", "-c", "+main");
+    expect((await service.push(repo.root)).kind).toBe("done");
+    expect(repo.git("-C", remote, "log", "--format=%s", "main")).toBe("Start");
+  });
+});

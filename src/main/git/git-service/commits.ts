@@ -1,0 +1,116 @@
+// Making commits, listing them and pushing them.
+import type { CommitEntry, Committed, GitFailure, GitOutcome, Pushed } from "../../../shared/changes";
+import { printed } from "../tool-runner";
+import { readNewFile } from "./new-files";
+import { DIFF, nonBlankLines, type Repository } from "./repository";
+import { isStaged } from "./scopes";
+
+const COMMIT_TIMEOUT_MS = 600_000;
+const PUSH_TIMEOUT_MS = 180_000;
+const MAX_MESSAGE_DIFF_CHARS = 20_000;
+const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg"];
+/** Hooks inherit our literal paths, and one that checks "*.js" would find nothing to check and pass. */
+const FOR_HOOKS = "--no-literal-pathspecs";
+
+/** What a commit would record, for drafting its message. */
+export interface CommitChange {
+  readonly stat: string;
+  readonly diff: string;
+  /** The subjects of the last commits, newest first. */
+  readonly recent: readonly string[];
+}
+
+function failed(failure: GitFailure): GitOutcome<never> {
+  return { kind: "failed", failure };
+}
+
+export async function recentCommits(repository: Repository): Promise<CommitEntry[]> {
+  if (!(await repository.hasCommit())) return [];
+  const log = await readLog(repository, 50, "%H%x1f%h%x1f%s%x1f%an%x1f%at%x1e");
+  return log.split("\x1e").flatMap((record) => {
+    const fields = record.trim().split("\x1f");
+    const [sha = "", short = "", subject = "", author = "", seconds] = fields;
+    return fields.length === 5 ? { sha, short, subject, author, at: Number(seconds) * 1_000 } : [];
+  });
+}
+
+/** A user's "log.showSignature" would print its findings among the records. */
+function readLog(repository: Repository, count: number, format: string): Promise<string> {
+  return repository.git(["log", "-n", `${count}`, "--no-show-signature", "--encoding=UTF-8", `--format=${format}`]);
+}
+
+async function newFilesText(repository: Repository): Promise<string> {
+  let text = "";
+  for (const { kind, path } of (await repository.status()).entries) {
+    if (text.length > MAX_MESSAGE_DIFF_CHARS) break;
+    if (kind !== "untracked") continue;
+    const bytes = await readNewFile(repository, path);
+    const body = bytes ? `+${bytes.toString().replaceAll("\n", "\n+")}` : "Binary file";
+    text += `diff --git a/${path} b/${path}\nnew file\n${body}\n`;
+  }
+  return text;
+}
+
+export async function changeForMessage(repository: Repository, includeUnstaged: boolean): Promise<CommitChange> {
+  const base = await repository.base();
+  const comparison = includeUnstaged ? [base, "--"] : ["--cached", base, "--"];
+  const [stat, tracked, untracked, subjects] = await Promise.all([
+    repository.git([...DIFF, "--stat", ...comparison]),
+    repository.git([...DIFF, ...comparison]),
+    includeUnstaged ? newFilesText(repository) : "",
+    base === "HEAD" ? readLog(repository, 10, "%s") : "",
+  ]);
+  const whole = tracked + untracked;
+  const diff = whole.length > MAX_MESSAGE_DIFF_CHARS ? `${whole.slice(0, MAX_MESSAGE_DIFF_CHARS)}\n[truncated]` : whole;
+  return { stat: stat.trim(), diff, recent: nonBlankLines(subjects) };
+}
+
+async function hasCommitHooks(repository: Repository): Promise<boolean> {
+  const { files, root } = repository;
+  // This follows "core.hooksPath", also one that starts with "~".
+  const folder = (await repository.git(["rev-parse", "--git-path", "hooks"])).trim();
+  const found = await Promise.all(COMMIT_HOOKS.map((hook) => files.exists(files.path.resolve(root, folder, hook))));
+  return found.includes(true);
+}
+
+export async function commit(
+  repository: Repository,
+  message: string,
+  includeUnstaged: boolean,
+): Promise<GitOutcome<Committed>> {
+  const before = await repository.status();
+  const conflicts = before.entries.filter((entry) => entry.kind === "conflicted").length;
+  if (conflicts > 0) return failed({ kind: "conflicts", count: conflicts });
+  const identity = await repository.attempt(["var", "GIT_COMMITTER_IDENT"]);
+  if (identity.kind !== "ok") return failed({ kind: "identity", output: printed(identity) });
+
+  if (includeUnstaged) await repository.git(["add", "-A"]);
+  const { entries } = includeUnstaged ? await repository.status() : before;
+  if (!entries.some(isStaged)) return failed({ kind: "nothing-to-commit" });
+
+  const options = { input: message, timeoutMs: COMMIT_TIMEOUT_MS };
+  const run = await repository.attempt([FOR_HOOKS, "commit", "-q", "-F", "-"], options);
+  if (run.kind === "missing") return failed({ kind: "no-git" });
+  if (run.kind === "failed") {
+    return failed({ kind: (await hasCommitHooks(repository)) ? "hook" : "failed", output: printed(run) });
+  }
+  const [short = "", subject = ""] = (await readLog(repository, 1, "%h%x00%s")).trim().split("\0");
+  return { kind: "done", value: { short, subject } };
+}
+
+export async function push(repository: Repository): Promise<GitOutcome<Pushed>> {
+  const { head, upstream } = (await repository.status()).branch;
+  if (head === null) return failed({ kind: "detached" });
+  const remote = upstream === null ? await repository.pushRemote() : null;
+  if (upstream === null && remote === null) return failed({ kind: "no-remote" });
+
+  // The branch goes by its full name: a leading "+" would force the push.
+  const destination = remote === null ? [] : ["--set-upstream", "--", remote, `refs/heads/${head}`];
+  const run = await repository.attempt([FOR_HOOKS, "push", "--porcelain", ...destination], {
+    timeoutMs: PUSH_TIMEOUT_MS,
+  });
+  if (run.kind === "missing") return failed({ kind: "no-git" });
+  if (run.kind === "failed")
+    return failed({ kind: /^!/m.test(run.stdout) ? "rejected" : "failed", output: printed(run) });
+  return { kind: "done", value: { pushedTo: upstream ?? `${remote}/${head}` } };
+}

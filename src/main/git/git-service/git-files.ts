@@ -1,0 +1,40 @@
+// The few things that the git service does to files itself, on whichever machine the repository lies.
+import { lstat, readFile, realpath, unlink } from "node:fs/promises";
+import path, { type PlatformPath } from "node:path";
+import { readStart } from "../../base/file-bytes";
+import { isMissing } from "../../base/file-errors";
+
+export interface GitFiles {
+  readonly path: PlatformPath;
+  exists(path: string): Promise<boolean>;
+  /** Null for anything but a regular file. A link is not followed: what it points to is no part of the repository. */
+  size(path: string): Promise<number | null>;
+  /** False for a link to one. */
+  isFolder(path: string): Promise<boolean>;
+  /** The whole file, or at most `count` of its first bytes. */
+  read(path: string, count?: number): Promise<Buffer>;
+  /** Deletes a file or a link, never a folder. A missing one is no failure. */
+  remove(path: string): Promise<void>;
+  /** The path itself where it cannot be resolved. */
+  realPath(path: string): Promise<string>;
+}
+
+export function holdsRepository(files: GitFiles, folder: string): Promise<boolean> {
+  return files.exists(files.path.join(folder, ".git"));
+}
+
+export const localGitFiles: GitFiles = {
+  path,
+  exists: (file) => lstat(file).then(Boolean, () => false),
+  async size(file) {
+    const found = await lstat(file).catch(() => null);
+    return found?.isFile() ? found.size : null;
+  },
+  isFolder: async (file) => (await lstat(file).catch(() => null))?.isDirectory() ?? false,
+  read: (file, count) => (count === undefined ? readFile(file) : readStart(file, count)),
+  remove: (file) =>
+    unlink(file).catch((error: unknown) => {
+      if (!isMissing(error)) throw error;
+    }),
+  realPath: (file) => realpath(file).catch(() => file),
+};

@@ -1,0 +1,182 @@
+// One repository for the length of one operation: how git runs in it, and the questions that every operation asks.
+import type { GitOperation } from "../../../shared/changes";
+import { isInside } from "../../base/paths";
+import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
+import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
+import type { GitFiles } from "./git-files";
+import { lookingOptions } from "./looking";
+
+/** The options keep the user's configuration from changing what a diff looks like. */
+export const DIFF = [
+  // Without context, a hunk is applied at the end of the file.
+  ...["-c", "diff.context=3", "-c", "diff.suppressBlankEmpty=false"],
+  // Unlike a status, a diff locks the index to refresh it even when optional locks are off.
+  ...["-c", "diff.autoRefreshIndex=false"],
+  "diff",
+  "--submodule=short",
+  "--no-color",
+  "--no-ext-diff",
+  "--no-textconv",
+  "--no-renames",
+  "--src-prefix=a/",
+  "--dst-prefix=b/",
+];
+const PLACES = ["--show-toplevel", "--absolute-git-dir"];
+const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
+
+const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
+  ["rebase-merge", "rebase"],
+  ["rebase-apply", "rebase"],
+  ["MERGE_HEAD", "merge"],
+  ["CHERRY_PICK_HEAD", "cherry-pick"],
+  ["REVERT_HEAD", "revert"],
+];
+
+export interface NoRepository {
+  readonly kind: "no-git" | "not-repo";
+}
+
+export interface DefaultBranch {
+  /** Such as "origin/main", or "main". */
+  readonly ref: string;
+  readonly name: string;
+}
+
+export function nonBlankLines(text: string): string[] {
+  return text.split("\n").filter((line) => line.trim() !== "");
+}
+
+export class Repository {
+  readonly kind = "repo";
+
+  private constructor(
+    private readonly run: ToolRunner,
+    readonly files: GitFiles,
+    readonly root: string,
+    private readonly gitFolder: string,
+    private readonly gitOptions: readonly string[] = [],
+  ) {}
+
+  static async find(run: ToolRunner, files: GitFiles, folder: string): Promise<Repository | NoRepository> {
+    const found = await run("git", { cwd: folder, args: ["rev-parse", ...PLACES] });
+    if (found.kind !== "ok") return { kind: found.kind === "missing" ? "no-git" : "not-repo" };
+    const lines = found.stdout.split("\n").slice(0, -1);
+    // A line break in a folder's name: cut there, the root could be another repository's.
+    const alone = async (option: string) =>
+      succeeded(await run("git", { cwd: folder, args: ["rev-parse", option] }), ["rev-parse"]).stdout.slice(0, -1);
+    const [root = "", gitFolder = ""] = lines.length > 2 ? await Promise.all(PLACES.map(alone)) : lines;
+    return new Repository(run, files, files.path.resolve(root), files.path.resolve(gitFolder));
+  }
+
+  /** The same repository, in which git runs none of the programs that the repository itself names. */
+  async forLooking(): Promise<Repository> {
+    const { run, files, root, gitFolder } = this;
+    return new Repository(run, files, root, gitFolder, await lookingOptions(run, files, root));
+  }
+
+  get filtersOff(): boolean {
+    return this.gitOptions.some((option) => /^filter\..*=$/s.test(option));
+  }
+
+  /** For a command whose failure is an answer. */
+  attempt(args: readonly string[], options: Omit<ToolRequest, "cwd" | "args"> = {}): Promise<ToolRunResult> {
+    return this.run("git", { cwd: this.root, args: [...this.gitOptions, ...args], ...options });
+  }
+
+  /** For a command that has to succeed. */
+  async git(args: readonly string[], input?: string): Promise<string> {
+    return succeeded(await this.attempt(args, input === undefined ? {} : { input }), args).stdout;
+  }
+
+  /** What the command printed, trimmed; null when it failed. */
+  private async answer(args: readonly string[]): Promise<string | null> {
+    const run = await this.attempt(args);
+    return run.kind === "ok" ? run.stdout.trim() : null;
+  }
+
+  async status(): Promise<Status> {
+    return parseStatus(await this.git(STATUS));
+  }
+
+  /** A path has two entries when its removal is staged and the file is still there. */
+  async entriesOf(path: string): Promise<StatusEntry[]> {
+    this.inside(path);
+    const { entries } = parseStatus(await this.git([...STATUS, "--", path]));
+    return entries.filter((entry) => entry.path === path);
+  }
+
+  /** The remote that a branch without an upstream is pushed to. */
+  async pushRemote(): Promise<string | null> {
+    const remotes = nonBlankLines(await this.git(["remote"]));
+    return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
+  }
+
+  async defaultBranch(): Promise<DefaultBranch | null> {
+    const refs = ["refs/remotes/origin/HEAD", "refs/heads/main", "refs/heads/master"];
+    const listed = await this.git(["for-each-ref", "--format=%(refname)%00%(symref)", ...refs]);
+    const targets = new Map(nonBlankLines(listed).map((line) => [line.split("\0")[0], line.split("\0")[1]]));
+    const ref =
+      targets.get("refs/remotes/origin/HEAD")?.replace(/^refs\/remotes\//, "") ||
+      ["main", "master"].find((name) => targets.has(`refs/heads/${name}`));
+    return ref ? { ref, name: ref.replace(/^origin\//, "") } : null;
+  }
+
+  /** From where the branch left the default branch to HEAD; null where there is nothing to compare. */
+  async branchRange(branch: StatusBranch, defaultBranch: DefaultBranch | null): Promise<string[] | null> {
+    if (!defaultBranch || branch.oid === null || branch.head === defaultBranch.name) return null;
+    const mergeBase = await this.answer(["merge-base", defaultBranch.ref, "HEAD"]);
+    return mergeBase ? [mergeBase, "HEAD"] : null;
+  }
+
+  async commitRange(sha: string): Promise<string[]> {
+    return [(await this.answer(["rev-parse", "--verify", "-q", `${sha}^1`])) ?? (await this.emptyTree()), sha];
+  }
+
+  /** Only exit code 1 says "no commit yet"; a revert that took any other failure for it would delete every file. */
+  async hasCommit(): Promise<boolean> {
+    const args = ["rev-parse", "--verify", "-q", "HEAD"];
+    const run = await this.attempt(args);
+    if (run.kind === "failed" && run.code === 1) return false;
+    succeeded(run, args);
+    return true;
+  }
+
+  /** What uncommitted changes are compared with. */
+  async base(): Promise<string> {
+    return (await this.hasCommit()) ? "HEAD" : this.emptyTree();
+  }
+
+  async emptyTree(): Promise<string> {
+    return (await this.git(["hash-object", "-t", "tree", "--stdin"], "")).trim();
+  }
+
+  async operation(): Promise<GitOperation | null> {
+    for (const [marker, operation] of OPERATION_MARKERS) {
+      if (await this.files.exists(this.files.path.join(this.gitFolder, marker))) return operation;
+    }
+    return null;
+  }
+
+  /** The full path of one that is relative to `folder` and has to lie below it. */
+  inside(path: string, folder = this.root): string {
+    const full = this.files.path.resolve(folder, path);
+    if (this.pathBelow(folder, full) === null) throw new Error(`${path} is outside the repository.`);
+    return full;
+  }
+
+  /** The way from a folder down to `full`, with "/" between parts; null for the folder itself and outside it. */
+  pathBelow(folder: string, full: string): string | null {
+    const style = this.files.path;
+    return isInside(folder, full, style) ? style.relative(folder, full).replaceAll(style.sep, "/") || null : null;
+  }
+
+  /** Absolute paths as repository paths. Each is resolved through its folder, since the file may be deleted. */
+  async repositoryPaths(fullPaths: readonly string[]): Promise<Set<string>> {
+    const root = await this.files.realPath(this.root);
+    const { path: style } = this.files;
+    const real = await Promise.all(
+      fullPaths.map(async (full) => style.join(await this.files.realPath(style.dirname(full)), style.basename(full))),
+    );
+    return new Set(real.flatMap((full) => this.pathBelow(root, full) ?? []));
+  }
+}

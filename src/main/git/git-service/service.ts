@@ -1,0 +1,181 @@
+// Every git operation behind the changes pane. Each takes a session's folder, which is a repository's root or lies
+// below it; other paths are relative to the root. Nothing about a repository is kept between calls.
+import { TaskQueues } from "@tolvan-ai/ai";
+import type {
+  ChangeScope,
+  CommitEntry,
+  Committed,
+  ComparisonView,
+  FileDiff,
+  GitOutcome,
+  GitRead,
+  Pushed,
+} from "../../../shared/changes";
+import { succeeded, type ToolRunner } from "../tool-runner";
+import { type CommitChange, changeForMessage, commit, push, recentCommits } from "./commits";
+import { type GitFiles, localGitFiles } from "./git-files";
+import { readChanges, readComparison, readTreeStatus, type TreeStatus } from "./reading";
+import { type NoRepository, Repository } from "./repository";
+import { revert, revertAll, stage, stageAll, unstage, unstagePath } from "./staging";
+
+function refuse({ kind }: NoRepository): never {
+  throw new Error(kind === "no-git" ? "Git is not installed." : "This folder is not in a git repository.");
+}
+
+function failedOutcome(failure: NoRepository): GitOutcome<never> {
+  return { kind: "failed", failure };
+}
+
+export class GitService {
+  private readonly byFolder = new TaskQueues();
+  private readonly byRoot = new TaskQueues();
+
+  constructor(
+    private readonly run: ToolRunner,
+    private readonly files: GitFiles = localGitFiles,
+    /** Whether the programs that the folder's repository names may run just to show its changes. */
+    private readonly vouchedFor: (folder: string) => boolean = () => false,
+  ) {}
+
+  /** `lastTurnFiles` are absolute paths, here and below. */
+  async read(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<GitRead> {
+    const found = await this.find(folder);
+    return found.kind === "repo" ? readChanges(await this.forLooking(found, folder), scope, lastTurnFiles) : found;
+  }
+
+  async diff(folder: string, scope: ChangeScope, path: string): Promise<FileDiff> {
+    return (await this.comparison(folder, scope, path)).diff;
+  }
+
+  async comparison(folder: string, scope: ChangeScope, path: string): Promise<ComparisonView> {
+    return readComparison(await this.look(folder), scope, path);
+  }
+
+  /** A repository path as a path in the session's folder; null for a file outside that folder. */
+  async comparisonPath(folder: string, path: string): Promise<string | null> {
+    const repository = await this.open(folder);
+    return repository.pathBelow(await this.files.realPath(folder), repository.inside(path));
+  }
+
+  /** A path in the session's folder as a repository path. */
+  async comparisonRepoPath(folder: string, path: string): Promise<string> {
+    const repository = await this.open(folder);
+    const full = repository.inside(path, await this.files.realPath(folder));
+    const inRepository = repository.pathBelow(repository.root, full);
+    if (inRepository === null) throw new Error(`${path} is outside the repository.`);
+    return inRepository;
+  }
+
+  async treeStatus(folder: string): Promise<TreeStatus | null> {
+    const found = await this.find(folder);
+    return found.kind === "repo" ? readTreeStatus(await this.forLooking(found, folder), folder) : null;
+  }
+
+  /** The root of the repository that holds the folder. */
+  async repository(folder: string): Promise<string | null> {
+    const found = await this.find(folder);
+    return found.kind === "repo" ? found.root : null;
+  }
+
+  async branch(folder: string): Promise<string | null> {
+    const found = await this.find(folder);
+    if (found.kind !== "repo") return null;
+    const repository = await this.forLooking(found, folder);
+    return (await repository.status()).branch.head;
+  }
+
+  stage(folder: string, path: string, hunk: string | null): Promise<void> {
+    return this.write(folder, (repository) => stage(repository, path, hunk));
+  }
+
+  unstage(folder: string, path: string, hunk: string | null): Promise<void> {
+    return this.write(folder, (repository) => unstage(repository, path, hunk));
+  }
+
+  revert(folder: string, scope: ChangeScope, path: string, hunk: string | null): Promise<void> {
+    return this.write(folder, (repository) => revert(repository, scope, path, hunk));
+  }
+
+  stageAll(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<void> {
+    return this.write(folder, (repository) => stageAll(repository, scope, lastTurnFiles));
+  }
+
+  unstageAll(folder: string): Promise<void> {
+    return this.write(folder, (repository) => unstagePath(repository, "."));
+  }
+
+  /** Leaves conflicted files alone. */
+  revertAll(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<void> {
+    return this.write(folder, (repository) => revertAll(repository, scope, lastTurnFiles));
+  }
+
+  async commits(folder: string): Promise<CommitEntry[]> {
+    return recentCommits(await this.open(folder));
+  }
+
+  async changeForMessage(folder: string, includeUnstaged: boolean): Promise<CommitChange> {
+    return changeForMessage(await this.look(folder), includeUnstaged);
+  }
+
+  commit(folder: string, message: string, includeUnstaged: boolean): Promise<GitOutcome<Committed>> {
+    return this.write(folder, (repository) => commit(repository, message, includeUnstaged), failedOutcome);
+  }
+
+  async push(folder: string): Promise<GitOutcome<Pushed>> {
+    const found = await this.find(folder);
+    return found.kind === "repo" ? push(found) : failedOutcome(found);
+  }
+
+  async pullRequestBranches(folder: string): Promise<{ root: string; head: string | null; base: string | null }> {
+    const repository = await this.open(folder);
+    const [{ branch }, base] = await Promise.all([repository.status(), repository.defaultBranch()]);
+    return { root: repository.root, head: branch.head, base: base?.name ?? null };
+  }
+
+  /** In the repository's own configuration, not the user's. */
+  setIdentity(folder: string, name: string, email: string): Promise<void> {
+    return this.write(folder, async (repository) => {
+      await repository.git(["config", "--", "user.name", name]);
+      await repository.git(["config", "--", "user.email", email]);
+    });
+  }
+
+  addRemote(folder: string, name: string, url: string): Promise<void> {
+    return this.write(folder, async (repository) => {
+      await repository.git(["remote", "add", "--", name, url]);
+    });
+  }
+
+  async init(folder: string): Promise<void> {
+    succeeded(await this.run("git", { cwd: folder, args: ["init"] }), ["init"]);
+  }
+
+  private find(folder: string): Promise<Repository | NoRepository> {
+    return Repository.find(this.run, this.files, folder);
+  }
+
+  private async open(folder: string): Promise<Repository> {
+    const found = await this.find(folder);
+    return found.kind === "repo" ? found : refuse(found);
+  }
+
+  private async look(folder: string): Promise<Repository> {
+    return this.forLooking(await this.open(folder), folder);
+  }
+
+  private async forLooking(repository: Repository, folder: string): Promise<Repository> {
+    return this.vouchedFor(folder) ? repository : repository.forLooking();
+  }
+
+  /** Writes to one repository never overlap. Finding the root takes a while, so a folder's requests line up first. */
+  private write<Result>(
+    folder: string,
+    work: (repository: Repository) => Promise<Result>,
+    outside: (reason: NoRepository) => Result = refuse,
+  ): Promise<Result> {
+    return this.byFolder.run(folder, async () => {
+      const found = await this.find(folder);
+      return found.kind === "repo" ? this.byRoot.run(found.root, () => work(found)) : outside(found);
+    });
+  }
+}

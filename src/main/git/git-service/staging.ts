@@ -1,0 +1,147 @@
+// Staging, unstaging and reverting: a hunk, a file or a whole scope.
+import type { ChangeScope } from "../../../shared/changes";
+import { hunkId, hunkPatch, parsePatch, type StatusEntry } from "../git-output";
+import { succeeded } from "../tool-runner";
+import { holdsRepository } from "./git-files";
+import { DIFF, type Repository } from "./repository";
+import { entryInScope, inScope, isStaged, isUnstaged } from "./scopes";
+
+/** Keeps a command line short enough for every system. */
+const PATH_BATCH = 100;
+const STALE = "The file changed since the diff was shown; it is shown again now.";
+/** Without "-f" git refuses a file that was edited after it was staged; the disk is not touched. */
+const FORGET = ["rm", "-r", "--cached", "-f", "-q"];
+/** A user's "submodule.recurse" would discard the work inside a submodule too. */
+const RESTORE = ["restore", "--no-recurse-submodules"];
+
+async function inBatches(repository: Repository, args: readonly string[], entries: readonly StatusEntry[]) {
+  for (let start = 0; start < entries.length; start += PATH_BATCH) {
+    await repository.git([...args, "--", ...entries.slice(start, start + PATH_BATCH).map((entry) => entry.path)]);
+  }
+}
+
+async function changeOf(repository: Repository, path: string, scope: ChangeScope): Promise<StatusEntry> {
+  const entries = await repository.entriesOf(path);
+  const entry = entryInScope(entries, scope) ?? entries[0];
+  if (!entry) throw new Error(`${path} has no changes.`);
+  return entry;
+}
+
+async function entriesIn(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
+  const [{ entries }, lastTurn] = await Promise.all([repository.status(), repository.repositoryPaths(lastTurnFiles)]);
+  return entries.filter((entry) => inScope(entry, scope, lastTurn));
+}
+
+/** Finds the hunk again in the file's diff as it is now, and applies it. */
+async function applyHunk(
+  repository: Repository,
+  hunk: { readonly path: string; readonly id: string; readonly staged: boolean },
+  options: readonly string[],
+): Promise<void> {
+  const comparison = hunk.staged ? ["--cached", await repository.base()] : [];
+  const diff = succeeded(await repository.attempt([...DIFF, ...comparison, "--", hunk.path]), DIFF);
+  const found = parsePatch(diff.stdout).hunks.find((candidate) => hunkId(candidate) === hunk.id);
+  if (!found) throw new Error(STALE);
+  if (diff.lossy && found.lines.some((line) => line.includes("\uFFFD"))) {
+    throw new Error(`This part of ${hunk.path} is not valid UTF-8; use the whole file instead.`);
+  }
+  const patch = hunkPatch(found, options.includes("-R") ? "new" : "old");
+  await repository.git(["apply", "--whitespace=nowarn", ...options, "-"], patch);
+}
+
+export async function stage(repository: Repository, path: string, id: string | null): Promise<void> {
+  const entry = await changeOf(repository, path, { kind: "unstaged" });
+  if (id !== null && entry.kind === "tracked") await applyHunk(repository, { path, id, staged: false }, ["--cached"]);
+  else if (isUnstaged(entry)) await repository.git(["add", "--", path]);
+}
+
+export async function unstage(repository: Repository, path: string, id: string | null): Promise<void> {
+  await changeOf(repository, path, { kind: "staged" });
+  if (id === null) await unstagePath(repository, path);
+  else await applyHunk(repository, { path, id, staged: true }, ["--cached", "-R"]);
+}
+
+export async function unstagePath(repository: Repository, path: string): Promise<void> {
+  await repository.git([...((await repository.hasCommit()) ? [...RESTORE, "--staged"] : FORGET), "--", path]);
+}
+
+export async function stageAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
+  if (scope.kind !== "last-turn") return void (await repository.git(["add", "-A"]));
+  // Git refuses to add a path whose deletion is staged already.
+  await inBatches(repository, ["add"], (await entriesIn(repository, scope, lastTurnFiles)).filter(isUnstaged));
+}
+
+/** What git would delete, without a word, to put a file back: a folder of its name, or a file named as its folder. */
+async function inTheWayOf(repository: Repository, path: string): Promise<string[]> {
+  const { files } = repository;
+  for (const { index } of path.matchAll(/\//g)) {
+    const above = path.slice(0, index);
+    const full = repository.inside(above);
+    if (!(await files.isFolder(full))) return (await files.exists(full)) ? [above] : [];
+  }
+  const full = repository.inside(path);
+  if (!(await files.isFolder(full))) return [];
+  if (await holdsRepository(files, full)) return [`${path}/`];
+  const held = await repository.git(["ls-files", "-z", "--cached", "--others", "--", path]);
+  return held.split("\0").filter((other) => other.startsWith(`${path}/`));
+}
+
+async function requireFreePlaces(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
+  const reverted = new Set(entries.filter((entry) => !isNestedRepository(entry)).map((entry) => entry.path));
+  for (const entry of entries) {
+    if (entry.kind !== "tracked" || !/[DT]/.test(entry.index + entry.worktree)) continue;
+    const other = (await inTheWayOf(repository, entry.path)).find((path) => !reverted.has(path));
+    if (other) throw new Error(`Bringing ${entry.path} back would delete ${other}; move or delete that first.`);
+  }
+}
+
+/** A submodule only leaves the index: git would delete its folder with all the work in it. */
+async function removeAdded(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
+  const isFolder = await Promise.all(entries.map(({ path }) => repository.files.isFolder(repository.inside(path))));
+  const folders = entries.filter((_entry, index) => isFolder[index]);
+  const files = entries.filter((_entry, index) => !isFolder[index]);
+  await inBatches(repository, FORGET, folders);
+  await inBatches(repository, ["rm", "-f", "-q"], files);
+}
+
+/** Of all the entries that are being reverted. */
+async function revertTracked(repository: Repository, scope: ChangeScope, entries: readonly StatusEntry[]) {
+  if (scope.kind === "staged") throw new Error("Unstage staged changes instead of reverting them.");
+  await requireFreePlaces(repository, entries);
+  const tracked = entries.filter((entry) => entry.kind === "tracked");
+  if (scope.kind === "unstaged") return inBatches(repository, RESTORE, tracked);
+  const committed = await repository.hasCommit();
+  const isAdded = (entry: StatusEntry) => !committed || (entry.kind === "tracked" && entry.index === "A");
+  await removeAdded(repository, tracked.filter(isAdded));
+  const changed = tracked.filter((entry) => !isAdded(entry));
+  await inBatches(repository, [...RESTORE, "--source=HEAD", "--staged", "--worktree"], changed);
+}
+
+/** Git lists a repository inside the repository as one untracked folder. It has a history of its own to lose. */
+function isNestedRepository(entry: StatusEntry): boolean {
+  return entry.path.endsWith("/");
+}
+
+export async function revert(repository: Repository, scope: ChangeScope, path: string, id: string | null) {
+  const entry = await changeOf(repository, path, scope);
+  if (entry.kind === "conflicted") throw new Error(`${path} has conflicts; resolve them before reverting it.`);
+  if (isNestedRepository(entry))
+    throw new Error(`${path} is a repository of its own; delete it yourself if you mean to.`);
+  if (entry.kind === "untracked") return repository.files.remove(repository.inside(path));
+  if (id === null) return revertTracked(repository, scope, [entry]);
+  if (scope.kind === "unstaged" || !isStaged(entry)) return applyHunk(repository, { path, id, staged: false }, ["-R"]);
+  if (!isUnstaged(entry)) return applyHunk(repository, { path, id, staged: true }, ["-R", "--index"]);
+  throw new Error(`${path} is partly staged: revert its hunks under Unstaged, or the whole file.`);
+}
+
+export async function revertAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
+  const entries = await entriesIn(repository, scope, lastTurnFiles);
+  await revertTracked(repository, scope, entries);
+  const untracked = new Set(entries.filter((entry) => entry.kind === "untracked").map((entry) => entry.path));
+  if (untracked.size === 0) return;
+  // Asked again: what was just restored may have made one of them tracked, or ignored.
+  for (const entry of (await repository.status()).entries) {
+    if (entry.kind !== "untracked" || !untracked.has(entry.path) || isNestedRepository(entry)) continue;
+    await repository.files.remove(repository.inside(entry.path));
+  }
+}

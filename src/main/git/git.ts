@@ -1,0 +1,146 @@
+// A project folder's branches and worktrees, on this computer: what is needed before a session exists.
+import { existsSync } from "node:fs";
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
+import { isMissing } from "../base/file-errors";
+import { realPath, samePath } from "../base/paths";
+import { localGitFiles, lookingOptions, NO_HOOKS } from "./git-service";
+import { runProgram, runTool, succeeded } from "./tool-runner";
+
+const TIMEOUT_MS = 60_000;
+const WORKTREES_FOLDER = ".tolvan/worktrees";
+/** Git deletes a worktree's new files where the user's settings hide them from its status. */
+const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
+
+export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], worktrees: [] };
+
+/** With the user's own environment, since checkouts run their hooks and filters. */
+async function git(folder: string, ...args: string[]): Promise<string> {
+  const run = await runProgram("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
+  return succeeded(run, args).stdout.trim();
+}
+
+function lines(output: string): string[] {
+  return output.split(/\r?\n/).filter((line) => line !== "");
+}
+
+/** Reads `git worktree list --porcelain`. The repository's main folder comes first. */
+export function parseWorktrees(output: string): WorktreeEntry[] {
+  return output.split(/\r?\n\r?\n/).flatMap((block) => {
+    const path = /^worktree (.+)/m.exec(block)?.[1];
+    return path ? { path: resolve(path), branch: /^branch refs\/heads\/(.+)/m.exec(block)?.[1] ?? null } : [];
+  });
+}
+
+async function listWorktrees(folder: string): Promise<WorktreeEntry[]> {
+  return parseWorktrees(await git(folder, "worktree", "list", "--porcelain"));
+}
+
+export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
+  const head = await git(folder, "rev-parse", "--abbrev-ref", "HEAD").catch(() => null);
+  if (head === null) return NO_WORKSPACE_GIT;
+  const [branch, worktrees, branches] = await Promise.all([
+    head === "HEAD" ? git(folder, "rev-parse", "--short", "HEAD") : head,
+    listWorktrees(folder),
+    git(folder, "for-each-ref", "--format=%(refname:short)", "refs/heads"),
+  ]);
+  return { branch, branches: lines(branches), worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
+}
+
+export async function switchBranch(folder: string, branch: string): Promise<void> {
+  await git(folder, "switch", branch);
+}
+
+export async function createBranch(folder: string, name: string): Promise<void> {
+  await git(folder, "switch", "-c", name);
+}
+
+/** Worktrees lie inside the project, where git would list them as new files and "stage all" would commit them. */
+async function excludeWorktrees(folder: string): Promise<void> {
+  const [prefix, excludePath] = await Promise.all([
+    git(folder, "rev-parse", "--show-prefix"),
+    git(folder, "rev-parse", "--git-path", "info/exclude"),
+  ]);
+  const file = resolve(folder, excludePath);
+  const pattern = `/${prefix.replace(/[\\*?[]/g, "\\$&")}${WORKTREES_FOLDER}/`;
+  const text = await readFile(file, "utf8").catch((error: unknown) => (isMissing(error) ? "" : Promise.reject(error)));
+  if (lines(text).includes(pattern)) return;
+  await mkdir(dirname(file), { recursive: true });
+  await appendFile(file, `${text === "" || text.endsWith("\n") ? "" : "\n"}${pattern}\n`);
+}
+
+/** A worktree on a new branch of the same name. Answers its folder. */
+export async function addWorktree(folder: string, name: string): Promise<string> {
+  const path = join(folder, WORKTREES_FOLDER, name);
+  if (existsSync(path)) throw new Error(`${path} already exists.`);
+  await excludeWorktrees(folder);
+  await git(folder, "worktree", "add", "-b", name, path);
+  return path;
+}
+
+/** "owner/name" in a web or SSH address; null for anything else, such as a folder. */
+function repositoryName(address: string): string | null {
+  const path =
+    /^(?:(?:https?|ssh|git):\/\/[^/]+\/|[^/:]{2,}:(?!\/\/)|[\w-]+(?:\.[\w-]+)+\/)(.+)$/.exec(address)?.[1] ?? "";
+  return /([^/]+\/[^/]+?)(?:\.git)?\/?$/.exec(path)?.[1]?.toLowerCase() ?? null;
+}
+
+/** The same number in another repository is another pull request. Hosts are not compared: SSH has aliases for them. */
+async function requireOrigin(folder: string, address: string): Promise<void> {
+  const wanted = repositoryName(address);
+  const origin = repositoryName(await git(folder, "remote", "get-url", "origin").catch(() => ""));
+  if (wanted && origin && wanted !== origin) {
+    throw new Error(`This pull request belongs to ${wanted}, but this project's origin is ${origin}.`);
+  }
+}
+
+/** The branch of an earlier checkout is moved to the fetched head, which must not cost what was committed on it. */
+async function requireNoOwnCommits(folder: string, branch: string): Promise<void> {
+  const lastMove = await git(folder, "reflog", "--format=%gs", "-n", "1", `refs/heads/${branch}`, "--").catch(
+    () => null,
+  );
+  if (lastMove === null || lastMove.endsWith(" FETCH_HEAD")) return;
+  if ((await git(folder, "rev-list", "-n", "1", `FETCH_HEAD..refs/heads/${branch}`, "--")) === "") return;
+  throw new Error(`The branch ${branch} has commits of your own that the pull request lacks; rename it first.`);
+}
+
+/** A worktree with the pull request's head, from its number or address. Answers its folder. */
+export async function checkoutPullRequest(folder: string, reference: string): Promise<string> {
+  const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
+  const number = plain ?? inAddress;
+  if (!number) throw new Error(`"${reference}" is not a pull request number or URL.`);
+  if (repository) await requireOrigin(folder, repository);
+  const path = join(folder, WORKTREES_FOLDER, `pr-${number}`);
+  if (existsSync(path)) return path;
+  await git(folder, "fetch", "origin", `pull/${number}/head`);
+  await requireNoOwnCommits(folder, `pr-${number}`);
+  await excludeWorktrees(folder);
+  // A hook that installs packages after a checkout would run the other person's scripts before anyone trusts them.
+  await git(folder, "-c", NO_HOOKS, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
+  return path;
+}
+
+/** The pull request's checkout that a folder is or lies in, with links resolved; null for any other folder. */
+export function pullRequestCheckout(folder: string): string | null {
+  return /^.*[\\/]\.tolvan[\\/]worktrees[\\/]pr-\d+(?=[\\/]|$)/is.exec(realPath(folder))?.[0] ?? null;
+}
+
+export async function readWorktrees(folder: string): Promise<{ root: string | null; worktrees: WorktreeRow[] }> {
+  const [main, ...others] = await listWorktrees(folder).catch(() => []);
+  const rows = others
+    .filter(({ path }) => existsSync(path))
+    .map(async ({ path, branch }) => {
+      const options = [...(await lookingOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
+      const changes = lines(await git(path, ...options, "--no-optional-locks", "status", "--porcelain")).length;
+      return { path, name: basename(path), branch, changes };
+    });
+  return { root: main?.path ?? null, worktrees: await Promise.all(rows) };
+}
+
+/** Git refuses a worktree that has changes. Its branch stays. */
+export async function removeWorktree(folder: string, path: string): Promise<void> {
+  const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
+  if (!row) throw new Error(`${path} is not a worktree of this repository.`);
+  await git(folder, ...WITH_NEW_FILES, "worktree", "remove", row.path);
+}

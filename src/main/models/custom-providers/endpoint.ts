@@ -1,0 +1,80 @@
+// Asks an endpoint which models it serves.
+import { STATUS_CODES } from "node:http";
+import { text } from "node:stream/consumers";
+import { Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { errorCode, transportFor } from "@tolvan-ai/ai";
+import { errorMessage } from "../../../shared/error-message";
+import { type CustomApi, isWebUrl } from "../../../shared/models";
+import { parseJson } from "../../base/json";
+
+const MAX_REDIRECTS = 5;
+const ModelList = Type.Object({ data: Type.Array(Type.Object({ id: Type.String({ minLength: 1 }) })) });
+
+interface Reach {
+  readonly signal: AbortSignal;
+  readonly proxy?: string | undefined;
+}
+
+export function requireWebUrl(baseUrl: string): void {
+  if (isWebUrl(baseUrl)) return;
+  // It did not parse, so everything up to the last "@" may be a user name and password.
+  throw new Error(`${baseUrl.replace(/^([a-z]+:\/\/)?.*@/is, "$1")} is not an http or https URL.`);
+}
+
+/** Without user name, password and trailing slashes, as the runtime's own requests use it. */
+function addressOf(baseUrl: string, path: string): URL {
+  const base = new URL(baseUrl);
+  return new URL(base.origin + base.pathname.replace(/\/+$/, "") + path + base.search);
+}
+
+export function sameEndpoint(a: string, b: string): boolean {
+  return isWebUrl(a) && isWebUrl(b) && addressOf(a, "").href === addressOf(b, "").href;
+}
+
+export async function fetchEndpointModels(
+  api: CustomApi,
+  baseUrl: string,
+  apiKey: string | null,
+  reach: Reach,
+): Promise<string[]> {
+  requireWebUrl(baseUrl);
+  const url = addressOf(baseUrl, api === "anthropic-messages" ? "/v1/models" : "/models");
+  // Some gateways take their key in the query.
+  const address = url.origin + url.pathname;
+  const { status, body } = await get(url, headersFor(api, apiKey), reach).catch((error: unknown) => {
+    if (reach.signal.aborted) throw new Error(`${address} did not answer in time.`);
+    throw new Error(`${address} could not be reached: ${errorMessage(error) || errorCode(error)}`);
+  });
+  if (status < 200 || status > 299)
+    throw new Error(`${address} answered ${status} ${STATUS_CODES[status] ?? ""}`.trim());
+  const list = parseJson(body);
+  if (list === undefined) throw new Error(`${address} did not answer with JSON.`);
+  if (!Value.Check(ModelList, list)) throw new Error(`${address} did not answer with a model list.`);
+  return [...new Set(list.data.map(({ id }) => id))];
+}
+
+function headersFor(api: CustomApi, apiKey: string | null): Record<string, string> {
+  if (api === "anthropic-messages")
+    return { "anthropic-version": "2023-06-01", ...(apiKey && { "x-api-key": apiKey }) };
+  return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+}
+
+/** Follows redirects within the origin only: the headers may hold a key. */
+async function get(
+  url: URL,
+  headers: Record<string, string>,
+  reach: Reach,
+  redirects = 0,
+): Promise<{ status: number; body: string }> {
+  const send = await transportFor(reach.proxy);
+  const answer = await send(
+    { url, method: "GET", headers: { "user-agent": "Tolvan", ...headers }, body: null },
+    reach.signal,
+  );
+  const status = answer.statusCode;
+  const body = await text(answer.body);
+  const next = status >= 300 && status < 400 && answer.headers.location && URL.parse(answer.headers.location, url);
+  if (next && next.origin === url.origin && redirects < MAX_REDIRECTS) return get(next, headers, reach, redirects + 1);
+  return { status, body };
+}

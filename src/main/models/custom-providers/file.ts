@@ -1,0 +1,110 @@
+// models.json: the part of its shape that the desktop knows. Every other field stays as it is.
+import { existsSync, readFileSync } from "node:fs";
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { getSupportedThinkingLevels, ownValue, parseJson, writeFileAtomicSync } from "@tolvan-ai/ai";
+import { errorMessage } from "../../../shared/error-message";
+import { type CustomModelView, type CustomProvidersView, isWebUrl, type ModelCost } from "../../../shared/models";
+
+const price = Type.Number();
+const ModelCostSchema = Type.Partial(Type.Object({ input: price, output: price, cacheRead: price, cacheWrite: price }));
+
+const ModelEntry = Type.Object({
+  id: Type.String(),
+  name: Type.Optional(Type.String()),
+  contextWindow: Type.Optional(Type.Number()),
+  maxTokens: Type.Optional(Type.Number()),
+  reasoning: Type.Optional(Type.Boolean()),
+  thinkingLevelMap: Type.Optional(Type.Record(Type.String(), Type.Unknown())),
+  input: Type.Optional(Type.Array(Type.Union([Type.Literal("text"), Type.Literal("image")]))),
+  cost: Type.Optional(ModelCostSchema),
+});
+const ProviderEntry = Type.Partial(
+  Type.Object({ api: Type.String(), baseUrl: Type.String(), models: Type.Array(ModelEntry) }),
+);
+const ModelsFile = Type.Object({
+  providers: Type.Record(Type.String(), ProviderEntry, { additionalProperties: false }),
+});
+
+export type ModelEntry = Static<typeof ModelEntry>;
+type ProviderEntry = Static<typeof ProviderEntry>;
+type ModelsFile = Static<typeof ModelsFile>;
+
+function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; message: string } {
+  if (!existsSync(path)) return { kind: "ok", data: { providers: {} } };
+  try {
+    const data = parseJson(readFileSync(path, "utf8"));
+    if (Value.Check(ModelsFile, data)) return { kind: "ok", data };
+    return { kind: "unreadable", message: `${path} has no "providers" object.` };
+  } catch (error) {
+    return { kind: "unreadable", message: errorMessage(error) };
+  }
+}
+
+export function editableFile(path: string): ModelsFile {
+  const file = readModelsFile(path);
+  if (file.kind === "unreadable") throw new Error(`Tolvan edits models.json only as plain JSON: ${file.message}`);
+  return file.data;
+}
+
+/** Reads, changes and writes in one step, so that two edits never interleave. */
+export function editModelsFile(path: string, edit: (data: ModelsFile) => void): void {
+  const data = editableFile(path);
+  edit(data);
+  writeFileAtomicSync(path, `${JSON.stringify(data, null, 2)}\n`);
+}
+
+export function findProvider({ providers }: ModelsFile, id: string): ProviderEntry | undefined {
+  return ownValue(providers, id);
+}
+
+export function requireProvider(data: ModelsFile, id: string): ProviderEntry {
+  const entry = findProvider(data, id);
+  if (!entry) throw new Error(`models.json has no provider ${id}.`);
+  return entry;
+}
+
+export function readCustomProviders(path: string, hasKey: (id: string) => boolean): CustomProvidersView {
+  const file = readModelsFile(path);
+  if (file.kind === "unreadable") return file;
+  return {
+    kind: "ok",
+    providers: Object.entries(file.data.providers).map(([id, { api = null, baseUrl = null, models = [] }]) => ({
+      id,
+      api,
+      baseUrl,
+      models: models.map(modelOf),
+      hasKey: hasKey(id),
+      problems: baseUrl === null || isWebUrl(baseUrl) ? [] : ["bad-base-url"],
+    })),
+  };
+}
+
+function modelOf(entry: ModelEntry): CustomModelView {
+  const { id, name = null, contextWindow = null, maxTokens = null, reasoning = false } = entry;
+  const thinkingLevelMap = Object.fromEntries(levelWords(entry));
+  return {
+    id,
+    name,
+    contextWindow,
+    maxTokens,
+    reasoning,
+    thinkingLevels: getSupportedThinkingLevels({ reasoning, thinkingLevelMap }),
+    image: entry.input?.includes("image") ?? false,
+    cost: costOf(entry.cost),
+  };
+}
+
+/** For each level the provider's own word, or null where the model lacks the level. */
+export function levelWords({ thinkingLevelMap = {} }: ModelEntry): Map<string, string | null> {
+  const words = new Map<string, string | null>();
+  for (const [level, word] of Object.entries(thinkingLevelMap)) {
+    if (word === null || typeof word === "string") words.set(level, word);
+  }
+  return words;
+}
+
+function costOf({ input, output, cacheRead, cacheWrite }: ModelEntry["cost"] = {}): ModelCost | null {
+  if (input === undefined || output === undefined || cacheRead === undefined || cacheWrite === undefined) return null;
+  return { input, output, cacheRead, cacheWrite };
+}

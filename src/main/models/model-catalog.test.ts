@@ -1,0 +1,127 @@
+import { once } from "node:events";
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, it, onTestFinished } from "vitest";
+import { tempFolder } from "../../testing/folders";
+import { stubEnv } from "../../testing/git";
+import { accountProvider, storedJson } from "../../testing/providers";
+import { ModelCatalog, type ModelCatalogOptions } from "./model-catalog";
+import { ModelSettings } from "./model-settings";
+
+const API = "openai-completions";
+const LIST = '{"data": [{"id": "a"}, {"id": "b"}, {"id": "a"}]}';
+
+async function openCatalog(
+  files: Record<string, object> = {},
+  registerProviders?: ModelCatalogOptions["registerProviders"],
+) {
+  const agentDir = tempFolder(
+    Object.fromEntries(Object.entries(files).map(([name, data]) => [name, JSON.stringify(data)])),
+  );
+  const settings = new ModelSettings(agentDir);
+  return { agentDir, settings, catalog: await ModelCatalog.create({ agentDir, settings, registerProviders }) };
+}
+
+async function endpoint(
+  answer: (response: ServerResponse, path: string) => unknown = (response) => response.end(LIST),
+) {
+  const asked: (IncomingHttpHeaders & { path: string })[] = [];
+  const server = createServer(({ url: path = "", headers }, response) => {
+    asked.push({ ...headers, path });
+    answer(response, path);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close().closeAllConnections());
+  return { asked, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+it("says where each provider's credentials come from, and when the extra-usage warning applies", async () => {
+  stubEnv("GROQ_API_KEY", "from-outside");
+  const account = { type: "oauth", access: "a", refresh: "r", expires: 0 };
+  const { catalog, settings } = await openCatalog(
+    {
+      "auth.json": { anthropic: account, northwind: account, mistral: { type: "api_key", key: "sk-stored" } },
+      "models.json": {
+        providers: { beta: { baseUrl: "https://beta.invalid", apiKey: "sk-written", models: [{ id: "m" }] } },
+      },
+      "settings.json": { defaultProvider: "gone", defaultModel: "m" },
+    },
+    (runtime) => {
+      for (const id of ["anthropic", "northwind"])
+        runtime.registerProvider(accountProvider(async () => "", { id, name: id }));
+    },
+  );
+  const snapshot = catalog.stream.read();
+  const subscribed = { kind: "signed-in", subscription: true };
+  expect(snapshot.providers.filter(({ id }) => /anthropic|northwind|mistral|beta|groq/.test(id))).toMatchObject([
+    { id: "anthropic", status: subscribed, extraUsage: true },
+    { id: "beta", status: { kind: "models-json" } },
+    { id: "groq", status: { kind: "environment", label: "GROQ_API_KEY" } },
+    { id: "mistral", status: { kind: "stored-key" } },
+    { id: "northwind", status: subscribed, extraUsage: false },
+  ]);
+  expect(JSON.stringify(snapshot)).not.toMatch(/sk-stored|sk-written|from-outside/);
+  expect(catalog.outcome("anthropic", { kind: "done" })).toMatchObject({ extraUsage: true, needsDefault: true });
+
+  await settings.hideExtraUsageWarning();
+  await settings.setDefaultModel({ provider: "beta", id: "m" });
+  await catalog.update();
+  expect(catalog.outcome("anthropic", { kind: "done" })).toMatchObject({ extraUsage: false, needsDefault: false });
+});
+
+it("neither takes over a built-in provider nor removes its key, and removes a custom one's", async () => {
+  const auth = { openai: { type: "api_key", key: "sk-mine" } };
+  const { catalog, agentDir } = await openCatalog({ "auth.json": auth });
+  const entry = { api: API, baseUrl: "https://own.invalid", models: ["m"] } as const;
+  await expect(catalog.saveCustom({ id: "openai", ...entry }, null)).rejects.toThrow("openai is already a provider.");
+  await expect(catalog.removeCustom("openai")).rejects.toThrow("models.json has no provider openai.");
+  await catalog.saveCustom({ id: "own", ...entry }, "sk-own");
+  expect(storedJson(agentDir, "models.json")).toEqual({ providers: { own: { ...entry, models: [{ id: "m" }] } } });
+  expect(catalog.models().at(-1)).toMatchObject({ provider: "own", id: "m", price: null });
+  await catalog.removeCustom("own");
+  expect(storedJson(agentDir, "auth.json")).toEqual(auth);
+});
+
+it("sends a stored key only to the address that models.json holds for its provider", async () => {
+  const [own, other] = [await endpoint(), await endpoint()];
+  const { catalog } = await openCatalog({ "auth.json": { openai: { type: "api_key", key: "sk-mine" } } });
+  await catalog.saveCustom({ id: "own", api: API, baseUrl: `${own.origin}/v1`, models: [] }, "sk-own");
+  expect(await catalog.fetchModels("own", API, `${own.origin}/v1//`, null)).toEqual(["a", "b"]);
+  await catalog.fetchModels("own", API, `${own.origin}/elsewhere`, null);
+  await catalog.fetchModels("own", API, other.origin, null);
+  await catalog.fetchModels("openai", API, other.origin, null);
+  await catalog.fetchModels("own", "anthropic-messages", other.origin, "sk-typed");
+  expect([...own.asked, ...other.asked].map((seen) => [seen.path, seen.authorization, seen["x-api-key"]])).toEqual([
+    ["/v1/models", "Bearer sk-own", undefined],
+    ["/elsewhere/models", undefined, undefined],
+    ["/models", undefined, undefined],
+    ["/models", undefined, undefined],
+    ["/v1/models", undefined, "sk-typed"],
+  ]);
+});
+
+it("follows a redirect within the origin only, and names no password when listing fails", async () => {
+  const other = await endpoint();
+  const redirects: Record<string, string> = {
+    "/moved/models": "/here",
+    "/away/models": other.origin,
+    "/loop/models": "/loop/models",
+  };
+  const bodies: Record<string, string> = { "/here": LIST, "/page/models": "<html>", "/odd/models": '{"data": [{}]}' };
+  const { origin } = await endpoint((response, path) => {
+    const location = redirects[path];
+    if (location) response.writeHead(307, { location });
+    response.end(bodies[path]);
+  });
+  const { catalog } = await openCatalog();
+  const list = (name: string) =>
+    catalog.fetchModels(null, API, `${origin.replace("//", "//me:secret@")}/${name}`, "sk-typed").catch(String);
+  expect(await Promise.all(["moved", "away", "loop", "page", "odd"].map(list))).toEqual([
+    ["a", "b"],
+    `Error: ${origin}/away/models answered 307 Temporary Redirect`,
+    `Error: ${origin}/loop/models answered 307 Temporary Redirect`,
+    `Error: ${origin}/page/models did not answer with JSON.`,
+    `Error: ${origin}/odd/models did not answer with a model list.`,
+  ]);
+  expect(other.asked).toEqual([]);
+});

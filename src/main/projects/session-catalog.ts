@@ -1,0 +1,151 @@
+// The stored sessions of every workspace location, and the search through their titles and messages.
+import { setImmediate } from "node:timers/promises";
+import { type SessionListItem, SessionManager } from "@tolvan-ai/cli";
+import { collapseSpace, messageTitle } from "../conversation/message-text";
+
+const SEARCH_CACHE_MS = 30_000;
+const EXCERPT_REACH = 40;
+/** So many characters are searched before the running sessions get their turn. */
+const SEARCH_STRETCH = 2_000_000;
+
+export interface SessionLocation {
+  readonly workspaceId: string;
+  readonly cwd: string;
+  /** Without it, the runtime's own folder for `cwd`. */
+  readonly sessionDir: string | undefined;
+}
+
+export interface CatalogEntry {
+  readonly id: string;
+  readonly path: string;
+  /** As the file records it. */
+  readonly cwd: string;
+  readonly workspaceId: string;
+  readonly title: string | null;
+  readonly modified: number;
+  readonly messageCount: number;
+}
+
+export interface CatalogMatch {
+  readonly entry: CatalogEntry;
+  /** Null when the title matched. */
+  readonly excerpt: string | null;
+}
+
+interface Listed {
+  readonly entry: CatalogEntry;
+  readonly text: string;
+}
+
+function toEntry(session: SessionListItem, workspaceId: string): CatalogEntry {
+  const { id, path, cwd, name, firstMessage, modified, messageCount } = session;
+  const title = name ?? messageTitle(firstMessage);
+  return { id, path, cwd, workspaceId, title, modified: modified.getTime(), messageCount };
+}
+
+/** A session that two locations list counts once, for the later one. */
+async function listAll(locations: readonly SessionLocation[]): Promise<Listed[]> {
+  const listed = new Map<string, Listed>();
+  for (const { workspaceId, cwd, sessionDir } of locations) {
+    for (const session of await SessionManager.list(cwd, sessionDir)) {
+      listed.set(session.id, { entry: toEntry(session, workspaceId), text: session.allMessagesText });
+    }
+  }
+  return [...listed.values()];
+}
+
+function excerptAround(text: string, index: number, length: number): string {
+  const start = Math.max(0, index - EXCERPT_REACH);
+  const end = Math.min(text.length, index + length + EXCERPT_REACH);
+  return `${start > 0 ? "…" : ""}${collapseSpace(text.slice(start, end))}${end < text.length ? "…" : ""}`;
+}
+
+function matchOf({ entry, text }: Listed, query: RegExp): CatalogMatch | undefined {
+  if (query.test(entry.title ?? "")) return { entry, excerpt: null };
+  const found = query.exec(text);
+  return found ? { entry, excerpt: excerptAround(text, found.index, found[0].length) } : undefined;
+}
+
+export class SessionCatalog {
+  private entries = new Map<string, CatalogEntry>();
+  private refreshing: { readonly locations: string; readonly done: Promise<void> } | undefined;
+  private refreshedAt = 0;
+  /** Deleted since the running read began, which may have met them before. */
+  private readonly forgotten = new Set<string>();
+  private searchCache:
+    | { readonly at: number; readonly locations: string; readonly sessions: Promise<Listed[]> }
+    | undefined;
+
+  list(): CatalogEntry[] {
+    return [...this.entries.values()];
+  }
+
+  get(id: string): CatalogEntry | undefined {
+    return this.entries.get(id);
+  }
+
+  forget(id: string): void {
+    this.entries.delete(id);
+    this.forgotten.add(id);
+    this.searchCache = undefined;
+  }
+
+  /** Shares a running read of the same locations; one of others, which would miss a new project, is waited for. */
+  refresh(locations: readonly SessionLocation[]): Promise<void> {
+    const key = JSON.stringify(locations);
+    const running = this.refreshing;
+    if (running?.locations === key) return running.done;
+    const read = () => this.read(locations);
+    const done: Promise<void> = (running ? running.done.then(read, read) : read()).finally(() => {
+      if (this.refreshing?.done === done) this.refreshing = undefined;
+    });
+    this.refreshing = { locations: key, done };
+    return done;
+  }
+
+  isOlderThan(maxAgeMs: number): boolean {
+    return Date.now() - this.refreshedAt >= maxAgeMs;
+  }
+
+  /** The newest sessions first. */
+  async search(text: string, locations: readonly SessionLocation[], limit: number): Promise<CatalogMatch[]> {
+    if (text.trim() === "") return [];
+    // Lower-casing every message instead would copy them all at each key, and shift the places behind an "İ".
+    const query = new RegExp(text.trim().replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i");
+    const matches: CatalogMatch[] = [];
+    let searched = 0;
+    for (const session of await this.searchable(locations)) {
+      if (matches.length >= limit) break;
+      const match = matchOf(session, query);
+      if (match) matches.push(match);
+      searched += session.text.length;
+      if (searched < SEARCH_STRETCH) continue;
+      searched = 0;
+      await setImmediate();
+    }
+    return matches;
+  }
+
+  private async read(locations: readonly SessionLocation[]): Promise<void> {
+    this.forgotten.clear();
+    const entries = (await listAll(locations)).map(({ entry }) => entry);
+    this.entries = new Map(entries.filter(({ id }) => !this.forgotten.has(id)).map((entry) => [entry.id, entry]));
+    this.refreshedAt = Date.now();
+  }
+
+  /** One listing serves the searches that follow each other while a word is typed. */
+  private searchable(locations: readonly SessionLocation[]): Promise<Listed[]> {
+    const key = JSON.stringify(locations);
+    const cached = this.searchCache;
+    if (cached?.locations === key && Date.now() - cached.at < SEARCH_CACHE_MS) return cached.sessions;
+    const sessions = listAll(locations).then(
+      (listed) => listed.sort((a, b) => b.entry.modified - a.entry.modified),
+      (error: unknown) => {
+        this.searchCache = undefined;
+        throw error;
+      },
+    );
+    this.searchCache = { at: Date.now(), locations: key, sessions };
+    return sessions;
+  }
+}

@@ -1,0 +1,312 @@
+import { existsSync, statSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { SessionManager } from "@tolvan-ai/cli";
+import type { ApprovalTier } from "../../../shared/decisions";
+import type { ModelRef } from "../../../shared/models";
+import { isMidRun } from "../../../shared/session";
+import type { SessionDetails } from "../../../shared/session-details";
+import type {
+  FileMatch,
+  ForkPoint,
+  ForkResult,
+  OpenOutcome,
+  RunLocation,
+  SearchResults,
+  SessionMatch,
+  SessionSummary,
+  WorkspacesSnapshot,
+} from "../../../shared/workspaces";
+import { samePath } from "../../base/paths";
+import { measureEntries } from "../../conversation/session-details";
+import type { FileIndex } from "../../files/file-index";
+import type { DesktopStore, Workspace } from "../../frame/store";
+import type { SessionHost } from "../../session/session-host";
+import type { CatalogEntry, SessionCatalog, SessionLocation } from "../session-catalog";
+import { addWorktree, requireWorkspace, workspaceLocations } from "../workspaces";
+import { changeFlags, dropFlags, type FlagChanges, flagsOf } from "./flags";
+import { type ForkPosition, forkFile, storedForkPoints } from "./fork";
+import { locationFolder } from "./location";
+import { openSummary, workspacesSnapshot } from "./snapshot";
+import { WorkspacesStream } from "./stream";
+
+const REFRESH_ON_FOCUS_MS = 30_000;
+const SEARCH_LIMIT = 20;
+
+/** What the workspaces on servers need of this computer. */
+export interface RemoteFolders {
+  /** Where the files of the workspace's sessions are kept. */
+  sessionDir(workspace: Workspace): string;
+  /** Makes the local folder that stands in for the remote one. */
+  standIn(workspace: Workspace): Promise<void>;
+}
+
+export interface DirectoryOptions {
+  readonly store: DesktopStore;
+  readonly host: SessionHost;
+  readonly catalog: SessionCatalog;
+  readonly files: FileIndex;
+  readonly trash: (path: string) => Promise<void>;
+  /** The default workspace's name in the interface language. */
+  readonly defaultName: () => string;
+  /** Without it a remote workspace keeps its record, but no session runs in it. */
+  readonly remote?: RemoteFolders;
+}
+
+interface SessionPlace {
+  readonly workspaceId: string;
+  readonly cwd: string;
+  /** Absent for an open session that was never saved. */
+  readonly file: string | undefined;
+}
+
+function isFolder(path: string): boolean {
+  return existsSync(path) && statSync(path).isDirectory();
+}
+
+function logListingFailure(error: unknown): void {
+  console.error("Failed to list the sessions", error);
+}
+
+export class SessionDirectory {
+  readonly stream = new WorkspacesStream(this);
+  private readonly store: DesktopStore;
+  private readonly host: SessionHost;
+  private readonly catalog: SessionCatalog;
+
+  constructor(private readonly options: DirectoryOptions) {
+    this.store = options.store;
+    this.host = options.host;
+    this.catalog = options.catalog;
+  }
+
+  snapshot(): WorkspacesSnapshot {
+    return workspacesSnapshot(this.store, this.openSummaries(), this.catalog, this.options.defaultName());
+  }
+
+  openSummaries(): SessionSummary[] {
+    return this.host.list().map((session) => openSummary(this.store, session, this.catalog));
+  }
+
+  /** A listing that fails is published too: the change that asked for it has happened. */
+  async refresh(): Promise<void> {
+    await this.catalog.refresh(this.locations()).finally(() => this.stream.publishAll());
+  }
+
+  refreshInBackground(): void {
+    this.refresh().catch(logListingFailure);
+  }
+
+  /** Another program may have written sessions while the user was away. */
+  refreshOnFocus(): void {
+    if (this.catalog.isOlderThan(REFRESH_ON_FOCUS_MS)) this.refreshInBackground();
+  }
+
+  async create(
+    workspaceId: string,
+    location: RunLocation,
+    model: ModelRef | null,
+    approval: { readonly tier: ApprovalTier | null; readonly plan: boolean },
+  ): Promise<string> {
+    const folder = await locationFolder(await this.prepare(workspaceId), location);
+    addWorktree(this.store, workspaceId, folder);
+    return this.host.create(workspaceId, folder, model, approval);
+  }
+
+  async open(id: string): Promise<OpenOutcome> {
+    if (this.host.isOpen(id)) return { kind: "opened" };
+    const { path, cwd, workspaceId } = this.stored(id);
+    await this.prepare(workspaceId);
+    if (!isFolder(cwd)) return { kind: "missing-folder", folder: cwd };
+    await this.host.open(path, workspaceId);
+    return { kind: "opened" };
+  }
+
+  /** Opens a session whose folder is gone in a workspace's folder: itself, for this once, or a fork of it. */
+  async relocate(id: string, workspaceId: string, how: "continue" | "fork"): Promise<string> {
+    const { path } = this.stored(id);
+    const { folder } = await this.prepare(workspaceId);
+    return how === "continue" ? this.host.open(path, workspaceId, folder) : this.adoptCopy(path, workspaceId, folder);
+  }
+
+  async rename(id: string, name: string): Promise<void> {
+    await this.host.inTurn(this.locate(id).file ?? id, async () => {
+      const open = this.host.find(id);
+      if (open) open.rename(name);
+      else SessionManager.open(this.stored(id).path).appendSessionInfo(name);
+    });
+    this.refreshInBackground();
+  }
+
+  /** The windows hear of the change even when it could not be saved: it holds for this run. */
+  setFlags(id: string, changes: FlagChanges): void {
+    try {
+      changeFlags(this.store, id, changes);
+    } finally {
+      if (this.host.isOpen(id)) this.stream.publishOpen();
+      else this.stream.publishAll();
+    }
+  }
+
+  markRead(id: string): void {
+    this.mark(id, false);
+  }
+
+  markUnread(id: string): void {
+    this.mark(id, true);
+  }
+
+  async clone(id: string): Promise<string> {
+    const { workspaceId, cwd, file } = this.locate(id);
+    return file ? this.adoptCopy(file, workspaceId, cwd) : this.host.create(workspaceId, cwd);
+  }
+
+  forkPoints(id: string): readonly ForkPoint[] {
+    return this.host.find(id)?.agent.getForkPoints() ?? storedForkPoints(this.stored(id).path);
+  }
+
+  async fork(id: string, entryId: string, position: ForkPosition): Promise<ForkResult> {
+    const place = this.locate(id);
+    const { manager, text } = forkFile(place, entryId, position);
+    return { sessionId: await this.host.adopt(place.workspaceId, manager), text };
+  }
+
+  async delete(id: string): Promise<void> {
+    if (isMidRun(this.host.find(id)?.describe().state ?? "idle")) {
+      throw new Error("Stop the run before deleting the session.");
+    }
+    await this.host.remove(id, this.locate(id).file, (file) => this.trashFile(file));
+    this.catalog.forget(id);
+    this.stream.publishAll();
+    dropFlags(this.store, id);
+  }
+
+  /** A stored session is opened for it, and stays open. */
+  async export(id: string, format: "html" | "jsonl", file: string): Promise<void> {
+    if ((await this.open(id)).kind === "missing-folder") {
+      await this.relocate(id, this.stored(id).workspaceId, "continue");
+    }
+    await this.host.session(id).export(format, file);
+  }
+
+  async importFile(file: string, workspaceId: string): Promise<string> {
+    const { folder } = await this.prepare(workspaceId);
+    return this.host.importFile(file, workspaceId, folder);
+  }
+
+  details(id: string): SessionDetails {
+    const open = this.host.find(id);
+    if (open) return open.details();
+    const { title, path, cwd, workspaceId } = this.stored(id);
+    const { remote } = requireWorkspace(this.store, workspaceId);
+    const measure = measureEntries(SessionManager.open(path).getEntries());
+    return { id, title, cwd: remote?.path ?? cwd, file: path, ...measure, cacheWarming: null };
+  }
+
+  cwd(id: string): string {
+    return this.locate(id).cwd;
+  }
+
+  workspaceOf(id: string): string {
+    return this.locate(id).workspaceId;
+  }
+
+  /** A session, open or not, that runs in the folder. */
+  sessionIn(folder: string): string | null {
+    // Comparing asks the disk, and thousands of sessions share a few folders.
+    const { sessions } = this.snapshot();
+    const same = [...new Set(sessions.map(({ cwd }) => cwd))].find((cwd) => samePath(cwd, folder));
+    return sessions.find(({ cwd }) => cwd === same)?.id ?? null;
+  }
+
+  async search(text: string, workspaceId: string | null): Promise<SearchResults> {
+    if (text.trim() === "") return { sessions: [], files: [] };
+    const workspaces = this.store.state.workspaces.filter(
+      ({ id, archivedAt }) => archivedAt === undefined && (workspaceId === null || id === workspaceId),
+    );
+    const [sessions, files] = await Promise.all([
+      this.searchSessions(text, workspaces),
+      this.searchFiles(text, workspaces),
+    ]);
+    return { sessions, files };
+  }
+
+  /** Nobody asked for this, so a state file that cannot be written must not keep a session from showing or ending. */
+  private mark(id: string, unread: boolean): void {
+    if ((flagsOf(this.store, id).unread ?? false) === unread) return;
+    try {
+      this.setFlags(id, { unread });
+    } catch (error) {
+      console.error(`The unread mark of session ${id} could not be saved`, error);
+    }
+  }
+
+  private async searchSessions(text: string, workspaces: readonly Workspace[]): Promise<SessionMatch[]> {
+    const matches = await this.catalog.search(text, this.locations(workspaces), SEARCH_LIMIT);
+    return matches.map(({ entry: { id, workspaceId, title, modified }, excerpt }) => {
+      const archived = flagsOf(this.store, id).archivedAt !== undefined;
+      return { id, workspaceId, title, excerpt, modified, archived };
+    });
+  }
+
+  private async searchFiles(text: string, workspaces: readonly Workspace[]): Promise<FileMatch[]> {
+    const found: FileMatch[] = [];
+    for (const { id, folder } of workspaces) {
+      if (found.length >= SEARCH_LIMIT || !isFolder(folder)) continue;
+      const paths = await this.options.files.search(folder, text, SEARCH_LIMIT - found.length);
+      found.push(...paths.map((path) => ({ workspaceId: id, path })));
+    }
+    return found;
+  }
+
+  private locations(workspaces: readonly Workspace[] = this.store.state.workspaces): SessionLocation[] {
+    return workspaces.flatMap((workspace) =>
+      workspaceLocations(workspace)
+        .filter(isFolder)
+        .map((cwd) => ({ workspaceId: workspace.id, cwd, sessionDir: this.sessionDir(workspace) })),
+    );
+  }
+
+  private sessionDir(workspace: Workspace): string | undefined {
+    return workspace.remote && this.options.remote?.sessionDir(workspace);
+  }
+
+  /** Makes the folders that are ours to make: the default workspace's, and a remote one's stand-in. */
+  private async prepare(workspaceId: string): Promise<Workspace> {
+    const workspace = requireWorkspace(this.store, workspaceId);
+    if (workspace.default) await mkdir(workspace.folder, { recursive: true });
+    if (!workspace.remote) return workspace;
+    if (!this.options.remote) throw new Error(`No server ${workspace.remote.machine.serverId}.`);
+    await this.options.remote.standIn(workspace);
+    return workspace;
+  }
+
+  private adoptCopy(file: string, workspaceId: string, folder: string): Promise<string> {
+    const sessionDir = this.sessionDir(requireWorkspace(this.store, workspaceId));
+    return this.host.adopt(workspaceId, SessionManager.forkFrom(file, folder, sessionDir));
+  }
+
+  private async trashFile(file: string): Promise<void> {
+    try {
+      for (const path of [file, `${file.replace(/\.jsonl$/, "")}.snapshots`]) {
+        if (existsSync(path)) await this.options.trash(path);
+      }
+    } catch (error) {
+      // The session is closed by now; one made since the last listing would be missing from the list.
+      this.refreshInBackground();
+      throw error;
+    }
+  }
+
+  private stored(id: string): CatalogEntry {
+    const entry = this.catalog.get(id);
+    if (!entry) throw new Error(`No session ${id}.`);
+    return entry;
+  }
+
+  private locate(id: string): SessionPlace {
+    const open = this.host.find(id);
+    if (open) return open.describe();
+    const { workspaceId, cwd, path } = this.stored(id);
+    return { workspaceId, cwd, file: path };
+  }
+}

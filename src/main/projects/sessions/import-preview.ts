@@ -1,0 +1,19 @@
+import { readFile } from "node:fs/promises";
+import type { ImportPreview } from "../../../shared/workspaces";
+import { field, stringField } from "../../base/fields";
+import { parseJson } from "../../base/json";
+
+/** What the user is told of a picked file before it is imported. */
+export async function previewImport(file: string): Promise<ImportPreview> {
+  let messages = 0;
+  let cwd: string | null = null;
+  const lines = (await readFile(file, "utf8")).split("\n").map((line) => line.trim());
+  for (const line of lines.filter((each) => each !== "")) {
+    const entry = parseJson(line);
+    if (entry === undefined) throw new Error(`${file} is not a session file: a line is not JSON.`);
+    const type = field(entry, "type");
+    if (type === "session") cwd = stringField(entry, "cwd") ?? cwd;
+    if (type === "message" && field(field(entry, "message"), "role") !== "system") messages += 1;
+  }
+  return { file, messages, cwd };
+}

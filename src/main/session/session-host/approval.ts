@@ -1,0 +1,42 @@
+// A session's approval mode. The runtime takes any mode; refusing Full access where it is not allowed happens here.
+import type { ApprovalMode } from "../../../shared/decisions";
+import type { ApprovalState } from "../../../shared/session";
+import type { SessionCore } from "./options";
+
+export const FULL_ACCESS_REFUSED = "Full access is for trusted projects only.";
+
+export class SessionApproval {
+  constructor(private readonly session: SessionCore) {}
+
+  state(): ApprovalState {
+    const { approvalMode, prePlanApprovalMode } = this.session.agent;
+    return { mode: approvalMode, prePlanMode: prePlanApprovalMode ?? null, trusted: this.session.trusted() };
+  }
+
+  setMode(mode: ApprovalMode): void {
+    if (!this.allows(mode)) throw new Error(FULL_ACCESS_REFUSED);
+    this.session.agent.setApprovalMode(mode);
+    this.follow();
+  }
+
+  leavePlanMode(): void {
+    const { approvalMode, prePlanApprovalMode = "default" } = this.session.agent;
+    if (approvalMode === "plan") this.setMode(this.allows(prePlanApprovalMode) ? prePlanApprovalMode : "default");
+  }
+
+  /**
+   * Publishes what changed, and ends Full access that is not allowed: the settings, a stored session and "/plan exit"
+   * can each bring it without asking the desktop, and trust can be withdrawn.
+   */
+  follow(): void {
+    const approval = this.state();
+    if (approval.mode === "yolo" && !approval.trusted) this.setMode("default");
+    else if (JSON.stringify(approval) !== JSON.stringify(this.session.snapshot.approval)) {
+      this.session.publish({ kind: "approval", approval });
+    }
+  }
+
+  private allows(mode: ApprovalMode): boolean {
+    return mode !== "yolo" || this.session.trusted();
+  }
+}

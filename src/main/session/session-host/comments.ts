@@ -1,0 +1,84 @@
+// A session's review comments with their images. They live in memory until they are removed.
+import { randomBytes, randomUUID } from "node:crypto";
+import { artboardKey, artboardsOf } from "../../../shared/design";
+import type { Base64Image, DesignComment, DiffComment, ImageRef, ReviewComment } from "../../../shared/session";
+import { imageRef } from "../../conversation/image-store";
+import { summarize } from "../../design/designs";
+import { reviewMessage } from "../review";
+import type { SessionDesigns } from "./designs";
+import type { SessionCore } from "./options";
+import type { MessageQueue } from "./queue";
+
+const IMAGE_ID_BYTES = 9;
+
+type NewDesignComment = Omit<DesignComment, "kind" | "images"> & { readonly images: readonly Base64Image[] };
+
+export class SessionComments {
+  private readonly images = new Map<string, Base64Image>();
+
+  constructor(
+    private readonly session: SessionCore,
+    private readonly queue: MessageQueue,
+    private readonly designs: SessionDesigns,
+  ) {}
+
+  image(id: string): Base64Image | undefined {
+    return this.images.get(id);
+  }
+
+  add({ path, side, start, end, text, code }: Omit<DiffComment, "kind">): void {
+    this.append({ kind: "diff", path, side, start, end, text, code });
+  }
+
+  addDesignComment({ design, board, selector, html, text, images }: NewDesignComment): void {
+    const key = artboardKey({ ...board, design });
+    const artboards = artboardsOf(summarize(this.designs.require(design)));
+    if (!artboards.map(artboardKey).includes(key)) throw new Error(`${design} has no artboard ${key}.`);
+    this.append({
+      kind: "design",
+      design,
+      board,
+      selector,
+      html,
+      text,
+      images: images.map((image) => this.keep(image)),
+    });
+  }
+
+  remove(commentId: string): void {
+    const { comments } = this.session.snapshot;
+    for (const { id } of imagesOf(comments.filter(({ id }) => id === commentId))) this.images.delete(id);
+    this.set(comments.filter(({ id }) => id !== commentId));
+  }
+
+  /** Those not sent yet, as one message after the run that goes on. */
+  send(): void {
+    const { comments } = this.session.snapshot;
+    const unsent = comments.filter(({ sent }) => !sent);
+    if (unsent.length === 0) throw new Error("There are no comments to send.");
+    const attachments = imagesOf(unsent).flatMap(({ id }) => this.images.get(id) ?? []);
+    this.queue.followUp(reviewMessage(unsent, this.session.options.t), attachments);
+    this.set(comments.map((comment) => ({ ...comment, sent: true })));
+  }
+
+  private keep(image: Base64Image): ImageRef {
+    const id = `c:${randomBytes(IMAGE_ID_BYTES).toString("hex")}`;
+    this.images.set(id, image);
+    return imageRef(id, image);
+  }
+
+  private append(comment: DiffComment | DesignComment): void {
+    this.set([...this.session.snapshot.comments, { ...comment, id: randomUUID(), sent: false }]);
+  }
+
+  private set(comments: readonly ReviewComment[]): void {
+    const { id, options } = this.session;
+    this.session.publish({ kind: "comments", comments });
+    const unsent = comments.filter(({ sent }) => !sent);
+    options.onUnsent?.(id, "comments", unsent.length > 0 ? reviewMessage(unsent, options.t) : "");
+  }
+}
+
+function imagesOf(comments: readonly ReviewComment[]): ImageRef[] {
+  return comments.flatMap((comment) => (comment.kind === "design" ? comment.images : []));
+}

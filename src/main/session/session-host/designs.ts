@@ -1,0 +1,102 @@
+// A session's designs: replayed from its branch, and changed by entries that are appended to it.
+import { randomBytes } from "node:crypto";
+import type { ArtboardPlace, Design, DesignsState } from "../../../shared/design";
+import { type DesignFolder, localDesignFolder } from "../../design/design-folder";
+import {
+  DESIGN_LAYOUT_ENTRY,
+  DESIGN_SNAPSHOT_ENTRY,
+  DESIGN_UNDO_ENTRY,
+  DesignStore,
+  designsState,
+} from "../../design/designs";
+import type { SessionCore } from "./options";
+import type { SessionPanel } from "./panel";
+
+const TOKEN_BYTES = 18;
+
+/** By artboard key; null drops an artboard's place. */
+type PlaceChanges = Readonly<Record<string, ArtboardPlace | null>>;
+
+export class SessionDesigns {
+  readonly store: DesignStore;
+  readonly folder: DesignFolder;
+  /** Stands in the addresses of this session's design pages. */
+  readonly token = randomBytes(TOKEN_BYTES).toString("base64url");
+  /** While a run goes on: the branch's last entry when it started. */
+  private runStartedAfter: { readonly entryId: string | null } | undefined;
+
+  constructor(
+    private readonly session: SessionCore,
+    private readonly panel: SessionPanel,
+  ) {
+    this.store = new DesignStore(() => session.agent.sessionManager.getBranch());
+    this.folder = session.remote?.designFolder ?? localDesignFolder(() => session.folder);
+  }
+
+  state(): DesignsState {
+    return designsState(this.store.current(), this.token);
+  }
+
+  require(name: string): Design {
+    const design = this.store.get(name);
+    if (!design) throw new Error(`There is no design ${name}.`);
+    return design;
+  }
+
+  publish(): void {
+    const designs = this.state();
+    if (JSON.stringify(designs) === JSON.stringify(this.session.snapshot.designs)) return;
+    this.session.publish({ kind: "designs", designs });
+  }
+
+  runStarted(): void {
+    this.runStartedAfter = { entryId: this.session.agent.sessionManager.getLeafId() };
+  }
+
+  runSettled(): void {
+    this.runStartedAfter = undefined;
+    this.store.settled();
+    this.publish();
+  }
+
+  /** The entry whose message began the run that goes on: the id by which the runtime names the turn too. */
+  turnId(): string | undefined {
+    if (!this.runStartedAfter) return undefined;
+    const { entryId } = this.runStartedAfter;
+    const branch = this.session.agent.sessionManager.getBranch();
+    const before = branch.findLastIndex(({ id }) => id === entryId);
+    if (before < 0 && entryId !== null) return undefined;
+    return branch
+      .slice(before + 1)
+      .find((entry) => entry.type === "custom_message" || (entry.type === "message" && entry.message.role === "user"))
+      ?.id;
+  }
+
+  /** The user puts designs on the canvas; the agent reads `note` with its next turn. */
+  put(designs: readonly Design[], places: PlaceChanges, note: string): void {
+    const { agent, id } = this.session;
+    agent.sessionManager.appendCustomEntry(DESIGN_SNAPSHOT_ENTRY, { designs });
+    if (Object.keys(places).length > 0) agent.sessionManager.appendCustomEntry(DESIGN_LAYOUT_ENTRY, { places });
+    agent
+      .sendCustomMessage(
+        { customType: DESIGN_SNAPSHOT_ENTRY, content: note, display: false },
+        { deliverAs: "nextTurn" },
+      )
+      .catch((error: unknown) => console.error(`Session ${id} could not tell the agent of designs`, error));
+    this.publish();
+    this.panel.open({ kind: "design" });
+  }
+
+  placeArtboards(places: PlaceChanges): void {
+    this.append(DESIGN_LAYOUT_ENTRY, { places });
+  }
+
+  undo(turnId: string): void {
+    this.append(DESIGN_UNDO_ENTRY, { turnId });
+  }
+
+  private append(type: string, data: unknown): void {
+    this.session.agent.sessionManager.appendCustomEntry(type, data);
+    this.publish();
+  }
+}

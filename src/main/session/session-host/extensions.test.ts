@@ -1,0 +1,202 @@
+import { join } from "node:path";
+import { createHold } from "@tolvan-ai/ai/testing";
+import type { CommandContext, ExtensionFactory } from "@tolvan-ai/cli";
+import { describe, expect, it, vi } from "vitest";
+import { goalStatus } from "../../../shared/goal";
+import { writeFiles } from "../../../testing/folders";
+import { stubEnv } from "../../../testing/git";
+import { hostProject, itemsOf, textsOf } from "../../../testing/host-project";
+
+/** An extension with the command "/do". */
+function command(handler: (ctx: CommandContext, args: string) => unknown): ExtensionFactory {
+  return (api) => {
+    api.registerCommand("do", { handler: async (args, ctx) => void (await handler(ctx, args)) });
+    api.on("session_start", ({ reason }, { ui }) => ui.setStatus("started", reason));
+  };
+}
+
+it("shows what extensions display as plain text, and lists what went wrong once", async () => {
+  const failure = new Error("Out of paper.");
+  const { host, create, agentDir, folder } = await hostProject({
+    extension: (api) =>
+      api.on("input", (_event, { ui }) => {
+        ui.setStatus("build", "\x1b[31m two \n\t words\x1b[0m");
+        ui.setStatus("gone", "soon");
+        ui.setStatus("gone", " \x1b[0m");
+        ui.setWidget("list", [" \x1b[1mone"]);
+        ui.setWidget("chart", () => undefined);
+        throw failure;
+      }),
+  });
+  writeFiles(agentDir, { "extensions/broken.js": "throw new Error('No good.')" });
+  const opened = [await create(), await create()];
+  for (const { say } of [...opened, ...opened]) await say("Hello", "Hi.");
+
+  for (const { window } of opened) {
+    expect(window.snapshot.statuses.filter(({ key }) => key !== "approval-mode")).toEqual([
+      { key: "build", text: "two words" },
+    ]);
+    expect(window.snapshot.widgets).toEqual([{ key: "list", lines: [" one"] }]);
+    const [loading, running] = textsOf(window.snapshot, "notice");
+    expect(loading).toContain(`Failed to load extension "${join(agentDir, "extensions/broken.js")}": `);
+    expect(running).toContain("Out of paper.");
+  }
+  expect(host.issues(folder)).toMatchObject([
+    { kind: "load-error" },
+    { kind: "desktop", what: "widget", key: "chart" },
+    { kind: "runtime-error", error: "Out of paper." },
+  ]);
+  expect(host.issues(agentDir)).toEqual([]);
+});
+
+describe("reloading", () => {
+  it("waits for the run, and then offers what is new", async () => {
+    const { host, create, agentDir, folder } = await hostProject();
+    const [busy, idle] = [await create(), await create()];
+    const hold = createHold();
+    const end = busy.say("Work", { text: "Done.", hold });
+    await hold.reached;
+    writeFiles(agentDir, { "prompts/fix.md": "---\nargument-hint: <bug>\n---\nFix $1" });
+    const fix = ({ session }: typeof busy) => session.extensions.commands().find(({ name }) => name === "fix");
+
+    expect(await host.reloadResources(folder)).toEqual({ reloaded: 1, busy: 1 });
+    expect(fix(idle)).toMatchObject({ source: "prompt", hint: "<bug>" });
+    expect(fix(busy)).toBeUndefined();
+    hold.release();
+    await end;
+    await expect.poll(() => fix(busy)).toBeDefined();
+  });
+
+  it("answers any number of requests during a reload with one more", async () => {
+    const load = vi.fn();
+    const { host, create } = await hostProject({ extension: load });
+    await create();
+    await Promise.all([1, 2, 3, 4].map(() => host.reloadResources(null)));
+    expect(load).toHaveBeenCalledTimes(3);
+  });
+});
+
+describe("when an extension", () => {
+  it("starts a new session, windows are sent there and only the terminals come along", async () => {
+    const { host, create, watch, told } = await hostProject({
+      files: { "a.txt": "" },
+      extension: command((ctx) => {
+        void ctx.ui.confirm("Sure?", "");
+        ctx.ui.setWidget("old", []);
+        return ctx.newSession();
+      }),
+    });
+    const { session, window, say } = await create();
+    const [oldId, other] = [session.id, await create()];
+    await say("Hello", "Hi.");
+    await session.files.open("a.txt", null);
+    const terminal = session.panel.openTerminal(null);
+    session.comments.add({ path: "a.txt", side: "new", start: 1, end: 1, code: [], text: "Hm" });
+
+    await session.agent.prompt("/do");
+    expect(window.events.at(-1)).toEqual({ kind: "moved", sessionId: session.id });
+    expect(window.snapshot).toMatchObject({ movedTo: session.id, decisions: [] });
+    expect(told.onMoved.mock.calls).toEqual([[oldId, session.id]]);
+    expect(host.list()).toMatchObject([{ id: other.session.id }, { id: session.id, title: null, messageCount: 0 }]);
+
+    const moved = await watch(session).say("Again", "Hi again.");
+    expect(moved).toMatchObject({
+      movedTo: null,
+      comments: [],
+      widgets: [],
+      files: { open: [] },
+      panel: { tabs: [{ id: terminal }] },
+    });
+    expect(moved.designs.token).not.toBe(window.snapshot.designs.token);
+    expect(moved.statuses).toContainEqual({ key: "started", text: "new" });
+    expect([textsOf(moved, "text"), textsOf(window.snapshot, "text")]).toEqual([["Hi again."], ["Hi."]]);
+  });
+
+  it("opens the same session again, windows get it anew and the open files stay", async () => {
+    const { create, told } = await hostProject({
+      files: { "a.txt": "" },
+      extension: command((ctx) => ctx.switchSession(ctx.sessionManager.getSessionFile() ?? "")),
+    });
+    const { session, window, say } = await create();
+    await say("Hello", "Hi.");
+    await session.files.open("a.txt", null);
+    await session.agent.prompt("/do");
+
+    expect(window.events.filter(({ kind }) => kind === "reset")).toHaveLength(1);
+    const snapshot = await say("Again", "Hi again.");
+    expect([textsOf(snapshot, "text"), snapshot.files.open.length, told.onMoved.mock.calls]).toEqual([
+      ["Hi.", "Hi again."],
+      1,
+      [],
+    ]);
+  });
+
+  it("moves in the tree, windows see the new branch and held messages go out", async () => {
+    const { server, create } = await hostProject({
+      extension: command((ctx, id) => ctx.navigateTree(id, { summarize: true })),
+    });
+    const { session, say, runEnd } = await create();
+    await say("One", "First.");
+    await say("Two", "Second.");
+    const hold = createHold();
+    server.reply({ text: "Summary.", hold }, "Third.");
+    session.queue.prompt(`/do ${session.agent.getForkPoints()[1]?.entryId}`);
+    await hold.reached;
+    session.queue.prompt("Three");
+    const end = runEnd();
+    hold.release();
+
+    const snapshot = await end;
+    expect(textsOf(snapshot, "user")).toEqual(["One", "Three"]);
+    expect(itemsOf(snapshot, "summary")).toMatchObject([{ source: "branch" }]);
+  });
+});
+
+describe("a goal", () => {
+  it("shows with the objective that was sent, silences its runs' ends and reports its own", async () => {
+    const { host, server, create, told } = await hostProject();
+    const { session, window } = await create();
+    const hold = createHold();
+    server.reply("Started.", { text: "Going on.", hold });
+    session.queue.goal({ kind: "set", objective: "Ship\nit" });
+    await hold.reached;
+    expect(window.snapshot.goal).toMatchObject({ status: "active", objective: "Ship it" });
+    expect(told.onRunEnd).not.toHaveBeenCalled();
+
+    host.pauseGoals();
+    await window.until(({ goal }) => goalStatus(goal) === "paused");
+    session.goals.dismiss();
+    expect(window.snapshot.goal).toMatchObject({ status: "paused", objective: "Ship it" });
+    expect(told.onRunEnd.mock.calls).toEqual([[session.id, "goal-stopped"]]);
+    session.queue.goal({ kind: "clear" });
+    expect(window.snapshot.goal).toEqual({ kind: "none" });
+  });
+
+  it("is complete when its line goes after a check, and stays until it is dismissed", async () => {
+    const { create, told } = await hostProject({ extension: command(({ ui }, line) => ui.setStatus("goal", line)) });
+    const { session, window } = await create();
+    await session.agent.prompt("/do ○ goal checking · 2k");
+    await session.agent.prompt("/do");
+    expect(window.snapshot.goal).toEqual({ kind: "goal", status: "complete", meters: "", objective: null });
+    expect(told.onRunEnd.mock.calls).toEqual([[session.id, "goal-complete"]]);
+    session.goals.dismiss();
+    expect(window.snapshot.goal).toEqual({ kind: "none" });
+  });
+});
+
+it("knows of a scheduled loop until it is cleared or a reload ends it", async () => {
+  const { host, server, create } = await hostProject();
+  const { session, window, runEnd } = await create();
+  server.respond(() => "Checked.");
+  expect(() => session.queue.loop(" ", { kind: "self-paced" })).toThrow("A loop Tolvan paces needs a prompt.");
+  for (const stop of [() => session.queue.prompt("/loop clear"), () => host.reloadResources(null)]) {
+    const end = runEnd();
+    session.queue.loop("Check", { kind: "every", count: 2, unit: "hours" });
+    expect((await end).loops).toEqual({ kind: "on", maxAgeDays: 7, scheduled: true });
+    expect(host.activity()[0]?.loops).toBe(true);
+    await stop();
+    expect(window.snapshot.loops).toMatchObject({ scheduled: false });
+  }
+  stubEnv("TOLVAN_DISABLE_CRON", "0");
+  expect(session.goals.loopsState()).toEqual({ kind: "off", reason: "setting" });
+});

@@ -1,0 +1,176 @@
+// A session's binding to its extensions: the interface they get, what they offer, what went wrong, and reloading them.
+
+import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
+import { GOAL_STATUS } from "../../../shared/goal";
+import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../../shared/session";
+import { DECISION_ENTRY } from "../../conversation/decision-records";
+import type { DecisionQueue } from "../decisions";
+import { statusText, widgetLines } from "../monitor";
+import { resourceCommands, slashCommand } from "../slash-commands";
+import { createDesktopUIContext, type DesktopUITarget } from "../ui-bridge";
+import type { SessionGoals } from "./goals";
+import type { SessionCore } from "./options";
+
+const PROBLEM_LIMIT = 20;
+
+interface Binding {
+  readonly runtime: AgentSessionRuntime;
+  readonly decisions: DecisionQueue;
+  readonly goals: SessionGoals;
+  readonly navigateTree: CommandContextActions["navigateTree"];
+}
+
+export class SessionExtensions {
+  private problems: ExtensionIssue[] = [];
+  private reloadWanted = false;
+  private reloading: Promise<void> | undefined;
+
+  constructor(
+    private readonly session: SessionCore,
+    private readonly binding: Binding,
+  ) {}
+
+  async bind(): Promise<void> {
+    const { runtime, navigateTree } = this.binding;
+    this.problems = [];
+    await runtime.session.bindExtensions({
+      uiContext: createDesktopUIContext(this.uiTarget()),
+      mode: "desktop",
+      commandContextActions: {
+        waitForIdle: () => runtime.session.waitForIdle(),
+        newSession: (options) => runtime.newSession(options),
+        fork: (entryId, options) => runtime.fork(entryId, options),
+        switchSession: (path, options) => runtime.switchSession(path, options),
+        navigateTree,
+        reload: () => this.reload(),
+      },
+      onError: (error) => this.failed(error),
+    });
+    this.reportDiagnostics();
+  }
+
+  busy(): boolean {
+    return this.session.agent.isStreaming || this.session.agent.isCompacting;
+  }
+
+  /** One reload at a time and only when idle. Any number of requests during a reload give one more after it. */
+  requestReload(): Promise<void> {
+    this.reloadWanted = true;
+    this.reloading ??= this.reloadWhileWanted();
+    return this.reloading;
+  }
+
+  cancelReload(): void {
+    this.reloadWanted = false;
+  }
+
+  commands(): SlashCommand[] {
+    const { extensionRunner, resourceLoader, settingsManager } = this.session.agent;
+    return [
+      ...extensionRunner.getCommands().map((own) => slashCommand("extension", own.invocationName, own.description)),
+      ...resourceCommands(resourceLoader, settingsManager),
+    ];
+  }
+
+  /** `indirect`: whether the model can reach tools that are not declared to it. */
+  mcpState() {
+    const { agent } = this.session;
+    const tools = agent
+      .getAllTools()
+      .flatMap(({ namespace, exposure }) => (namespace?.startsWith("mcp__") ? [{ namespace, exposure }] : []));
+    return {
+      tools,
+      indirect: agent.getActiveToolNames().some((name) => name === "codemode" || name === "tool_search"),
+    };
+  }
+
+  issues(): ExtensionIssue[] {
+    const { resourceLoader } = this.session.agent;
+    const { errors, warnings } = resourceLoader.getExtensions();
+    return [
+      ...errors.map(({ path, error }): ExtensionIssue => ({ kind: "load-error", path, error })),
+      ...warnings.map(({ path, text }) => warning(path, text)),
+      ...[...resourceLoader.getSkills().diagnostics, ...resourceLoader.getPrompts().diagnostics].map(issueOf),
+      ...this.problems,
+    ];
+  }
+
+  private async reloadWhileWanted(): Promise<void> {
+    try {
+      while (this.reloadWanted) {
+        if (this.busy()) {
+          await this.session.agent.waitForIdle();
+          continue;
+        }
+        this.reloadWanted = false;
+        await this.reload();
+      }
+    } finally {
+      this.reloading = undefined;
+    }
+  }
+
+  private async reload(): Promise<void> {
+    this.problems = [];
+    await this.session.agent.reload();
+    // A reload ends the session's loops.
+    this.binding.goals.setScheduled(false);
+    this.reportDiagnostics();
+  }
+
+  private reportDiagnostics(): void {
+    const { session } = this;
+    const { resourceLoader } = session.agent;
+    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics()) session.notice(type, message);
+    const skills = resourceLoader.getSkills().diagnostics.filter(({ type }) => type !== "collision");
+    for (const { path, message } of skills) {
+      const error = path ? `${path}: ${message}` : message;
+      session.notice("warning", session.options.t("recovery.sessionFile", { error }));
+    }
+  }
+
+  private uiTarget(): DesktopUITarget {
+    const { session, binding } = this;
+    return {
+      ask: (spec, options) => binding.decisions.ask(spec, options),
+      notify: (message, level) => session.notice(level, message),
+      trusted: () => session.trusted(),
+      status(key, given) {
+        const text = statusText(given);
+        session.publish({ kind: "status", key, text });
+        if (key === GOAL_STATUS) binding.goals.follow(text);
+      },
+      widget: (key, lines) => session.publish({ kind: "widget", key, lines: widgetLines(lines) }),
+      unsupported: (what, key) => this.addProblem({ kind: "desktop", what, key }),
+      decided: (record) => this.decided(record),
+    };
+  }
+
+  private decided(record: DecisionRecord): void {
+    const { session } = this;
+    try {
+      session.agent.sessionManager.appendCustomEntry(DECISION_ENTRY, record);
+    } catch (error) {
+      console.error(`Session ${session.id} could not record a decision`, error);
+    }
+    session.publish(...session.mapper.decided(record));
+  }
+
+  private failed({ extensionPath: path, event, error, stack }: ExtensionError): void {
+    this.addProblem({ kind: "runtime-error", path, event, error, stack: stack ?? null });
+    this.session.notice("error", this.session.options.t("notice.extensionError", { path, event, error }));
+  }
+
+  private addProblem(problem: ExtensionIssue): void {
+    if (this.problems.some((known) => JSON.stringify(known) === JSON.stringify(problem))) return;
+    this.problems = [...this.problems, problem].slice(-PROBLEM_LIMIT);
+  }
+}
+
+function issueOf({ type, message, path }: ResourceDiagnostic): ExtensionIssue {
+  return type === "collision" ? { kind: "conflict", text: message } : warning(path, message);
+}
+
+function warning(path: string | undefined, text: string): ExtensionIssue {
+  return { kind: "warning", text: path ? `${path}: ${text}` : text };
+}

@@ -1,0 +1,101 @@
+// The files of a session's folder, and those of them that have a tab in its panel.
+import type { FolderChange, FolderWatchState, LineRange } from "../../../shared/files";
+import type { ComparisonMode, ComparisonTarget, OpenFile } from "../../../shared/session";
+import { Stream } from "../../base/streams";
+import { FileService } from "../../files/file-service";
+import type { FolderFiles, SessionCore } from "./options";
+import type { SessionPanel } from "./panel";
+
+export class SessionFiles {
+  readonly service: FolderFiles;
+  private changes: Stream<FolderWatchState, FolderChange> | undefined;
+  private seq = 0;
+
+  constructor(
+    private readonly session: SessionCore,
+    private readonly panel: SessionPanel,
+  ) {
+    this.service =
+      session.remote?.files ??
+      new FileService({
+        ...session.options.files,
+        cwd: () => session.folder,
+        onChange: (change) => this.changes?.publish(change),
+      });
+  }
+
+  /** The folder is watched while a window follows this. */
+  get stream(): Stream<FolderWatchState, FolderChange> {
+    const { service } = this;
+    const read = () => ({ folder: service.folder, watching: service.watching });
+    const followed = (follows: boolean) => (follows ? service.follow() : service.unfollow());
+    this.changes ??= new Stream("files", this.session.id, read, followed);
+    return this.changes;
+  }
+
+  async open(path: string, lines: LineRange | null): Promise<void> {
+    const file = await this.service.file(path);
+    this.panel.open(this.keep({ path: file.path, lines }));
+  }
+
+  /** For the agent. Gives the file's path in the folder. */
+  async show(path: string, lines: LineRange | null): Promise<string> {
+    const file = await this.service.file(path);
+    this.panel.show(this.keep({ path: file.path, lines }));
+    return file.path;
+  }
+
+  async openComparison(path: string, target: ComparisonTarget, mode: ComparisonMode): Promise<void> {
+    const current = target.canOpenCurrent ? await this.currentPath(path) : undefined;
+    const comparison = { ...target, canOpenCurrent: current !== undefined };
+    this.panel.open(this.keep({ path: current ?? path, lines: null, comparison, mode: current ? mode : "comparison" }));
+  }
+
+  async comparisonMode(path: string, mode: ComparisonMode): Promise<void> {
+    const file = this.find(path);
+    if (!file?.comparison || (mode === "file" && !file.comparison.canOpenCurrent)) {
+      throw new Error("This tab cannot switch to that mode.");
+    }
+    if (mode === "file") await this.service.file(path);
+    this.keep({ ...file, mode });
+  }
+
+  comparison(path: string): ComparisonTarget {
+    const comparison = this.find(path)?.comparison;
+    if (!comparison) throw new Error("This tab has no comparison.");
+    return comparison;
+  }
+
+  forget(path: string): void {
+    this.session.publish({ kind: "files", files: { open: this.others(path) } });
+  }
+
+  /** The session has another id, and maybe another folder. */
+  moved(): void {
+    this.changes = undefined;
+    this.service.moved();
+  }
+
+  /** A comparison still opens when its file is gone. */
+  private async currentPath(path: string): Promise<string | undefined> {
+    try {
+      return (await this.service.file(path)).path;
+    } catch {
+      return undefined;
+    }
+  }
+
+  private keep(file: Omit<OpenFile, "seq">) {
+    this.seq += 1;
+    this.session.publish({ kind: "files", files: { open: [...this.others(file.path), { ...file, seq: this.seq }] } });
+    return { kind: "file", path: file.path } as const;
+  }
+
+  private find(path: string): OpenFile | undefined {
+    return this.session.snapshot.files.open.find((file) => file.path === path);
+  }
+
+  private others(path: string): OpenFile[] {
+    return this.session.snapshot.files.open.filter((file) => file.path !== path);
+  }
+}

@@ -1,0 +1,85 @@
+// Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
+import {
+  type GoalBudgets,
+  type GoalState,
+  goalBudgets,
+  goalFromStatus,
+  goalStatus,
+  goalWorks,
+  type LoopsState,
+  NO_GOAL,
+  readGoalCommand,
+} from "../../../shared/goal";
+import { loopMaxAgeDays, readLoopCommand } from "../../../shared/loops";
+import type { SessionCore } from "./options";
+
+export const LOOP_TOOLS = ["cron_create", "loop_wakeup"];
+
+export class SessionGoals {
+  /** Whether a loop is scheduled, as far as the desktop saw. */
+  scheduled = false;
+  /** Sent in a command, and not yet confirmed by a status line, which never names the objective. */
+  private pendingObjective: string | null = null;
+
+  constructor(private readonly session: SessionCore) {}
+
+  works(): boolean {
+    return goalWorks(goalStatus(this.session.snapshot.goal));
+  }
+
+  budgets(): GoalBudgets {
+    return goalBudgets(this.session.agent.settingsManager.getSettings().goals);
+  }
+
+  /** Notes the commands in a message that is about to be sent. Gives what to call when the runtime is done with it. */
+  expect(message: string): () => void {
+    const loop = readLoopCommand(message);
+    if (loop && loop !== "list") this.setScheduled(loop === "schedule");
+    const command = readGoalCommand(message);
+    if (command?.kind === "clear") this.change(NO_GOAL);
+    const objective = command && "objective" in command ? command.objective : undefined;
+    this.pendingObjective = objective ?? this.pendingObjective;
+    return () => {
+      if (this.pendingObjective === objective) this.pendingObjective = null;
+    };
+  }
+
+  /** The goal's status line changed; null when it was removed. */
+  follow(line: string | null): void {
+    const { goal } = this.session.snapshot;
+    const known = goal.kind === "goal" && goal.status !== "complete" ? goal.objective : null;
+    const objective = this.pendingObjective ?? known;
+    if (line !== null) this.pendingObjective = null;
+    this.change(goalFromStatus(line, goal, objective));
+  }
+
+  dismiss(): void {
+    if (goalStatus(this.session.snapshot.goal) === "complete") this.change(NO_GOAL);
+  }
+
+  loopsState(): LoopsState {
+    const { extensionRunner, settingsManager } = this.session.agent;
+    if (!extensionRunner.getCommand("loop")) return { kind: "off", reason: "extension" };
+    const { experimental } = settingsManager.getSettings();
+    if (experimental?.cron === false || process.env["TOLVAN_DISABLE_CRON"]) return { kind: "off", reason: "setting" };
+    const maxAgeDays = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], experimental?.cronRecurringMaxAgeDays);
+    return { kind: "on", maxAgeDays, scheduled: this.scheduled };
+  }
+
+  setScheduled(scheduled: boolean): void {
+    if (scheduled === this.scheduled) return;
+    this.scheduled = scheduled;
+    this.session.publish({ kind: "loops", loops: this.loopsState() });
+    this.session.options.onChange();
+  }
+
+  private change(goal: GoalState): void {
+    const { session } = this;
+    if (JSON.stringify(goal) === JSON.stringify(session.snapshot.goal)) return;
+    const worked = this.works();
+    session.publish({ kind: "goal", goal });
+    session.options.onChange();
+    if (!worked || goal.kind === "none" || this.works()) return;
+    session.options.onRunEnd?.(session.id, goal.status === "complete" ? "goal-complete" : "goal-stopped");
+  }
+}

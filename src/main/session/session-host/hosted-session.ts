@@ -1,0 +1,362 @@
+// One open session: the bond between an agent runtime and every window that shows it. It keeps the session's snapshot
+// and is the only writer of its stream.
+import { existsSync } from "node:fs";
+import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
+import { goalStatus, NO_GOAL } from "../../../shared/goal";
+import {
+  allItems,
+  applySessionEvent,
+  itemList,
+  type OpenSessionActivity,
+  type OpenSessionInfo,
+  type SessionEvent,
+  type SessionSnapshot,
+  type SessionState,
+  type TreeMove,
+} from "../../../shared/session";
+import type { SessionDetails } from "../../../shared/session-details";
+import type { SessionTree } from "../../../shared/session-tree";
+import type { NoticeLevel } from "../../../shared/transcript";
+import { Stream } from "../../base/streams";
+import { messageTitle } from "../../conversation/message-text";
+import { cacheWarming, measureEntries, sessionUsage } from "../../conversation/session-details";
+import { entryCopyText, readTree, treeFilter } from "../../conversation/session-tree";
+import { draftCommitMessage } from "../../git/commit-message";
+import type { CommitChange } from "../../git/git-service";
+import { type DecisionEvent, DecisionQueue } from "../decisions";
+import { summarizeCommand } from "../monitor";
+import { closeTab, newPanel } from "../panel";
+import { fastModel } from "../side-task";
+import { sourcesOf } from "../sources";
+import { SessionApproval } from "./approval";
+import { Conversation } from "./conversation";
+import { SessionExtensions } from "./extensions";
+import { SessionFiles } from "./files";
+import { SessionGoals } from "./goals";
+import { SessionModel } from "./model";
+import type { RemoteTarget, SessionCore, SessionHostOptions } from "./options";
+import { SessionPanel } from "./panel";
+import { pump } from "./pump";
+import { MessageQueue } from "./queue";
+
+interface SessionSetup {
+  readonly workspaceId: string;
+  readonly runtime: AgentSessionRuntime;
+  readonly options: SessionHostOptions;
+  readonly remote: RemoteTarget | null;
+  readonly loginShell: string | undefined;
+  onMoved(from: string, to: string): void;
+}
+
+/** The fields that live in the snapshot alone: the runtime cannot tell them, so a new reading carries them over. */
+type OwnState = Pick<SessionSnapshot, "panel" | "comments" | "files" | "statuses" | "widgets" | "goal">;
+
+const NO_DISPLAYS = { statuses: [], widgets: [], goal: NO_GOAL };
+const NO_WORK = { comments: [], files: { open: [] } };
+
+export class HostedSession implements SessionCore {
+  id: string;
+  readonly workspaceId: string;
+  readonly options: SessionHostOptions;
+  readonly remote: RemoteTarget | null;
+  readonly decisions = new DecisionQueue((event) => this.onDecision(event));
+  readonly model = new SessionModel(this);
+  readonly approval = new SessionApproval(this);
+  readonly goals = new SessionGoals(this);
+  readonly queue = new MessageQueue(this, this.goals);
+  readonly extensions: SessionExtensions;
+  readonly panel: SessionPanel;
+  readonly files: SessionFiles;
+  conversation: Conversation;
+  snapshot: SessionSnapshot;
+  stream: Stream<SessionSnapshot, SessionEvent>;
+
+  private title: string | null = null;
+  private messageCount = 0;
+  private runState: "idle" | "running" | "failed" = "idle";
+  private active = Date.now();
+  private unsubscribe: (() => void) | undefined;
+
+  constructor(private readonly setup: SessionSetup) {
+    const { runtime, loginShell } = setup;
+    const { decisions, goals } = this;
+    this.id = runtime.session.sessionId;
+    this.workspaceId = setup.workspaceId;
+    this.options = setup.options;
+    this.remote = setup.remote;
+    this.extensions = new SessionExtensions(this, {
+      runtime,
+      decisions,
+      goals,
+      navigateTree: async (id, options) => ({ cancelled: (await this.move(id, options)).kind === "cancelled" }),
+    });
+    this.panel = new SessionPanel(this, {
+      decisions,
+      loginShell,
+      onClosed: (tab) => {
+        if (tab.kind === "file") this.files.forget(tab.path);
+        if (tab.kind === "side-task") this.conversation.clearSideTask();
+      },
+    });
+    this.files = new SessionFiles(this, this.panel);
+    this.conversation = new Conversation(this, this.panel, this.queue);
+    this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel() });
+    this.stream = new Stream("session", this.id, () => this.snapshot);
+    runtime.setRebindSession(() => this.rebind());
+  }
+
+  get agent(): AgentSession {
+    return this.setup.runtime.session;
+  }
+
+  get folder(): string {
+    return this.remote?.folder ?? this.agent.sessionManager.getCwd();
+  }
+
+  get mapper() {
+    return this.conversation.mapper;
+  }
+
+  get subagents() {
+    return this.conversation.subagents;
+  }
+
+  get designs() {
+    return this.conversation.designs;
+  }
+
+  get comments() {
+    return this.conversation.comments;
+  }
+
+  get turns() {
+    return this.conversation.turns;
+  }
+
+  trusted(): boolean {
+    return !this.remote && this.options.trusted(this.folder);
+  }
+
+  describe(): OpenSessionInfo {
+    const { id, workspaceId, title, active, messageCount, agent } = this;
+    const place = { cwd: agent.sessionManager.getCwd(), file: agent.sessionFile };
+    return { id, workspaceId, ...place, title, state: this.state(), active, messageCount };
+  }
+
+  activity(): OpenSessionActivity {
+    const { id, title, snapshot, goals } = this;
+    return { id, title, state: this.state(), goal: goalStatus(snapshot.goal), loops: goals.scheduled };
+  }
+
+  details(): SessionDetails {
+    const { id, title, folder, agent } = this;
+    const measure = measureEntries(agent.sessionManager.getEntries());
+    return { id, title, cwd: folder, file: agent.sessionFile ?? null, ...measure, cacheWarming: cacheWarming(agent) };
+  }
+
+  /** The snapshot changes before the event goes out, so whatever the event sets off already sees it. */
+  publish(...events: SessionEvent[]): void {
+    for (const event of events) {
+      this.snapshot = applySessionEvent(this.snapshot, event);
+      this.stream.publish(event);
+      if (this.title === null && event.kind === "item_added" && event.item.kind === "user" && event.item.text) {
+        this.setTitle(messageTitle(event.item.text));
+      }
+    }
+  }
+
+  notice(level: NoticeLevel, text: string): void {
+    this.publish(this.mapper.notice(level, text));
+  }
+
+  async bind(): Promise<void> {
+    this.unsubscribe = this.agent.subscribe((event) => this.onEvent(event));
+    this.approval.follow();
+    await this.extensions.bind();
+  }
+
+  rename(name: string): void {
+    this.agent.setSessionName(name);
+  }
+
+  async export(format: "html" | "jsonl", file: string): Promise<void> {
+    if (format === "html") await this.agent.exportHtml(file);
+    else this.agent.exportJsonl(file);
+  }
+
+  /** The imported session takes this one's place, under a new id. */
+  async importFile(file: string, folder: string): Promise<void> {
+    await this.setup.runtime.importFromJsonl(file, folder);
+  }
+
+  compact(instructions: string | null): void {
+    // The transcript shows how it went.
+    this.agent.compact(instructions ?? undefined).catch(() => undefined);
+  }
+
+  cancelActivity(): void {
+    const { agent } = this;
+    if (agent.isCompacting) {
+      agent.abortCompaction();
+      agent.abortBranchSummary();
+    }
+    if (agent.isRetrying) agent.abortRetry();
+  }
+
+  async draftCommitMessage(change: CommitChange): Promise<string> {
+    const model = fastModel(this.agent);
+    if (!model) throw new Error(this.options.t("commit.noModel"));
+    return draftCommitMessage(this.agent.modelRuntime, model, change);
+  }
+
+  tree(): SessionTree {
+    const { sessionManager, settingsManager } = this.agent;
+    const filter = treeFilter(settingsManager.getTreeFilterMode());
+    return readTree(sessionManager, { filter, skipSummaryQuestion: settingsManager.getBranchSummarySkipPrompt() });
+  }
+
+  entryText(entryId: string): string {
+    const entry = this.agent.sessionManager.getEntry(entryId);
+    const text = entry && entryCopyText(entry);
+    if (!text) throw new Error("This entry has no text to copy.");
+    return text;
+  }
+
+  async navigateTree(entryId: string, summary: { instructions: string | null } | null): Promise<TreeMove> {
+    if (entryId === this.agent.sessionManager.getLeafId()) return { kind: "here" };
+    if (this.agent.isStreaming) await this.agent.abort();
+    if (this.agent.isCompacting) throw new Error(this.options.t("tree.busy"));
+    return this.move(entryId, { summarize: summary !== null, customInstructions: summary?.instructions ?? undefined });
+  }
+
+  async dispose(): Promise<void> {
+    this.extensions.cancelReload();
+    this.unsubscribe?.();
+    this.decisions.close();
+    this.panel.dispose();
+    this.files.service.dispose();
+    await Promise.all([this.conversation.release(), this.setup.runtime.dispose()]);
+  }
+
+  private state(): SessionState {
+    const [oldest] = this.snapshot.decisions;
+    if (!oldest) return this.runState;
+    return oldest.kind === "questions" ? "question" : "waiting";
+  }
+
+  private onEvent(event: AgentSessionEvent): void {
+    try {
+      pump(this, event);
+    } catch (error) {
+      // Else a session whose run has ended would stay "running": never to be deleted, and asked about at each quit.
+      console.error(`Session ${this.id} could not follow the event ${event.type}`, error);
+    }
+    if (event.type === "entry_appended" && event.entry.type === "message") this.messageCount += 1;
+    else if (event.type === "session_info_changed" && event.name) this.setTitle(event.name);
+    else if (event.type === "agent_start") this.setRunState("running");
+    else if (event.type === "agent_settled") this.settled(event.outcome);
+  }
+
+  private settled(outcome: RunOutcome): void {
+    const { folder, remote, options } = this;
+    if (!remote && !existsSync(folder)) this.notice("warning", options.t("recovery.folderGone", { folder }));
+    this.setRunState(outcome === "error" ? "failed" : "idle");
+    if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
+    // A goal that works starts the next run itself, and reports its own end.
+    if (outcome === "aborted" || this.goals.works()) return;
+    this.options.onRunEnd?.(this.id, outcome === "error" ? "failed" : "done");
+  }
+
+  private onDecision(event: DecisionEvent): void {
+    this.publish(event);
+    this.options.onChange();
+    if (event.kind !== "decision_open") return;
+    const { decision } = event;
+    if (decision.kind === "plan" && decision.planFile) {
+      this.publish(...this.mapper.planFile(decision.toolCallId, decision.planFile));
+    }
+    this.options.onDecision(this.id, decision);
+  }
+
+  private setRunState(state: typeof this.runState): void {
+    this.runState = state;
+    this.active = Date.now();
+    this.options.onChange();
+  }
+
+  private setTitle(title: string | null): void {
+    this.title = title;
+    this.options.onChange();
+  }
+
+  /** The user's move in the tree, and an extension's. */
+  private async move(entryId: string, options: NavigateOptions): Promise<TreeMove> {
+    try {
+      const { cancelled, editorText } = await this.agent.navigateTree(entryId, options);
+      if (cancelled) return { kind: "cancelled" };
+      this.publish({ kind: "reset", snapshot: this.read(this.snapshot) });
+      this.panel.terminals.keepSteps(new Set(allItems(this.snapshot.items).map(({ id }) => id)));
+      this.options.onChange();
+      return { kind: "moved", text: editorText ?? null };
+    } finally {
+      this.queue.sendHeld();
+    }
+  }
+
+  /**
+   * The runtime put another session in place. Windows get its snapshot before its extensions are bound, so that
+   * nothing those say on starting is lost with the old one.
+   */
+  private async rebind(): Promise<void> {
+    this.unsubscribe?.();
+    this.decisions.dismissAll();
+    this.goals.scheduled = false;
+    void this.conversation.release();
+    this.panel.terminals.resetCommands(this.agent.getBackgroundCommands().map(summarizeCommand));
+    if (this.agent.sessionId !== this.id) this.takeNewId();
+    else this.publish({ kind: "reset", snapshot: this.read({ ...this.snapshot, ...NO_DISPLAYS }) });
+    this.options.onChange();
+    await this.bind();
+  }
+
+  private takeNewId(): void {
+    const { id: oldId, stream: oldStream, snapshot } = this;
+    this.id = this.agent.sessionId;
+    this.conversation = new Conversation(this, this.panel, this.queue);
+    this.panel.terminalStreams.clear();
+    this.files.moved();
+    const panel = snapshot.panel.tabs.filter((tab) => tab.kind === "file").reduce(closeTab, snapshot.panel);
+    this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel });
+    this.stream = new Stream("session", this.id, () => this.snapshot);
+    this.setup.onMoved(oldId, this.id);
+    oldStream.publish({ kind: "moved", sessionId: this.id });
+  }
+
+  /** Reads the whole branch, for the snapshot and for what the session list shows. Otherwise only events change them. */
+  private read(own: OwnState): SessionSnapshot {
+    const { agent } = this;
+    const items = this.conversation.readItems();
+    const first = items.find((item) => item.kind === "user" && item.text);
+    this.title = agent.sessionName ?? (first?.kind === "user" ? messageTitle(first.text) : null);
+    this.messageCount = agent.sessionManager.getEntries().filter(({ type }) => type === "message").length;
+    return {
+      ...own,
+      ...this.model.state(),
+      items: itemList(items),
+      running: agent.isStreaming,
+      activity: { kind: agent.isCompacting ? "compacting" : "idle" },
+      runActivity: { kind: "none" },
+      queue: this.queue.state(),
+      decisions: this.decisions.list(),
+      approval: this.approval.state(),
+      movedTo: null,
+      commands: agent.getBackgroundCommands().map(summarizeCommand),
+      usage: sessionUsage(agent),
+      terminals: this.panel.terminals.state(),
+      browser: this.panel.browserState(),
+      loops: this.goals.loopsState(),
+      designs: this.designs.state(),
+      sources: sourcesOf(items),
+    };
+  }
+}

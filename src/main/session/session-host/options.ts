@@ -1,0 +1,104 @@
+// What the host is given, and what the parts of one hosted session know of each other.
+import type { ModelRuntime } from "@tolvan-ai/ai";
+import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
+import type { BrowserState } from "../../../shared/browser";
+import type { Decision, RunEnd, SessionEvent, SessionSnapshot, SiteChoice } from "../../../shared/session";
+import type { Translate } from "../../../shared/strings";
+import type { NoticeLevel } from "../../../shared/transcript";
+import type { DevServers } from "../../browser/dev-servers";
+import type { TranscriptMapper } from "../../conversation/transcript";
+import type { DesignFolder } from "../../design/design-folder";
+import type { FileService, FileServiceOptions } from "../../files/file-service";
+import type { GitService } from "../../git/git-service";
+import type { TerminalSpawner } from "../../terminal/terminal-service";
+
+export interface SessionHostOptions {
+  readonly t: Translate;
+  /** Something changed that the session list or the tray shows. */
+  onChange(): void;
+  onMoved?(from: string, to: string): void;
+  /** The session is no longer open; its disposal is yet to come. */
+  onClosed?(id: string): void;
+  /** A run ended while no window followed the session. */
+  onUnseenRun(id: string): void;
+  onDecision(id: string, decision: Decision): void;
+  /** The whole text of what waits there to be sent now; empty for nothing. */
+  readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string) => void) | undefined;
+  onRunEnd?(id: string, end: RunEnd): void;
+  /** Whether a folder may load its project's own resources. */
+  trusted(folder: string): boolean;
+  readonly files: Pick<FileServiceOptions, "treeStatus" | "search">;
+  /** In place of the runtime's built-in extensions. */
+  readonly extensionFactories?: readonly ExtensionDescriptor[] | undefined;
+  readonly registerProviders?: ((modelRuntime: ModelRuntime) => void) | undefined;
+  readonly terminalEnv?: Readonly<Record<string, string>> | undefined;
+  /** The command line that signs in to GitHub's command-line tool. */
+  readonly ghSignIn?: string | undefined;
+  readonly spawnPty?: TerminalSpawner | undefined;
+  /** Without it no session has a browser. */
+  createBrowser?(context: BrowserSessionContext): SessionBrowser;
+  /** Nothing for a workspace on this computer. */
+  remote?(workspaceId: string): RemoteTarget | undefined;
+}
+
+/** The files of a session's folder, wherever that lies. */
+export type FolderFiles = Pick<FileService, keyof FileService>;
+
+/** A folder on another machine, with everything by which a session works there. The runtime gets an empty local one. */
+export interface RemoteTarget {
+  /** The server's display name. */
+  readonly name: string;
+  readonly folder: string;
+  /** Where the session files of this machine are kept on this computer. */
+  readonly sessionDir: string;
+  /** Replace the built-in tools of the same names. */
+  readonly tools: readonly ToolDefinition[];
+  /** Shows the model `folder` as its working folder. */
+  readonly extension: ExtensionDescriptor;
+  readonly files: FolderFiles;
+  readonly designFolder: DesignFolder;
+  readonly git: GitService;
+  readonly spawn: TerminalSpawner;
+  loginShell(): Promise<string>;
+  /** The instruction files of the folder and those above it, the outermost first. */
+  contextFiles(): Promise<ContextFile[]>;
+}
+
+export interface BrowserSessionContext {
+  readonly workspaceId: string;
+  readonly t: Translate;
+  readonly devServers: DevServers;
+  askSite(url: string, site: string, signal: AbortSignal): Promise<SiteChoice>;
+  /** The agent opened this tab. */
+  showTab(tabId: string): void;
+  showTerminalTab(tabId: string): void;
+  /** Whether the panel shows a browser tab. */
+  watching(): boolean;
+  onChange(state: BrowserState): void;
+}
+
+export interface SessionBrowser {
+  state(): BrowserState;
+  newTab(): string;
+  select(tabId: string): void;
+  close(tabId: string): void;
+  runEnded(): void;
+  dispose(): void;
+}
+
+/** A hosted session as its parts see it. Nothing here may be kept: the runtime can put another session in place. */
+export interface SessionCore {
+  readonly id: string;
+  readonly workspaceId: string;
+  readonly options: SessionHostOptions;
+  readonly remote: RemoteTarget | null;
+  readonly agent: AgentSession;
+  /** The folder that the user knows: for a remote session the one on its machine. */
+  readonly folder: string;
+  readonly mapper: TranscriptMapper;
+  readonly snapshot: SessionSnapshot;
+  /** Whether Full access is allowed. */
+  trusted(): boolean;
+  publish(...events: SessionEvent[]): void;
+  notice(level: NoticeLevel, text: string): void;
+}

@@ -1,0 +1,68 @@
+// What each event of the runtime changes in a session's snapshot.
+import type { AgentSessionEvent } from "@tolvan-ai/cli";
+import type { SessionEvent } from "../../../shared/session";
+import { summarizeCommand } from "../monitor";
+import { itemSource } from "../sources";
+import { LOOP_TOOLS } from "./goals";
+import type { HostedSession } from "./hosted-session";
+
+export function pump(session: HostedSession, event: AgentSessionEvent): void {
+  for (const change of session.mapper.map(event)) publishMapped(session, change);
+  session.subagents.map(event);
+  follow(session, event);
+}
+
+function publishMapped(session: HostedSession, change: SessionEvent): void {
+  // The mapper knows only the runtime's queue, without the messages that are held.
+  if (change.kind === "queue") session.queue.publish();
+  else session.publish(change);
+  const source = change.kind === "item_changed" && itemSource(change.item);
+  if (source) session.publish({ kind: "source", source });
+}
+
+function follow(session: HostedSession, event: AgentSessionEvent): void {
+  const { model, designs, panel } = session;
+  switch (event.type) {
+    case "agent_start":
+      model.publish();
+      designs.runStarted();
+      break;
+    case "agent_settled":
+      model.publishUsage();
+      model.publish();
+      designs.runSettled();
+      panel.browser?.runEnded();
+      break;
+    case "message_end":
+      if (event.message.role === "assistant") model.publishUsage();
+      if (event.message.role === "toolResult") designs.publish();
+      break;
+    case "tool_execution_end":
+      if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
+      break;
+    case "entry_appended":
+      if (event.entry.type === "usage") model.publishUsage();
+      session.approval.follow();
+      break;
+    case "compaction_end":
+      model.publishUsage();
+      session.queue.sendHeld();
+      break;
+    case "cache_warming_changed":
+      model.publishUsage();
+      break;
+    case "thinking_level_changed":
+      model.publish();
+      break;
+    case "background_command_start":
+    case "background_command_end": {
+      const command = summarizeCommand(event.command);
+      session.publish({ kind: "command", command });
+      panel.terminals.followCommand(command);
+      break;
+    }
+    case "background_command_output":
+      session.conversation.publishOutput(event.id, event.chunk);
+      break;
+  }
+}

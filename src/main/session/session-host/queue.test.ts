@@ -1,0 +1,144 @@
+import { createHold } from "@tolvan-ai/ai/testing";
+import { describe, expect, it } from "vitest";
+import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
+
+const NOT_ALONE = "The queue changed: take the messages back together.";
+
+async function running() {
+  const { server, create } = await hostProject();
+  const opened = await create();
+  const hold = createHold();
+  const end = opened.say("Start", { text: "Working.", hold });
+  await hold.reached;
+  return { ...opened, server, hold, end };
+}
+
+async function compacting() {
+  const { server, create } = await hostProject({ settings: { compaction: { keepRecentTokens: 1 } } });
+  const opened = await create();
+  await opened.say("One", "First.");
+  await opened.say("Two", "Second.");
+  const hold = createHold();
+  server.reply({ text: "Summary.", hold });
+  opened.session.compact(null);
+  await hold.reached;
+  return { ...opened, server, hold };
+}
+
+describe("during a run", () => {
+  it("takes one message back only while it waits alone", async () => {
+    const { session, window } = await running();
+    session.queue.followUp("Later", []);
+    await window.until(({ queue }) => queue.followUp.length === 1);
+    expect(() => session.queue.take({ kind: "edit", steer: true, text: "Later" })).toThrow(NOT_ALONE);
+    expect(() => session.queue.take({ kind: "edit", steer: false, text: "Other" })).toThrow(NOT_ALONE);
+    expect(session.queue.take({ kind: "edit", steer: false, text: "Later" })).toEqual(["Later"]);
+
+    session.queue.followUp("Last", []);
+    session.queue.prompt("Now");
+    await window.until(({ queue }) => queue.followUp.length + queue.steering.length === 2);
+    expect(() => session.queue.take({ kind: "remove", steer: true, text: "Now" })).toThrow(NOT_ALONE);
+    expect(session.queue.take({ kind: "take-all" })).toEqual(["Now", "Last"]);
+    expect(window.snapshot.queue).toEqual({ steering: [], followUp: [] });
+  });
+
+  it("sends a queued message now, with its images", async () => {
+    const { session, window, server, hold, end } = await running();
+    session.queue.followUp("Look", [PIXEL]);
+    await expect.poll(() => window.snapshot.queue.followUp).toEqual(["Look"]);
+    await new Promise(setImmediate);
+    expect(session.queue.take({ kind: "send-now", steer: false, text: "Look" })).toEqual([]);
+    await window.until(({ queue }) => queue.steering.length === 1);
+    server.reply("Seen.");
+    hold.release();
+
+    const imageId = itemsOf(await end, "user")[1]?.images[0]?.id ?? "";
+    expect(server.requests[1]?.messages.at(-1)).toMatchObject({ text: "Look", images: [PIXEL] });
+    expect(session.conversation.image(imageId)).toEqual(PIXEL);
+  });
+
+  it("stops the run before moving in the tree, and gives a user's message back", async () => {
+    const { session, window } = await running();
+    const [start] = session.agent.getForkPoints();
+    expect(await session.navigateTree(session.agent.sessionManager.getLeafId() ?? "", null)).toEqual({ kind: "here" });
+    session.agent.sessionManager.appendLabelChange(start?.entryId ?? "", "mark");
+
+    expect(await session.navigateTree(start?.entryId ?? "", null)).toEqual({ kind: "moved", text: "Start" });
+    expect([window.snapshot.running, textsOf(window.snapshot, "user"), session.describe().title]).toEqual([
+      false,
+      [],
+      null,
+    ]);
+  });
+});
+
+describe("during a compaction", () => {
+  it("holds messages, and sends them in order when it ends", async () => {
+    const { session, window, server, hold, runEnd } = await compacting();
+    session.queue.prompt("Three", [PIXEL]);
+    session.queue.followUp("Four", []);
+    expect(window.snapshot).toMatchObject({
+      activity: { kind: "compacting" },
+      queue: { steering: [], followUp: ["Three", "Four"] },
+    });
+    await expect(session.navigateTree(session.agent.getForkPoints()[0]?.entryId ?? "", null)).rejects.toThrow(
+      "Wait for the compaction",
+    );
+
+    server.reply("Third.", "Fourth.");
+    const end = runEnd();
+    hold.release();
+    const snapshot = await end;
+    expect(itemsOf(snapshot, "user").slice(2)).toMatchObject([{ text: "Three", images: [{}] }, { text: "Four" }]);
+    expect(snapshot.queue).toEqual({ steering: [], followUp: [] });
+  });
+
+  it("sends nothing that was taken back", async () => {
+    const { session, window, server } = await compacting();
+    session.queue.prompt("Three");
+    expect(() => session.queue.take({ kind: "remove", steer: false, text: "Three" })).toThrow(NOT_ALONE);
+    expect(session.queue.take({ kind: "take-all" })).toEqual(["Three"]);
+    session.cancelActivity();
+    await session.agent.waitForIdle();
+    expect([window.snapshot.activity.kind, window.snapshot.queue.followUp, server.requests.length]).toEqual([
+      "idle",
+      [],
+      3,
+    ]);
+  });
+});
+
+it("says in the conversation why a message was refused", async () => {
+  const { host, server, agentDir, create } = await hostProject();
+  const { session, window } = await create();
+  await session.agent.modelRuntime.logout("scripted");
+  session.queue.prompt("Hello");
+  const [notice] = itemsOf(await window.until((snapshot) => itemsOf(snapshot, "notice").length), "notice");
+  expect([notice?.level, server.requests]).toEqual(["error", []]);
+
+  server.install(agentDir);
+  await host.syncModels(["scripted"]);
+  expect(session.model.models().map(({ id }) => id)).toContain("scripted-1");
+});
+
+it("sends review comments once, as a message after the run", async () => {
+  const { session, window, server, hold, end } = await running();
+  const comment = (text: string) =>
+    session.comments.add({ path: "a.ts", side: "new", start: 1, end: 1, code: [], text });
+  comment("Dropped");
+  session.comments.remove(window.snapshot.comments[0]?.id ?? "");
+  comment("First");
+  session.comments.send();
+  expect(() => session.comments.send()).toThrow("There are no comments to send.");
+  comment("Second");
+  session.comments.send();
+  await window.until(({ queue }) => queue.followUp.length === 2);
+  server.reply("One.", "Two.");
+  hold.release();
+
+  const snapshot = await end;
+  expect(textsOf(snapshot, "user").slice(1)).toEqual(
+    ["First", "Second"].map((text) => `1 review comment · a.ts\n\na.ts:1\n${text}`),
+  );
+  expect(snapshot.comments.map(({ sent }) => sent)).toEqual([true, true]);
+});

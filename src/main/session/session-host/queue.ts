@@ -1,0 +1,113 @@
+// The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
+import { errorMessage } from "../../../shared/error-message";
+import { type GoalCommand, goalMessage } from "../../../shared/goal";
+import { type LoopSchedule, loopMessage } from "../../../shared/loops";
+import type { Base64Image, QueueAction, QueueState } from "../../../shared/session";
+import type { SessionGoals } from "./goals";
+import type { SessionCore } from "./options";
+
+interface Message {
+  readonly text: string;
+  readonly attachments: readonly Base64Image[];
+  readonly streamingBehavior: "steer" | "followUp";
+  /** The runtime would not take the message, so it is written down nowhere. */
+  readonly onRefused: (() => void) | undefined;
+}
+
+export class MessageQueue {
+  private held: Message[] = [];
+  /** What waits in the runtime's queue, which gives back only texts. */
+  private queued: Message[] = [];
+
+  constructor(
+    private readonly session: SessionCore,
+    private readonly goals: SessionGoals,
+  ) {}
+
+  state(): QueueState {
+    const { agent } = this.session;
+    const held = this.held.map(({ text }) => text);
+    return { steering: agent.getSteeringMessages(), followUp: [...agent.getFollowUpMessages(), ...held] };
+  }
+
+  publish(): void {
+    this.queued = this.queued.filter((message) => this.waits(message));
+    const queue = this.state();
+    this.session.publish({ kind: "queue", queue });
+    this.session.options.onUnsent?.(this.session.id, "queue", [...queue.steering, ...queue.followUp].join("\n\n"));
+  }
+
+  /** Starts a run, or steers the one that goes on. */
+  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: () => void): void {
+    this.send({ text, attachments, streamingBehavior: "steer", onRefused });
+  }
+
+  /** Starts a run, or waits for the end of the one that goes on. */
+  followUp(text: string, attachments: readonly Base64Image[], onRefused?: () => void): void {
+    this.send({ text, attachments, streamingBehavior: "followUp", onRefused });
+  }
+
+  goal(command: GoalCommand): void {
+    this.prompt(goalMessage(command));
+  }
+
+  loop(prompt: string, schedule: LoopSchedule): void {
+    if (schedule.kind === "self-paced" && !prompt.trim()) throw new Error("A loop Tolvan paces needs a prompt.");
+    this.prompt(loopMessage(prompt, schedule));
+  }
+
+  sendHeld(): void {
+    if (this.held.length === 0 || this.session.agent.isCompacting) return;
+    for (const message of this.held.splice(0)) this.send(message);
+    this.publish();
+  }
+
+  /** Gives the texts that go back into the message box. */
+  take(action: QueueAction): string[] {
+    const { agent, options } = this.session;
+    const { steering, followUp } = this.state();
+    if (action.kind === "take-all") {
+      this.held = [];
+      agent.clearQueue();
+      this.publish();
+      return [...steering, ...followUp];
+    }
+    // The runtime empties its queue only as a whole, so one message can be taken only when no other waits.
+    const alone = steering.length + followUp.length === 1 && this.held.length === 0;
+    if (!alone || (action.steer ? steering : followUp)[0] !== action.text) throw new Error(options.t("queue.notAlone"));
+    const sent = this.queued.findLast(({ text }) => text === action.text);
+    agent.clearQueue();
+    if (action.kind === "send-now") this.prompt(action.text, sent?.attachments, sent?.onRefused);
+    return action.kind === "edit" ? [action.text] : [];
+  }
+
+  private send(message: Message): void {
+    if (!this.session.agent.isCompacting) {
+      void this.deliver(message);
+      return;
+    }
+    this.held.push(message);
+    this.publish();
+  }
+
+  private async deliver(message: Message): Promise<void> {
+    const { text, attachments, streamingBehavior } = message;
+    // With images the runtime runs no command: the text goes to the model.
+    const done = attachments.length === 0 ? this.goals.expect(text) : undefined;
+    const images = attachments.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
+    try {
+      await this.session.agent.prompt(text, { streamingBehavior, images });
+      if (this.waits(message)) this.queued.push(message);
+    } catch (error) {
+      this.session.notice("error", errorMessage(error));
+      message.onRefused?.();
+    } finally {
+      done?.();
+    }
+  }
+
+  private waits({ text, streamingBehavior }: Message): boolean {
+    const { agent } = this.session;
+    return (streamingBehavior === "steer" ? agent.getSteeringMessages() : agent.getFollowUpMessages()).includes(text);
+  }
+}

@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { applySubagentEvent } from "../../shared/session";
+import { followStream } from "../../testing/stream-follower";
+import { SubagentLogs } from "./subagents";
+
+it("bounds what a long subagent leaves in memory, while a window that followed it keeps every call", () => {
+  const logs = new SubagentLogs("s1", "/p");
+  logs.map({ type: "tool_execution_start", toolCallId: "A", toolName: "agent", args: { prompt: "Look" } });
+  const early = followStream(logs.stream("A"), applySubagentEvent);
+  const call = (index: number) => ({ toolCallId: `A/${index}`, parentToolCallId: "A", toolName: "bash" });
+  for (let index = 0; index <= 256; index++)
+    logs.map({ type: "tool_execution_start", ...call(index), args: { command: "ls" } });
+  const result = {
+    content: [{ type: "text" as const, text: "x".repeat(9000) }],
+    details: { fullOutputPath: "/tmp/all" },
+  };
+  for (const index of [0, 256]) logs.map({ type: "tool_execution_end", ...call(index), result, isError: false });
+
+  const { calls } = followStream(logs.stream("A"), applySubagentEvent).snapshot;
+  expect([calls.length, calls[0]?.id, early.snapshot.calls.length]).toEqual([256, "A/1", 257]);
+  expect(calls.at(-1)).toMatchObject({
+    status: "done",
+    output: "x".repeat(8000),
+    cut: { characters: 1000, full: false },
+  });
+  expect(early.snapshot.calls[0]?.status).toBe("running");
+});

@@ -1,0 +1,171 @@
+// A log for each "agent" call of a session: filled from live events, and rebuilt from the stored results.
+import type { NestedCallRecord, ToolResultMessage } from "@tolvan-ai/ai";
+import type { AgentSessionEvent, SessionEntry, ToolOutput } from "@tolvan-ai/cli";
+import { itemKey } from "../../shared/channels";
+import { applySubagentEvent, type SubagentEvent, type SubagentLog } from "../../shared/session";
+import type { ToolItem } from "../../shared/transcript";
+import { stringField } from "../base/fields";
+import { Stream } from "../base/streams";
+import { AGENT_TOOL_NAME } from "../conversation/agent-rows";
+import { contentText, endStep, outputCut, startStep, tail } from "../conversation/transcript-steps";
+
+const CALL_LIMIT = 256;
+
+type EventOf<Type> = Extract<AgentSessionEvent, { type: Type }>;
+
+interface LogEntry {
+  log: SubagentLog;
+  /** Set for a subagent that runs in the background. */
+  taskId: string | undefined;
+  readonly stream: Stream<SubagentLog, SubagentEvent>;
+}
+
+export class SubagentLogs {
+  private readonly logs = new Map<string, LogEntry>();
+
+  constructor(
+    private readonly sessionId: string,
+    private readonly cwd: string,
+  ) {}
+
+  stream(agentId: string): Stream<SubagentLog, SubagentEvent> | undefined {
+    return this.logs.get(agentId)?.stream;
+  }
+
+  taskId(agentId: string): string | undefined {
+    return this.logs.get(agentId)?.taskId;
+  }
+
+  read(branch: readonly SessionEntry[]): void {
+    const gone = new Set(this.logs.keys());
+    for (const [id, { args, result }] of agentCalls(branch)) {
+      const records = result?.nestedCalls?.calls ?? [];
+      const callsOf = (parentId: string) =>
+        records
+          .filter((record) => record.id.slice(0, Math.max(0, record.id.lastIndexOf("/"))) === parentId)
+          .slice(-CALL_LIMIT)
+          .map((record) => this.recordedCall(record, result?.timestamp ?? 0));
+      const answer = result && !inBackground(result) ? contentText(result) : null;
+      this.put(id, { task: taskOf(args), calls: callsOf(id), answer }, result && taskIdOf(result));
+      gone.delete(id);
+      for (const nested of records.filter((record) => record.name === AGENT_TOOL_NAME)) {
+        this.put(nested.id, { task: taskOf(nested.arguments), calls: callsOf(nested.id), answer: null });
+        gone.delete(nested.id);
+      }
+    }
+    for (const id of gone) this.logs.delete(id);
+  }
+
+  map(event: AgentSessionEvent): void {
+    if (event.type === "tool_execution_start") this.started(event);
+    else if (event.type === "tool_execution_update") this.changeCall(event, () => outputOf(event.partialResult));
+    else if (event.type === "tool_execution_end") this.ended(event);
+  }
+
+  private started({ toolCallId: id, toolName, args, parentToolCallId }: EventOf<"tool_execution_start">): void {
+    if (toolName === AGENT_TOOL_NAME && !this.logs.has(id))
+      this.put(id, { task: taskOf(args), calls: [], answer: null });
+    const parent = this.logs.get(parentToolCallId ?? "");
+    if (parent) publish(parent, { kind: "call", item: this.newCall(id, toolName, args, Date.now()) });
+  }
+
+  private ended(event: EventOf<"tool_execution_end">): void {
+    const { result } = event;
+    this.changeCall(event, (call) => {
+      const { output, cut } = outputOf(result);
+      const step = endStep(call.step, result.details, output);
+      return { step, output, cut, status: event.isError ? "failed" : "done", durationMs: Date.now() - call.startedAt };
+    });
+    const entry = this.logs.get(event.toolCallId);
+    if (!entry) return;
+    if (inBackground(result)) entry.taskId = taskIdOf(result);
+    else publish(entry, { kind: "answer", text: contentText(result) });
+  }
+
+  private changeCall(
+    ids: { toolCallId: string; parentToolCallId?: string },
+    change: (call: ToolItem) => Partial<ToolItem>,
+  ): void {
+    const parent = this.logs.get(ids.parentToolCallId ?? "");
+    const call = parent?.log.calls.findLast(({ id }) => id === ids.toolCallId);
+    if (parent && call) publish(parent, { kind: "call", item: { ...call, ...change(call) } });
+  }
+
+  private put(agentId: string, log: SubagentLog, taskId?: string): void {
+    const known = this.logs.get(agentId);
+    if (known) {
+      known.taskId = taskId;
+      publish(known, { kind: "reset", log });
+      return;
+    }
+    const stream = new Stream<SubagentLog, SubagentEvent>(
+      "subagent",
+      itemKey(this.sessionId, agentId),
+      () => entry.log,
+    );
+    const entry: LogEntry = { log, taskId, stream };
+    this.logs.set(agentId, entry);
+  }
+
+  private newCall(id: string, toolName: string, args: unknown, startedAt: number): ToolItem {
+    const step = startStep(toolName, args, this.cwd);
+    const nothingYet = { output: "", cut: null, images: [], approval: null, durationMs: null };
+    return { kind: "tool", id, step, status: "running", startedAt, ...nothingYet };
+  }
+
+  private recordedCall(record: NestedCallRecord, endedAt: number): ToolItem {
+    const call = this.newCall(record.id, record.name, record.arguments, endedAt - (record.durationMs ?? 0));
+    const output = record.error ?? "";
+    const status = record.status === "ok" ? "done" : "failed";
+    return {
+      ...call,
+      step: endStep(call.step, undefined, output),
+      status,
+      output,
+      durationMs: record.durationMs ?? null,
+    };
+  }
+}
+
+function publish(entry: LogEntry, event: SubagentEvent): void {
+  const log = applySubagentEvent(entry.log, event);
+  entry.log = { ...log, calls: log.calls.slice(-CALL_LIMIT) };
+  entry.stream.publish(event);
+}
+
+/** The "agent" calls of a branch by id, each with its result once that came. */
+function agentCalls(branch: readonly SessionEntry[]) {
+  const calls = new Map<string, { args: unknown; result?: ToolResultMessage }>();
+  for (const entry of branch) {
+    if (entry.type !== "message") continue;
+    const { message } = entry;
+    if (message.role === "toolResult") {
+      const call = calls.get(message.toolCallId);
+      if (call) call.result = message;
+    }
+    if (message.role !== "assistant") continue;
+    for (const part of message.content) {
+      if (part.type === "toolCall" && part.name === AGENT_TOOL_NAME) calls.set(part.id, { args: part.arguments });
+    }
+  }
+  return calls;
+}
+
+function taskOf(args: unknown): string {
+  return stringField(args, "prompt") ?? "";
+}
+
+function inBackground(result: ToolOutput): boolean {
+  return stringField(result.details, "status") === "background";
+}
+
+function taskIdOf(result: ToolOutput): string | undefined {
+  return inBackground(result) ? stringField(result.details, "taskId") : undefined;
+}
+
+/** A nested call has no file with its whole output to offer. */
+function outputOf(result: ToolOutput): Pick<ToolItem, "output" | "cut"> {
+  const text = contentText(result);
+  const cut = outputCut(result.details, text);
+  return { output: tail(text), cut: cut && (cut.tool || cut.characters > 0) ? { ...cut, full: false } : null };
+}

@@ -1,0 +1,62 @@
+// What undoing a turn would bring back, what stands in its way, and what no undo covers.
+import type { SessionEntry, TurnFile, TurnFileRecord } from "@tolvan-ai/cli";
+import type { UndoPreview } from "../../shared/session";
+import { stringField } from "../base/fields";
+import { shortPath } from "../base/paths";
+import { leadingLine } from "../conversation/message-text";
+import { type DesignReplay, undoBlockers } from "../design/designs";
+import { TERMINAL_RUN_TOOL_NAME } from "./desktop-tools";
+
+const COMMAND_TOOLS = ["bash", "powershell", TERMINAL_RUN_TOOL_NAME];
+
+export interface TurnHistory {
+  readonly turns: readonly TurnFileRecord[];
+  readonly branch: readonly SessionEntry[];
+  readonly cwd: string;
+  readonly running: boolean;
+  readonly replay: DesignReplay;
+}
+
+export function undoPreview({ turns, branch, cwd, running, replay }: TurnHistory, turnId: string): UndoPreview {
+  const index = turns.findIndex((turn) => turn.turnId === turnId);
+  const turn = turns[index];
+  const changedDesigns = [...(replay.turns.get(turnId) ?? [])];
+  if (!turn && changedDesigns.length === 0) throw new Error("The branch has no record of this turn.");
+
+  const later = turns.slice(index + 1).filter(({ undone }) => !undone);
+  const laterPaths = new Set(later.flatMap(({ files }) => files.map(({ path }) => path)));
+  const obstacle = (file: TurnFile) => {
+    if (!file.undoable) return "no-version";
+    return laterPaths.has(file.path) ? "later-turn" : null;
+  };
+  const files: UndoPreview["files"] = (turn?.files ?? []).map((file) => ({
+    path: shortPath(file.path, cwd),
+    kind: file.kind,
+    blocked: obstacle(file),
+  }));
+  const blockers = undoBlockers(replay, turnId);
+  const designs = changedDesigns.map((name) => ({ name, blocked: blockers.includes(name) }));
+
+  const undone = turn?.undone ?? replay.undone.has(turnId);
+  const blocked = [...files, ...designs].some((change) => change.blocked);
+  return { files, designs, commands: turnCommands(branch, turnId), refusal: refusalOf(undone, running, blocked) };
+}
+
+function refusalOf(undone: boolean, running: boolean, blocked: boolean): UndoPreview["refusal"] {
+  if (undone) return "already-undone";
+  if (running) return "running";
+  return blocked ? "blocked" : null;
+}
+
+function turnCommands(branch: readonly SessionEntry[], turnId: string): string[] {
+  const start = branch.findIndex(({ id }) => id === turnId);
+  if (start < 0) return [];
+  const messages = branch.slice(start + 1).flatMap((entry) => (entry.type === "message" ? [entry.message] : []));
+  const next = messages.findIndex(({ role }) => role === "user");
+  return messages
+    .slice(0, next < 0 ? undefined : next)
+    .flatMap((message) => (message.role === "assistant" ? message.content : []))
+    .flatMap((part) => (part.type === "toolCall" && COMMAND_TOOLS.includes(part.name) ? [part.arguments] : []))
+    .map((args) => leadingLine(stringField(args, "command") ?? ""))
+    .filter(Boolean);
+}

@@ -1,0 +1,85 @@
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder, writeFiles } from "../../testing/folders";
+import { ProjectTrust } from "./project-trust";
+
+const RESOURCES = { ".tolvan/settings.json": "{}" };
+
+function setUp() {
+  const agentDir = tempFolder();
+  const parent = tempFolder({ "plain/readme.md": "" });
+  const folder = join(parent, "app");
+  writeFiles(folder, RESOURCES);
+  return { agentDir, parent, folder, trust: new ProjectTrust(agentDir) };
+}
+
+it.each([
+  ["ask", false, true],
+  ["always", true, false],
+  ["never", false, false],
+] as const)(
+  "with the default %s a folder with resources is trusted: %s, asked about: %s",
+  async (value, trusted, asked) => {
+    const { trust, parent, folder } = setUp();
+    await trust.setDefault(value);
+    writeFiles(folder, { ".tolvan/settings.json": '{"defaultProjectTrust": "always"}' });
+    expect(trust.trusted(folder)).toBe(trusted);
+    expect(trust.prompt(folder)).toEqual(asked ? { folder, parent, resources: [".tolvan/settings.json"] } : null);
+    const plain = join(parent, "plain");
+    expect([trust.trusted(plain), trust.prompt(plain), trust.vouchedFor(plain)]).toEqual([true, null, trusted]);
+  },
+);
+
+it.each([
+  ["trust", true, "folder"],
+  ["trust-parent", true, "parent"],
+  ["session", true, null],
+  ["deny", false, "folder"],
+  ["deny-session", false, null],
+] as const)("the answer %s trusts: %s, and is saved for: %s", (choice, trusted, savedFor) => {
+  const place = setUp();
+  const { trust, folder } = place;
+  trust.decide(folder, choice);
+  expect([trust.trusted(`${folder}/`), trust.prompt(folder)]).toEqual([trusted, null]);
+  const saved = savedFor && { path: place[savedFor], trusted, own: savedFor === "folder" };
+  expect(trust.overview(folder).current).toMatchObject({ saved, thisRun: savedFor === null });
+  expect(new ProjectTrust(place.agentDir).prompt(folder) === null).toBe(savedFor !== null);
+});
+
+it("lets a saved decision replace this run's answer, and removes only a folder's own", () => {
+  const { trust, parent, folder } = setUp();
+  trust.decide(folder, "session");
+  trust.decide(folder, "deny");
+  expect(trust.trusted(folder)).toBe(false);
+  trust.decide(folder, "deny-session");
+  trust.save(parent, true);
+  trust.save(folder, null);
+  expect([trust.trusted(folder), trust.overview(null).decisions]).toEqual([true, [{ path: parent, trusted: true }]]);
+});
+
+it("trusts a pull request's checkout only by a decision for that very folder", async () => {
+  const { trust, parent, folder } = setUp();
+  const [checkout, empty, own] = ["pr-12", "pr-13", "pr-fix"].map((name) => join(folder, ".tolvan/worktrees", name));
+  if (!checkout || !empty || !own) throw new Error("A folder is missing.");
+  for (const place of [checkout, own, join(checkout, "inner")]) writeFiles(place, RESOURCES);
+  writeFiles(empty, { "readme.md": "" });
+  symlinkSync(checkout, join(parent, "link"));
+  trust.save(parent, true);
+  await trust.setDefault("always");
+
+  const inside = [checkout, join(checkout, "inner"), join(parent, "link")];
+  expect([...inside, empty, own].map((place) => trust.trusted(place))).toEqual([false, false, false, false, true]);
+  expect([trust.decided(checkout), trust.prompt(checkout)?.parent]).toEqual([false, null]);
+  expect(() => trust.decide(checkout, "trust-parent")).toThrow(`"trust-parent" is not offered for ${checkout}.`);
+  trust.save(checkout, true);
+  expect([...inside, empty].map((place) => trust.trusted(place))).toEqual([true, true, true, false]);
+});
+
+it("reports a broken trust file, trusts nothing by it and does not overwrite it", () => {
+  const { trust, agentDir, folder } = setUp();
+  writeFiles(agentDir, { "trust.json": "[]" });
+  const error = `${join(agentDir, "trust.json")} is not a JSON object.`;
+  expect(() => trust.decide(folder, "trust")).toThrow(error);
+  expect(trust.overview(folder)).toMatchObject({ error, decisions: [], current: { trusted: false, saved: null } });
+});

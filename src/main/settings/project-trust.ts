@@ -1,0 +1,139 @@
+// Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
+import { join, resolve } from "node:path";
+import { readJsonObject } from "@tolvan-ai/ai";
+import {
+  findTrustRequiringProjectResources,
+  getProjectTrustOptions,
+  getProjectTrustParentPath,
+  ProjectTrustStore,
+  type TrustOption,
+} from "@tolvan-ai/cli";
+import { errorMessage } from "../../shared/error-message";
+import type {
+  DefaultTrust,
+  FolderTrust,
+  TrustChoice,
+  TrustDecision,
+  TrustOverview,
+  TrustPrompt,
+} from "../../shared/settings";
+import { isInside, realPath, samePath } from "../base/paths";
+import { pullRequestCheckout } from "../git/git";
+import { SettingsQueue, userSettings } from "./agent-settings";
+
+const MATCHES: Readonly<Record<TrustChoice, (option: TrustOption, parent: string | null) => boolean>> = {
+  trust: ({ trusted, savedPath }, parent) => trusted && savedPath !== undefined && savedPath !== parent,
+  "trust-parent": ({ trusted, savedPath }, parent) => trusted && savedPath === parent,
+  session: ({ trusted, savedPath }) => trusted && savedPath === undefined,
+  deny: ({ trusted, savedPath }) => !trusted && savedPath !== undefined,
+  "deny-session": ({ trusted, savedPath }) => !trusted && savedPath === undefined,
+};
+
+/** Only this run's answers are kept: the agent's terminal program changes the same files. */
+export class ProjectTrust {
+  private readonly forThisRun = new Map<string, boolean>();
+
+  constructor(private readonly agentDir: string) {}
+
+  trusted(folder: string): boolean {
+    const answer = this.answer(folder);
+    if (answer !== undefined) return answer;
+    if (pullRequestCheckout(folder)) return false;
+    return findTrustRequiringProjectResources(folder).length === 0 || this.defaultTrust() === "always";
+  }
+
+  /** Trusted by the user's own word, not merely for holding nothing of the agent's. */
+  vouchedFor(folder: string): boolean {
+    return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.defaultTrust() === "always");
+  }
+
+  /** Null when nothing needs asking. */
+  prompt(folder: string): TrustPrompt | null {
+    if (this.answer(folder) !== undefined || this.trusted(folder) || this.defaultTrust() === "never") return null;
+    const resources = findTrustRequiringProjectResources(folder);
+    return resources.length > 0 ? { folder, resources, parent: parentToOffer(folder) } : null;
+  }
+
+  decide(folder: string, choice: TrustChoice): void {
+    const parent = parentToOffer(folder);
+    const option = getProjectTrustOptions(folder, { includeSessionOnly: true }).find((offered) =>
+      MATCHES[choice](offered, parent),
+    );
+    if (!option) throw new Error(`"${choice}" is not offered for ${folder}.`);
+    if (option.updates.length === 0) {
+      this.forThisRun.set(resolve(folder), option.trusted);
+      return;
+    }
+    this.store().setMany(option.updates);
+    // Another window may have answered for this run meanwhile, which would go before what was just saved.
+    this.forThisRun.delete(resolve(folder));
+  }
+
+  decided(folder: string): boolean {
+    return this.saved(folder) !== null;
+  }
+
+  overview(folder: string | null): TrustOverview {
+    const file = join(this.agentDir, "trust.json");
+    const current = folder === null ? null : this.folderTrust(folder);
+    const overview = { current, defaultTrust: this.defaultTrust(), decisions: [], file, error: null };
+    try {
+      return { ...overview, decisions: savedDecisions(file) };
+    } catch (error) {
+      return { ...overview, error: errorMessage(error) };
+    }
+  }
+
+  /** Null removes the folder's own decision. */
+  save(folder: string, trusted: boolean | null): void {
+    this.store().set(folder, trusted);
+    this.forThisRun.delete(resolve(folder));
+  }
+
+  setDefault(value: DefaultTrust): Promise<void> {
+    return new SettingsQueue(userSettings(this.agentDir)).change((manager) => manager.setDefaultProjectTrust(value));
+  }
+
+  private defaultTrust(): DefaultTrust {
+    return userSettings(this.agentDir).getDefaultProjectTrust();
+  }
+
+  private answer(folder: string): boolean | undefined {
+    return this.forThisRun.get(resolve(folder)) ?? this.saved(folder)?.trusted;
+  }
+
+  /** A pull request is somebody else's code inside the user's project: the project's trust does not reach it. */
+  private saved(folder: string): TrustDecision | null {
+    const entry = this.store().getEntry(folder);
+    if (!entry) return null;
+    const checkout = pullRequestCheckout(folder);
+    if (checkout && entry.decision && !isInside(checkout, realPath(entry.path))) return null;
+    return { path: entry.path, trusted: entry.decision };
+  }
+
+  private folderTrust(folder: string): FolderTrust {
+    const saved = this.saved(folder);
+    return {
+      folder,
+      trusted: this.trusted(folder),
+      thisRun: this.forThisRun.has(resolve(folder)),
+      saved: saved && { ...saved, own: samePath(saved.path, folder) },
+      resources: findTrustRequiringProjectResources(folder),
+      pullRequest: pullRequestCheckout(folder) !== null,
+    };
+  }
+
+  private store(): ProjectTrustStore {
+    return new ProjectTrustStore(this.agentDir);
+  }
+}
+
+function parentToOffer(folder: string): string | null {
+  return pullRequestCheckout(folder) ? null : (getProjectTrustParentPath(folder) ?? null);
+}
+
+function savedDecisions(file: string): TrustDecision[] {
+  return Object.entries(readJsonObject(file))
+    .flatMap(([path, trusted]) => (typeof trusted === "boolean" ? { path, trusted } : []))
+    .sort((a, b) => a.path.localeCompare(b.path));
+}

@@ -1,0 +1,165 @@
+import { describe, expect, it, vi } from "vitest";
+import type { BackgroundCommand } from "../../../shared/session";
+import { TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
+import { testTerminals } from "../../../testing/terminals";
+import type { TerminalService } from ".";
+
+const PATIENT_MS = 30_000;
+
+function background(id: string, command: string): BackgroundCommand {
+  return { id, command, shell: "bash", status: "running", exitCode: null, startedAt: 0, endedAt: null, error: null };
+}
+
+function printed(terminals: TerminalService, id: string, text: string) {
+  return expect.poll(() => terminals.output(id)).toContain(text);
+}
+
+describe("tabs", () => {
+  it("of the agent get a dot and never push aside the one that the user watches", () => {
+    let watching = true;
+    const terminals = testTerminals({ watching: () => watching });
+    terminals.open(null, "user");
+    terminals.target();
+    terminals.target(" BASH 1 ");
+    expect(terminals.state()).toMatchObject({ active: "t1", unseen: ["t2"] });
+    watching = false;
+    terminals.target();
+    expect(terminals.state()).toMatchObject({ active: "t3", unseen: ["t2", "t3"] });
+    terminals.select("t2");
+    terminals.close("t2");
+    expect(terminals.state()).toMatchObject({ active: "t3", unseen: ["t3"] });
+    terminals.close("t3");
+    expect(terminals.state()).toMatchObject({ active: "t1", unseen: [] });
+    expect(() => terminals.target("bash 2")).toThrow('No terminal tab "bash 2". The tabs are: bash 1.');
+    expect(() => terminals.open("powershell", "user")).toThrow("No powershell shell was found.");
+  });
+
+  it("of command output open once, read as plain text and leave with their conversation", async () => {
+    const terminals = testTerminals({ readCommand: () => "first\r\n\x1b[32m10%\r100%\x1b[0m\n\n" });
+    terminals.open(null, "user");
+    terminals.followCommand(background("b1", `${"x".repeat(45)}\nmore`));
+    terminals.showCommand("b1");
+    terminals.showStep("s1", "make");
+    terminals.showStep("s2", "make test");
+    const id = terminals.showCommand("b1");
+    terminals.keepSteps(new Set(["s1"]));
+    expect((await terminals.read(undefined, 40)).split("\n")).toEqual([
+      "Terminal tabs of this session:",
+      "- bash 1: Bash, running, opened by the user",
+      `- ${"x".repeat(39)}…: background command, running, read-only, shown in the pane`,
+      "- make: command output, read-only",
+    ]);
+    expect(await terminals.read(id, 1)).toBe("100%");
+    expect(() => terminals.target("make")).toThrow("make is read-only command output; it takes no input.");
+    terminals.resetCommands([]);
+    expect(terminals.state()).toMatchObject({ tabs: [{ id: "t1" }], active: "t1" });
+    expect(() => terminals.showCommand("b1")).toThrow("No background command b1.");
+  });
+});
+
+describe("a shell tab", () => {
+  it("keeps the end of a flood, to its very last line", async () => {
+    let streamed = "";
+    const terminals = testTerminals({
+      onOutput: (_id, event) => {
+        if (event.kind === "data") streamed += event.data;
+      },
+    });
+    const { id } = terminals.openCommand("flood", "seq 1 400000; exit $CODE", "user", { CODE: "2" });
+    expect(await terminals.whenExited(id)).toBe(2);
+    expect(await terminals.lastLines(id, 2)).toEqual(["399999", "400000"]);
+    expect(streamed.split("\n")).toHaveLength(400_003);
+    const kept = terminals.output(id) ?? "";
+    expect(kept).toMatch(/^\d{6}\r\n.*code 2\]/s);
+    expect([streamed.endsWith(kept), Math.ceil(kept.length / 16)]).toEqual([true, TERMINAL_OUTPUT_LIMIT / 16]);
+    expect(terminals.state().tabs).toMatchObject([{ status: { kind: "exited", code: 2 } }]);
+  });
+
+  it("is typed into when it is ready, resized, and cleared down to its prompt", async () => {
+    const onOutput = vi.fn();
+    const terminals = testTerminals({ onOutput });
+    const { id } = terminals.openWith("stty size");
+    terminals.resize(id, 61, 17);
+    await expect.poll(() => terminals.read(id, 2)).toBe("17 61\n$");
+    terminals.clear(id);
+    expect([terminals.output(id), await terminals.read(id, 40)]).toEqual(["$ ", "$"]);
+    expect(onOutput).toHaveBeenLastCalledWith(id, { kind: "clear" });
+  });
+
+  it("ends a process that heeds neither Ctrl-C nor the hang-up, and does not call that a success", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.openCommand("deaf", "trap '' INT HUP; echo ready; sleep 600", "user");
+    await printed(terminals, id, "ready");
+    terminals.stop(id);
+    expect(await terminals.whenExited(id)).toBe(137);
+  });
+
+  it("takes its process with it when it closes", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.openCommand("sleeper", 'echo "$$ up"; sleep 600', "user");
+    await printed(terminals, id, "up");
+    const pid = Number.parseInt(terminals.output(id) ?? "", 10);
+    const exit = terminals.whenExited(id);
+    terminals.close(id);
+    expect(await exit).toBeNull();
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), PATIENT_MS);
+  });
+});
+
+describe("the agent's run", () => {
+  it.each([
+    ["a prompt of two lines", "\\n~/project\\n$ ", "echo one; echo 漢", "one\n漢"],
+    ["a prompt that holds the command", "~/pwd $ ", "pwd", expect.stringMatching(/^\/[^\n]+$/)],
+    ["an echo that wraps", `${"p".repeat(94)} $ `, "echo wrapped around", "wrapped around"],
+    ["a line wider than the screen", "$ ", "printf '%0150d\\n' 7", `${"0".repeat(149)}7`],
+    ["a command that clears the screen", "$ ", "printf '\\e[H\\e[2J\\e[3Jclean\\n'", "clean"],
+  ])("gives only the command's output with %s", async (_what, PS1, command, output) => {
+    const terminals = testTerminals({ env: { PS1 } });
+    const result = await terminals.run(terminals.target().id, command, PATIENT_MS);
+    expect(result).toEqual({ tab: "bash 1", end: { kind: "prompt" }, output });
+  });
+
+  it("sees the prompt come back when the scrollback overflows, and from then on", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    const flood = await terminals.run(id, "seq 1 5000", PATIENT_MS);
+    const lines = flood.output.split("\n");
+    expect([flood.end.kind, lines[0], lines.length]).toEqual(["prompt", "4801", 200]);
+    expect(await terminals.run(id, "seq 1 2\n", PATIENT_MS)).toMatchObject({ end: { kind: "prompt" }, output: "1\n2" });
+  });
+
+  it("leaves a command running when it is stopped or out of time", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    const stop = new AbortController();
+    const stopped = await terminals.run(id, "echo asking; cat", PATIENT_MS, stop.signal, (output) => {
+      if (output.startsWith("asking")) stop.abort();
+    });
+    expect(stopped).toMatchObject({ end: { kind: "stopped" }, output: "asking" });
+    expect((await terminals.run(id, "again", 600)).end).toEqual({ kind: "timeout", seconds: 1 });
+    await expect.poll(() => terminals.read(id, 2)).toBe("again\nagain");
+  });
+
+  it("types nothing once it is stopped, and no keys that would make another command of it", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    const stop = new AbortController();
+    const run = terminals.run(id, "echo unwanted", PATIENT_MS, stop.signal);
+    stop.abort();
+    await expect(run).rejects.toThrow("before the command was typed");
+    await expect(terminals.run(id, "# \x15echo unwanted", PATIENT_MS)).rejects.toThrow("control characters");
+    expect(await terminals.read(id, 10)).not.toContain("unwanted");
+  });
+
+  it("ends when the shell exits or the tab is closed", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    await expect(terminals.run(id, "a\nb", PATIENT_MS)).rejects.toThrow("takes one command line");
+    expect((await terminals.run(id, "exit 4", PATIENT_MS)).end).toEqual({ kind: "exited", code: 4 });
+    expect(() => terminals.target(id)).toThrow("The shell of bash 1 has exited.");
+
+    const other = terminals.target().id;
+    const run = terminals.run(other, "sleep 600", 600_000, undefined, () => terminals.close(other));
+    await expect(run).rejects.toThrow("The terminal tab bash 2 was closed.");
+  });
+});

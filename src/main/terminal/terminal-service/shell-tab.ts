@@ -1,0 +1,164 @@
+// One shell tab: its process, its screen and the output kept for windows that open it later.
+import { keepEnd, type ShellTabView, TERMINAL_OUTPUT_LIMIT, type TerminalOutputEvent } from "../../../shared/terminals";
+import { TerminalScreen } from "../terminal-screen";
+import { startedOutput } from "../terminal-shells";
+import type { TerminalProcess } from "./pty";
+
+export const COLS = 100;
+export const ROWS = 30;
+const STOP_GRACE_MS = 3_000;
+const READY_QUIET_MS = 300;
+const READY_MAX_MS = 15_000;
+/** The process waits while more characters than this are not on the screen yet. */
+const MAX_UNPARSED_CHARS = 4_194_304;
+
+interface ShellTabOptions {
+  readonly exitNote: (code: number) => string;
+  readonly onOutput: (event: TerminalOutputEvent) => void;
+  readonly onExit: () => void;
+}
+
+export class ShellTab {
+  readonly screen = new TerminalScreen(COLS, ROWS);
+  /** Called after every chunk of output, and when the tab closes. */
+  readonly listeners = new Set<() => void>();
+  typed = false;
+  closed = false;
+  /** The upper lines of a prompt of several lines, learnt when the agent types the tab's first command. */
+  promptLines: readonly string[] | null = null;
+  private kept = "";
+  private printed = false;
+  private unparsed = 0;
+  private stopTimer: NodeJS.Timeout | undefined;
+  private readonly exitWaiters: ((code: number | null) => void)[] = [];
+
+  constructor(
+    public view: ShellTabView,
+    private readonly pty: TerminalProcess,
+    private readonly options: ShellTabOptions,
+  ) {
+    pty.onData((data) => this.received(data));
+    pty.onExit(({ exitCode }) => this.exited(exitCode));
+  }
+
+  get output(): string {
+    return keepEnd(this.kept);
+  }
+
+  private get running(): boolean {
+    return this.view.status.kind === "running" && !this.closed;
+  }
+
+  write(data: string): void {
+    if (!this.running) return;
+    this.typed = true;
+    this.pty.write(data);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (!this.running) return;
+    this.pty.resize(cols, rows);
+    this.screen.resize(cols, rows);
+  }
+
+  clear(): void {
+    this.screen.clear();
+    this.kept = this.screen.row(this.screen.cursorRow());
+    this.options.onOutput({ kind: "clear" });
+  }
+
+  /** Ctrl-C, and a kill for a process that does not heed it. */
+  stop(): void {
+    if (!this.running) return;
+    this.pty.write("\x03");
+    this.stopTimer ??= setTimeout(() => this.pty.kill(), STOP_GRACE_MS);
+  }
+
+  /** The exit code, or null when the tab is closed first. */
+  whenExited(): Promise<number | null> {
+    const { status } = this.view;
+    if (status.kind === "exited") return Promise.resolve(status.code);
+    return new Promise((resolve) => this.exitWaiters.push(resolve));
+  }
+
+  /** Resolves when the shell has printed something and then kept still, which is when it is ready for typing. */
+  whenQuiet(): Promise<void> {
+    return new Promise((resolve) => {
+      let quiet: NodeJS.Timeout | undefined;
+      const finish = () => {
+        clearTimeout(quiet);
+        clearTimeout(longest);
+        this.listeners.delete(restart);
+        resolve();
+      };
+      const restart = () => {
+        clearTimeout(quiet);
+        quiet = setTimeout(finish, this.running ? READY_QUIET_MS : 0);
+      };
+      const longest = setTimeout(finish, READY_MAX_MS);
+      this.listeners.add(restart);
+      if (this.kept !== "" || !this.running) restart();
+    });
+  }
+
+  /** The last lines that are not blank, without the note about the exit. */
+  async lastLines(count: number): Promise<string[]> {
+    await this.screen.settled();
+    if (this.closed) return [];
+    const lines = this.screen.tail(Number.POSITIVE_INFINITY);
+    if (!this.running) lines.pop();
+    return lines
+      .map((line) => line.trim())
+      .filter((line) => line !== "")
+      .slice(-count);
+  }
+
+  close(): void {
+    const { running } = this;
+    this.closed = true;
+    if (running) this.pty.kill();
+    this.ended(null);
+    this.notify();
+    this.screen.dispose();
+  }
+
+  private received(chunk: string): void {
+    if (this.closed) return;
+    const { data, printed } = this.printed ? { data: chunk, printed: true } : startedOutput(chunk);
+    this.printed = printed;
+    this.kept += data;
+    // Cutting copies the text, so it waits until there is much to cut; `output` makes the exact cut.
+    if (this.kept.length > 4 * TERMINAL_OUTPUT_LIMIT) this.kept = this.kept.slice(-TERMINAL_OUTPUT_LIMIT - 1);
+    this.show(data);
+    this.options.onOutput({ kind: "data", data });
+    this.notify();
+  }
+
+  private show(data: string): void {
+    this.screen.write(data);
+    this.unparsed += data.length;
+    if (this.running && this.unparsed > MAX_UNPARSED_CHARS) this.pty.pause?.();
+    void this.screen.settled().then(() => {
+      const paused = this.unparsed > MAX_UNPARSED_CHARS;
+      this.unparsed -= data.length;
+      if (paused && this.unparsed <= MAX_UNPARSED_CHARS) this.pty.resume?.();
+    });
+  }
+
+  private exited(code: number): void {
+    if (this.closed) return;
+    this.view = { ...this.view, status: { kind: "exited", code } };
+    this.received(`\r\n\x1b[2m${this.options.exitNote(code)}\x1b[0m\r\n`);
+    this.ended(code);
+    this.options.onExit();
+  }
+
+  private ended(code: number | null): void {
+    clearTimeout(this.stopTimer);
+    for (const resolve of this.exitWaiters.splice(0)) resolve(code);
+  }
+
+  private notify(): void {
+    for (const listener of [...this.listeners]) listener();
+  }
+}
