@@ -49,8 +49,8 @@ export const PAGES = {
     "src/renderer",
     "src/shared",
     "vite.config.ts",
-    "packages/cli/src/loops.ts",
-    "packages/cli/src/goal-command.ts",
+    "packages/cli/src/shared/loops.ts",
+    "packages/cli/src/shared/goal-command.ts",
     "packages/desktop-shell/src/addresses.ts",
   ],
   async build(outDir) {

@@ -1,7 +1,19 @@
-export * from "./decisions";
+export * from "./api/decisions";
+export type * from "./api/events";
+export type * from "./api/extension-api";
+export * from "./api/messages";
+export type * from "./api/records";
+export { currentTheme, initTheme, type Theme } from "./api/theme";
+export * from "./api/tool-definition";
+export * from "./api/ui-context";
 export { getAgentDir, getPackageDir, getPowerShellConfig, getShellConfig, recordCrash, VERSION } from "./environment";
-export type * from "./events";
-export type * from "./extension-api";
+export {
+  findTrustRequiringProjectResources,
+  getProjectTrustOptions,
+  getProjectTrustParentPath,
+  ProjectTrustStore,
+  type TrustOption,
+} from "./environment/trust";
 export { ASK_USER_QUESTION_TOOL_NAME, builtInExtensions, EXIT_PLAN_MODE_TOOL_NAME } from "./extensions";
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./extensions/hooks";
 export {
@@ -11,7 +23,6 @@ export {
   projectMcpFile,
   readMcpServers,
 } from "./extensions/mcp";
-export * from "./messages";
 export {
   type ConfiguredPackage,
   DefaultPackageManager,
@@ -19,7 +30,6 @@ export {
   type ResolvedResources,
 } from "./packages";
 export { changeAlone } from "./paths";
-export type * from "./records";
 export {
   type ContextFile,
   DefaultResourceLoader,
@@ -62,8 +72,6 @@ export {
   SettingsManager,
   type SettingsScope,
 } from "./settings";
-export { currentTheme, initTheme, type Theme } from "./theme";
-export * from "./tool-definition";
 export {
   type BashOperations,
   createBashToolDefinition,
@@ -85,12 +93,4 @@ export {
   truncateLine,
   type WriteOperations,
 } from "./tools";
-export {
-  findTrustRequiringProjectResources,
-  getProjectTrustOptions,
-  getProjectTrustParentPath,
-  ProjectTrustStore,
-  type TrustOption,
-} from "./trust";
 export { type FileChange, readSnapshot, TURN_FILES_ENTRY } from "./turn-files";
-export * from "./ui-context";

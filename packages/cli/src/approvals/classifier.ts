@@ -3,13 +3,13 @@
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { parseJson } from "@tolvan-ai/ai";
+import type { ApprovalSubject } from "../api/decisions";
+import { textOf } from "../api/messages";
 import { cutMiddle } from "../conversation";
-import type { ApprovalSubject } from "../decisions";
-import { textOf } from "../messages";
+import { askFastModel, fastModel } from "../conversation/side-request";
 import { realTarget } from "../paths";
 import type { SessionEntry } from "../session-manager";
 import type { Settings } from "../settings";
-import { askFastModel, fastModel } from "../side-request";
 import type { CallPermit } from "../tool-calls";
 import { resolveToolPath } from "../tools";
 

@@ -4,12 +4,12 @@ import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import type { ExtensionFactory } from "../extension-api";
+import type { ExtensionFactory } from "../api/extension-api";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
+import { ProjectTrustStore } from "../environment/trust";
 import type { Rig } from "../testing";
 import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 import { createWriteToolDefinition } from "../tools";
-import { ProjectTrustStore } from "../trust";
 
 function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition {
   const facts = { name, label: name, description: name, parameters: Type.Object({}) };

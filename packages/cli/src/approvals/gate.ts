@@ -1,11 +1,12 @@
 // Every tool call of a session passes here before it runs. No extension and no file has a way around it.
+
+import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../api/decisions";
 import { cutMiddle } from "../conversation";
-import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../decisions";
-import { placeOfFile } from "../guarded-places";
-import { askFastModel } from "../side-request";
+import { askFastModel } from "../conversation/side-request";
+import { placeOfFile } from "../environment/guarded-places";
+import { ProjectTrustStore } from "../environment/trust";
 import { type CallPermit, isReadOnly } from "../tool-calls";
 import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
-import { ProjectTrustStore } from "../trust";
 import { classify } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
 import { repositoryNamesPrograms } from "./repository-programs";

@@ -1,8 +1,8 @@
 // Compactions and branch summaries: one at a time, each of which can be stopped.
 import { errorMessage } from "@tolvan-ai/ai";
-import type { CompactionOutcome, CompactionReason } from "../events";
-import type { NavigateOptions } from "../extension-api";
-import { textOf } from "../messages";
+import type { CompactionOutcome, CompactionReason } from "../api/events";
+import type { NavigateOptions } from "../api/extension-api";
+import { textOf } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
 import { unlessAborted } from "../waiting";
 import { branchContext, contextItems, contextTokens, estimateAll, modelMessages } from "./context";

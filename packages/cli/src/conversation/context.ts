@@ -1,6 +1,6 @@
 // From a branch of entries to what the model reads, and how many tokens that is.
 import type { Message, Usage } from "@tolvan-ai/ai";
-import type { CustomMessage, MessageContent, SessionMessage } from "../messages";
+import type { CustomMessage, MessageContent, SessionMessage } from "../api/messages";
 import type { EntryOf, SessionEntry } from "../session-manager";
 
 export interface ContextItem {

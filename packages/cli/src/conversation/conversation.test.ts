@@ -2,10 +2,10 @@ import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { Type } from "@sinclair/typebox";
 import { createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import type { AgentSessionEvent } from "../events";
-import { textOf } from "../messages";
+import type { AgentSessionEvent } from "../api/events";
+import { textOf } from "../api/messages";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 
 function tool(name: string, execute: ToolDefinition["execute"], more: Partial<ToolDefinition> = {}): ToolDefinition {
   const facts = {

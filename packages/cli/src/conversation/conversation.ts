@@ -1,6 +1,6 @@
 // Decides what becomes of each message: it starts a run, joins the one that goes on, or is only written down.
-import type { DeliveryOptions, NavigateOptions, PromptOptions } from "../extension-api";
-import type { CustomMessageInput } from "../messages";
+import type { DeliveryOptions, NavigateOptions, PromptOptions } from "../api/extension-api";
+import type { CustomMessageInput } from "../api/messages";
 import { TaskLine } from "../waiting";
 import { Compactor, type Move } from "./compactor";
 import { History } from "./history";

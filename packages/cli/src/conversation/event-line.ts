@@ -1,5 +1,5 @@
 // Delivers events synchronously and one at a time: what a listener raises waits until all have seen the present one.
-import type { AgentSessionEvent } from "../events";
+import type { AgentSessionEvent } from "../api/events";
 
 type Listener = (event: AgentSessionEvent) => void;
 

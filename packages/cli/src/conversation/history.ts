@@ -1,6 +1,6 @@
 // Writes messages to the branch and announces them; an entry is always there before its "message_end".
 import type { AssistantMessage, Message } from "@tolvan-ai/ai";
-import type { AgentSessionEvent } from "../events";
+import type { AgentSessionEvent } from "../api/events";
 import type { SessionManager } from "../session-manager";
 import { customMessageOf } from "./context";
 import type { Incoming } from "./queue";

@@ -9,9 +9,9 @@ import type {
   ToolDeclaration,
   ToolResultMessage,
 } from "@tolvan-ai/ai";
-import type { AgentSessionEvent, CompactionOutcome, CompactionReason } from "../events";
-import type { RunOutcome } from "../extension-api";
-import type { CustomMessageInput } from "../messages";
+import type { AgentSessionEvent, CompactionOutcome, CompactionReason } from "../api/events";
+import type { RunOutcome } from "../api/extension-api";
+import type { CustomMessageInput } from "../api/messages";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 

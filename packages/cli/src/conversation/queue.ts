@@ -1,5 +1,5 @@
 // The messages that wait for a run to take them.
-import type { CustomMessageInput, MessageContent } from "../messages";
+import type { CustomMessageInput, MessageContent } from "../api/messages";
 
 export type Incoming =
   | { readonly kind: "user"; readonly typed: string; readonly content: MessageContent }

@@ -2,8 +2,8 @@
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { contextTooLong, type Reply, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import type { AgentSessionEvent } from "../events";
-import { textOf } from "../messages";
+import type { AgentSessionEvent } from "../api/events";
+import { textOf } from "../api/messages";
 import type { AgentSession } from "../session";
 import { SessionManager } from "../session-manager";
 import { testRig } from "../testing/test-rig";

@@ -1,7 +1,7 @@
 // When a failed request is made again, and how long after.
 import { setTimeout as sleep } from "node:timers/promises";
 import { type AssistantMessage, failureOf } from "@tolvan-ai/ai";
-import type { RetryNotice } from "../events";
+import type { RetryNotice } from "../api/events";
 
 const FIRST_DELAY_MS = 2_000;
 const LONGEST_DELAY_MS = 60_000;

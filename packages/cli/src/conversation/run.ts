@@ -1,8 +1,8 @@
 // One run: from the message that starts it, through replies and their calls, until nothing is left to answer.
 import { setMaxListeners } from "node:events";
 import { type AssistantMessage, errorMessage, failureOf, type Model, type ToolCallPart } from "@tolvan-ai/ai";
-import type { RunOutcome } from "../extension-api";
-import { type CustomMessageInput, textOf } from "../messages";
+import type { RunOutcome } from "../api/extension-api";
+import { type CustomMessageInput, textOf } from "../api/messages";
 import { type TaskLine, unlessAborted } from "../waiting";
 import type { Compactor } from "./compactor";
 import type { History } from "./history";

@@ -1,6 +1,6 @@
 // The summaries that stand in for a conversation's older part, or for a branch that was left.
 import type { Message, Usage } from "@tolvan-ai/ai";
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
 import { type ContextItem, estimateTokens, userMessage } from "./context";
 import type { ConversationParts } from "./parts";
 import { nextRetry, waitToRetry } from "./retry";

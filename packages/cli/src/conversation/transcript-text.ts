@@ -1,6 +1,6 @@
 // A conversation as plain text, for a model that is to read about it and not to continue it.
 import type { Message, Model } from "@tolvan-ai/ai";
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
 
 const TOOL_TEXT_LIMIT = 2_000;
 /** An approved plan and a subagent's report cannot be had again by repeating the call. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { emptyUsage } from "@tolvan-ai/ai";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
-import type { SessionMessage } from "../messages";
+import type { SessionMessage } from "../api/messages";
 import { SessionManager } from "../session-manager";
 import { exportHtml } from "./index";
 

@@ -3,9 +3,9 @@ import { createHash } from "node:crypto";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { currentTheme } from "../api/theme";
 import { getPackageDir } from "../environment";
 import { ownWords, type SessionEntry, type SessionManager } from "../session-manager";
-import { currentTheme } from "../theme";
 import { entryView } from "./entries";
 import { escapeHtml, loadMarkdown } from "./markup";
 

@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync } fr
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import type { PlanRequest } from "../decisions";
+import type { PlanRequest } from "../api/decisions";
 import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
 import { createWriteToolDefinition } from "../tools";
 

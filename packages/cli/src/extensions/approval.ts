@@ -4,12 +4,12 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { errorCode, errorMessage } from "@tolvan-ai/ai";
-import type { PlanAnswer } from "../decisions";
-import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../extension-api";
-import { plansFolder } from "../guarded-places";
+import type { PlanAnswer } from "../api/decisions";
+import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../api/extension-api";
+import { defineTool, type ToolResult, textResult } from "../api/tool-definition";
+import { plansFolder } from "../environment/guarded-places";
 import { realTarget } from "../paths";
 import { controlsOf } from "../session";
-import { defineTool, type ToolResult, textResult } from "../tool-definition";
 
 export const EXIT_PLAN_MODE_TOOL_NAME = "exit_plan_mode";
 const MODE_STATUS = "approval-mode";

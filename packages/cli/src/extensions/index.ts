@@ -1,5 +1,5 @@
 // The extensions that every session has unless the user switches them off, in the order in which they load.
-import type { NamedExtension } from "../extension-api";
+import type { NamedExtension } from "../api/extension-api";
 import { agentsExtension } from "./agents";
 import { approvalExtension } from "./approval";
 import { cronExtension } from "./cron";

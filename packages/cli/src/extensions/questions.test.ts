@@ -1,6 +1,6 @@
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import type { QuestionAnswer } from "../decisions";
+import type { QuestionAnswer } from "../api/decisions";
 import { resultTexts, testRig } from "../testing/test-rig";
 
 test("the model reads the answers, a dismissal, or what is wrong with its questions", async () => {

@@ -1,8 +1,8 @@
 // Lets the agent put questions with options to the user.
 import { Type } from "@sinclair/typebox";
-import type { QuestionAnswer, UserQuestion } from "../decisions";
-import type { ExtensionFactory } from "../extension-api";
-import { defineTool, textResult } from "../tool-definition";
+import type { QuestionAnswer, UserQuestion } from "../api/decisions";
+import type { ExtensionFactory } from "../api/extension-api";
+import { defineTool, textResult } from "../api/tool-definition";
 
 export const ASK_USER_QUESTION_TOOL_NAME = "ask_user_question";
 

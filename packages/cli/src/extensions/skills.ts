@@ -1,7 +1,7 @@
 // Offers the skills that come with the package.
 import { join } from "node:path";
+import type { ExtensionFactory } from "../api/extension-api";
 import { getPackageDir } from "../environment";
-import type { ExtensionFactory } from "../extension-api";
 
 export const skillsExtension: ExtensionFactory = (api) => {
   api.on("resources_discover", () => ({ skillPaths: [join(getPackageDir(), "skills")] }));

@@ -1,7 +1,7 @@
 // The agent's task list. The calls themselves are the record: the page shows the latest list that it finds in them.
 import { Type } from "@sinclair/typebox";
-import type { ExtensionFactory } from "../extension-api";
-import { defineTool, textResult } from "../tool-definition";
+import type { ExtensionFactory } from "../api/extension-api";
+import { defineTool, textResult } from "../api/tool-definition";
 
 const Todo = Type.Object({
   content: Type.String({ minLength: 1, description: "The step, short and in the imperative" }),

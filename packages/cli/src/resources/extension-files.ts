@@ -1,7 +1,7 @@
 // Imports an installed extension, written in TypeScript or JavaScript.
 import { readFile } from "node:fs/promises";
 import { isRecord } from "@tolvan-ai/ai";
-import type { ExtensionFactory } from "../extension-api";
+import type { ExtensionFactory } from "../api/extension-api";
 
 /** Reads the file anew each time, so that a reload runs what was edited. */
 export async function importExtension(path: string): Promise<ExtensionFactory> {

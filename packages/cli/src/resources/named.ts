@@ -1,8 +1,8 @@
 // Loads resources that are known by a name, of which the first wins.
 import { readFileSync } from "node:fs";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ResourceDiagnostic } from "../api/records";
 import { comparablePath } from "../paths";
-import type { ResourceDiagnostic } from "../records";
 
 export function loadNamed<Resource extends { name: string; filePath: string }>(
   what: string,

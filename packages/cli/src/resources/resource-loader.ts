@@ -1,9 +1,9 @@
 // Gathers what a session works with: extensions, skills, prompt templates and the files that shape its system prompt.
 import { join, resolve } from "node:path";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { DiscoveredResources, ExtensionDescriptor, NamedExtension } from "../api/extension-api";
 import { isOffline, PROJECT_DIR } from "../environment";
-import type { DiscoveredResources, ExtensionDescriptor, NamedExtension } from "../extension-api";
-import type { ExtensionLoadError, ExtensionSource } from "../extension-loading";
+import type { ExtensionLoadError, ExtensionSource } from "../extension-host/extension-loading";
 import { BUILTIN, DefaultPackageManager, type ResolvedResource, resourceFiles } from "../packages";
 import type { SettingsManager } from "../settings";
 import { type ContextFile, loadProjectContextFiles, readFirstFile } from "./context-files";

@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ResourceDiagnostic } from "../api/records";
 import { expandHome, PROJECT_DIR } from "../environment";
 import { resourceFiles } from "../packages";
-import type { ResourceDiagnostic } from "../records";
 import { parseFrontmatter, textField } from "./frontmatter";
 import { loadNamed } from "./named";
 import { formatSkillBlock } from "./skill-block";

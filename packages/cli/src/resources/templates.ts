@@ -1,6 +1,6 @@
 // Prompt templates: Markdown files that the user sends by their name, as "/<name> arguments".
 import { basename } from "node:path";
-import type { ResourceDiagnostic } from "../records";
+import type { ResourceDiagnostic } from "../api/records";
 import { parseFrontmatter, textField } from "./frontmatter";
 import { loadNamed } from "./named";
 

@@ -1,8 +1,8 @@
 // Entries on their way into another session file. They keep their ids: turns and designs are named by them.
 import { isAbsolute } from "node:path";
-import { APPROVAL_MODE_ENTRY } from "../decisions";
+import { APPROVAL_MODE_ENTRY } from "../api/decisions";
 import { getAgentDir } from "../environment";
-import { placeOfFile } from "../guarded-places";
+import { placeOfFile } from "../environment/guarded-places";
 import { type FileChange, readTurnRecord } from "../turn-files/record";
 import { shareSnapshots, snapshotDirOf } from "../turn-files/snapshots";
 import type { SessionEntry } from "./entries";

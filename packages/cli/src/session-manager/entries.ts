@@ -1,6 +1,6 @@
 // What a session file holds: a header, then entries that form a tree through their parents' ids.
 import type { ImagePart, TextPart, ThinkingLevel, Usage } from "@tolvan-ai/ai";
-import type { SessionMessage } from "../messages";
+import type { SessionMessage } from "../api/messages";
 
 export const CURRENT_SESSION_VERSION = 1;
 

@@ -3,7 +3,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { errorCode } from "@tolvan-ai/ai";
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
 import { comparablePath } from "../paths";
 import type { SessionHeader, SessionListItem } from "./entries";
 import { lineBlocks, parseLine } from "./read";

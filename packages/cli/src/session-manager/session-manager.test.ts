@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSy
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
 import { formatSkillBlock } from "../resources/skill-block";
 import { type SessionEntry, SessionManager } from "./index";
 

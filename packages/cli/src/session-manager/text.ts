@@ -1,5 +1,5 @@
 // What the user typed, for a session's title.
-import { type MessageContent, textOf } from "../messages";
+import { type MessageContent, textOf } from "../api/messages";
 import { parseSkillBlock } from "../resources/skill-block";
 
 /** Without the text of a skill and without attached files. */

@@ -1,8 +1,7 @@
 // A live session, as its callers see it.
 import type { Model, ModelRuntime, ThinkingLevel } from "@tolvan-ai/ai";
-import type { QueuedTexts } from "../conversation";
-import type { ApprovalMode } from "../decisions";
-import type { AgentSessionEvent } from "../events";
+import type { ApprovalMode } from "../api/decisions";
+import type { AgentSessionEvent } from "../api/events";
 import type {
   DeliveryOptions,
   ExtensionBindings,
@@ -10,13 +9,14 @@ import type {
   NavigateOptions,
   PromptOptions,
   ShutdownReason,
-} from "../extension-api";
-import type { CustomMessageInput, SessionMessage } from "../messages";
-import type { BackgroundCommandRecord, CacheWarmingStatus, TurnFileRecord, UndoResult } from "../records";
+} from "../api/extension-api";
+import type { CustomMessageInput, SessionMessage } from "../api/messages";
+import type { BackgroundCommandRecord, CacheWarmingStatus, TurnFileRecord, UndoResult } from "../api/records";
+import type { ToolExposure } from "../api/tool-definition";
+import type { QueuedTexts } from "../conversation";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
-import type { ToolExposure } from "../tool-definition";
 
 export interface ToolInfo {
   name: string;

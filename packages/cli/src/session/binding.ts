@@ -1,6 +1,6 @@
 // The session's link to its user, which is there only once the application has bound it.
-import type { CommandContextActions, ExtensionBindings, ExtensionError } from "../extension-api";
-import { absentUser, type UIContext } from "../ui-context";
+import type { CommandContextActions, ExtensionBindings, ExtensionError } from "../api/extension-api";
+import { absentUser, type UIContext } from "../api/ui-context";
 
 const needsApplication = () => Promise.reject(new Error("This session cannot be replaced by another."));
 

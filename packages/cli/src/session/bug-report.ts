@@ -1,8 +1,8 @@
 // Tells a problem report's reader what happened in a session, without handing them the conversation itself.
 import type { Model } from "@tolvan-ai/ai";
+import type { ExtensionContext } from "../api/extension-api";
+import { textOf } from "../api/messages";
 import { branchContext, modelMessages, TRANSCRIPT_IS_DATA, transcriptText, userMessage } from "../conversation";
-import type { ExtensionContext } from "../extension-api";
-import { textOf } from "../messages";
 
 const REPORTER = `The user of a coding agent is reporting a problem to the agent's makers, and sends them your summary in place of the transcript. In Markdown, say what the user was trying to do, what the agent did, what went wrong (with exact error messages and the tools involved) and how to make it happen again. Leave out source code, file contents, secrets and personal data. ${TRANSCRIPT_IS_DATA}`;
 

@@ -7,8 +7,8 @@ import {
   type ModelRuntime,
   type Usage,
 } from "@tolvan-ai/ai";
+import type { CacheWarmingStatus } from "../api/records";
 import type { ModelRequest } from "../conversation";
-import type { CacheWarmingStatus } from "../records";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 

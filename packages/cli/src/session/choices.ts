@@ -7,8 +7,8 @@ import {
   THINKING_LEVELS,
   type ThinkingLevel,
 } from "@tolvan-ai/ai";
-import { APPROVAL_MODE_ENTRY, APPROVAL_MODES, type ApprovalMode } from "../decisions";
-import type { AgentSessionEvent } from "../events";
+import { APPROVAL_MODE_ENTRY, APPROVAL_MODES, type ApprovalMode } from "../api/decisions";
+import type { AgentSessionEvent } from "../api/events";
 import type { SessionEntry, SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 

@@ -1,9 +1,9 @@
 // What the built-in extensions may do with a session beyond the API that every extension gets. The package does not
 // export this, so an installed extension has no means to change the approval mode.
 import type { Model, Usage } from "@tolvan-ai/ai";
-import type { ApprovalMode } from "../decisions";
-import type { ToolExecutionEvent } from "../events";
-import type { ExtensionContext, ExtensionEvents } from "../extension-api";
+import type { ApprovalMode } from "../api/decisions";
+import type { ToolExecutionEvent } from "../api/events";
+import type { ExtensionContext, ExtensionEvents } from "../api/extension-api";
 
 export interface SubagentTask {
   /** The "agent" call that it works under. */

@@ -1,11 +1,11 @@
 // The inside of a session: its parts, and the one place where they are wired to each other.
 import { errorMessage, type Model, type ModelRuntime, type ThinkingLevel } from "@tolvan-ai/ai";
+import type { ApprovalMode } from "../api/decisions";
+import type { DeliveryOptions, ExtensionContext, SessionStartEvent, SystemPromptOptions } from "../api/extension-api";
+import type { CustomMessageInput } from "../api/messages";
 import { ApprovalGate } from "../approvals";
 import { Conversation, type ConversationHooks, EventLine } from "../conversation";
-import type { ApprovalMode } from "../decisions";
-import type { DeliveryOptions, ExtensionContext, SessionStartEvent, SystemPromptOptions } from "../extension-api";
-import type { Extensions } from "../extension-runner";
-import type { CustomMessageInput } from "../messages";
+import type { Extensions } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";

@@ -1,9 +1,9 @@
 // Makes sessions, and the services that they work with.
 import { join } from "node:path";
 import { ModelRuntime } from "@tolvan-ai/ai";
-import type { SessionStartEvent } from "../extension-api";
-import { Extensions } from "../extension-runner";
-import type { Diagnostic } from "../records";
+import type { SessionStartEvent } from "../api/extension-api";
+import type { Diagnostic } from "../api/records";
+import { Extensions } from "../extension-host/extension-runner";
 import { DefaultResourceLoader, type ResourceLoader, type ResourceLoaderOptions } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";

@@ -1,9 +1,7 @@
 // A session's operations, over the parts that its core has wired.
 import { errorMessage, type ImagePart, type Model, type ThinkingLevel } from "@tolvan-ai/ai";
-import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
-import type { ApprovalMode } from "../decisions";
-import type { AgentSessionEvent } from "../events";
-import { exportHtml } from "../export-html";
+import type { ApprovalMode } from "../api/decisions";
+import type { AgentSessionEvent } from "../api/events";
 import type {
   Command,
   DeliveryOptions,
@@ -12,9 +10,11 @@ import type {
   PromptOptions,
   SessionStartEvent,
   ShutdownReason,
-} from "../extension-api";
-import { type CustomMessageInput, textOf } from "../messages";
-import type { UndoResult } from "../records";
+} from "../api/extension-api";
+import { type CustomMessageInput, textOf } from "../api/messages";
+import type { UndoResult } from "../api/records";
+import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
+import { exportHtml } from "../export-html";
 import { isReadOnly } from "../tool-calls";
 import { fitImage } from "../tools";
 import { within } from "../waiting";

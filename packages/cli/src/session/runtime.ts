@@ -1,9 +1,9 @@
 // Holds the session that a window shows, and puts another in its place when asked to.
 import { errorMessage } from "@tolvan-ai/ai";
-import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../extension-api";
-import { withFileAdvice } from "../file-advice";
+import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../api/extension-api";
+import type { Diagnostic } from "../api/records";
+import { withFileAdvice } from "../environment/file-advice";
 import { comparablePath } from "../paths";
-import type { Diagnostic } from "../records";
 import { SessionManager } from "../session-manager";
 import { TaskLine } from "../waiting";
 import type { AgentSession } from "./agent-session";

@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
-import type { ExtensionFactory } from "../extension-api";
+import type { ExtensionFactory } from "../api/extension-api";
 import { DefaultResourceLoader } from "../resources";
 import { SessionManager } from "../session-manager";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/test-rig";

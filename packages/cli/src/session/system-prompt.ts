@@ -1,5 +1,5 @@
 // What the model is told before the conversation. It holds nothing that changes by the minute, so providers can cache it.
-import type { SystemPromptOptions } from "../extension-api";
+import type { SystemPromptOptions } from "../api/extension-api";
 import { type ContextFile, formatSkillsForPrompt, type ResourceLoader, type Skill } from "../resources";
 import type { Tool } from "../tool-calls";
 

@@ -2,7 +2,7 @@
 import { KindGuard, type Static, type TLiteral, type TProperties, type TSchema, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { isRecord, ownValue, THINKING_LEVELS } from "@tolvan-ai/ai";
-import { APPROVAL_MODES } from "../decisions";
+import { APPROVAL_MODES } from "../api/decisions";
 
 export type SettingsScope = "global" | "project";
 

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Model, RequestSettings, ThinkingLevel } from "@tolvan-ai/ai";
-import type { ApprovalMode } from "../decisions";
+import type { ApprovalMode } from "../api/decisions";
 import { expandHome, findOnPath, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsScope } from "./schema";
 import { SettingsFiles, type SettingsSources } from "./settings-files";

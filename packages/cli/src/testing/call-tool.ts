@@ -1,8 +1,8 @@
 // Calls a tool without a session around it.
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
+import type { ToolContext, ToolDefinition, ToolResult } from "../api/tool-definition";
 import { SessionManager } from "../session-manager";
 import { type Settings, SettingsManager } from "../settings";
-import type { ToolContext, ToolDefinition, ToolResult } from "../tool-definition";
 
 interface CallOptions {
   readonly signal?: AbortSignal;

@@ -4,8 +4,9 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ToolResultMessage } from "@tolvan-ai/ai";
 import { type InstallOptions, type ModelServer, type ScriptedModel, startModelServer } from "@tolvan-ai/ai/testing";
-import type { AgentSessionEvent } from "../events";
-import type { ExtensionDescriptor, ExtensionError } from "../extension-api";
+import type { AgentSessionEvent } from "../api/events";
+import type { ExtensionDescriptor, ExtensionError } from "../api/extension-api";
+import type { ToolDefinition } from "../api/tool-definition";
 import { builtInExtensions } from "../extensions";
 import {
   type AgentSession,
@@ -17,7 +18,6 @@ import {
 } from "../session";
 import { SessionManager } from "../session-manager";
 import { SettingsManager } from "../settings";
-import type { ToolDefinition } from "../tool-definition";
 import { ScriptedUser } from "./scripted-user";
 
 export interface RigOptions extends InstallOptions {

@@ -6,9 +6,9 @@ import type {
   PlanRequest,
   QuestionAnswer,
   QuestionsRequest,
-} from "../decisions";
-import type { NoticeLevel } from "../records";
-import { absentUser, type DialogOptions, type UIContext } from "../ui-context";
+} from "../api/decisions";
+import type { NoticeLevel } from "../api/records";
+import { absentUser, type DialogOptions, type UIContext } from "../api/ui-context";
 import { unlessAborted } from "../waiting";
 
 /** Undefined closes the question unanswered; a promise that never settles leaves it open until the run stops. */

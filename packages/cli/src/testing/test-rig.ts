@@ -1,6 +1,6 @@
 // The rig for this package's tests. It stays out of the entry, which benchmarks load without vitest.
 import { expect, onTestFinished } from "vitest";
-import { textOf } from "../messages";
+import { textOf } from "../api/messages";
 import { type Rig, type RigOptions, startRig } from "./rig";
 
 /** Closed when the running test ends. */

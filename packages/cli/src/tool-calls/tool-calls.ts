@@ -1,9 +1,9 @@
 // The one road of every tool call, a subagent's too: checked, shown to extensions, approved, run, reported.
 import { errorMessage, type NestedCallRecord, type ToolCallPart, type ToolResultMessage } from "@tolvan-ai/ai";
-import type { ToolExecutionEvent } from "../events";
-import type { Extensions } from "../extension-runner";
-import { textOf } from "../messages";
-import { type ToolContext, type ToolResult, textResult } from "../tool-definition";
+import type { ToolExecutionEvent } from "../api/events";
+import { textOf } from "../api/messages";
+import { type ToolContext, type ToolResult, textResult } from "../api/tool-definition";
+import type { Extensions } from "../extension-host/extension-runner";
 import { throttle } from "../tools";
 import { unlessAborted } from "../waiting";
 import { checkArguments } from "./arguments";

@@ -1,8 +1,8 @@
 // Which tools a session has, whose they are, and which of them the model is told about.
 import { KindGuard } from "@sinclair/typebox";
 import type { ToolDeclaration } from "@tolvan-ai/ai";
+import type { ToolDefinition } from "../api/tool-definition";
 import { DEFAULT_TOOLS, type SettingsManager } from "../settings";
-import type { ToolDefinition } from "../tool-definition";
 
 export interface Tool {
   readonly definition: ToolDefinition;

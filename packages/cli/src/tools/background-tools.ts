@@ -1,7 +1,7 @@
 // The tools "bash_output" and "task_stop".
 import { Type } from "@sinclair/typebox";
-import type { TaskStopper } from "../extension-api";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
+import type { TaskStopper } from "../api/extension-api";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { type BackgroundCommands, describeCommand } from "./background";
 
 export function createBashOutputToolDefinition(background: BackgroundCommands): ToolDefinition {

@@ -1,9 +1,9 @@
 // The commands that one session left running.
 import { randomBytes } from "node:crypto";
 import { StringDecoder } from "node:string_decoder";
-import type { AgentSessionEvent } from "../events";
-import type { CustomMessageInput } from "../messages";
-import type { BackgroundCommandRecord } from "../records";
+import type { AgentSessionEvent } from "../api/events";
+import type { CustomMessageInput } from "../api/messages";
+import type { BackgroundCommandRecord } from "../api/records";
 import { CommandOutput, type OutputView, Tail } from "./output";
 import { execFailureText } from "./process";
 import { throttle } from "./throttle";

@@ -1,7 +1,8 @@
 // The tools that every session has, on this computer.
+
+import type { TaskStopper } from "../api/extension-api";
+import type { ToolDefinition } from "../api/tool-definition";
 import { getPowerShellConfig } from "../environment";
-import type { TaskStopper } from "../extension-api";
-import type { ToolDefinition } from "../tool-definition";
 import type { BackgroundCommands } from "./background";
 import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
 import { createEditToolDefinition } from "./edit";

@@ -1,8 +1,8 @@
 // The tool "edit".
 import { readFile } from "node:fs/promises";
 import { Type } from "@sinclair/typebox";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { changeAlone } from "../paths";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 import { applyEdits } from "./apply-edits";
 import { onPath, overwrite, requireRegularFile, throwIfAborted } from "./files";
 import { unifiedPatch } from "./patch";

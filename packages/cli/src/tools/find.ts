@@ -2,7 +2,7 @@
 import { stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { exists, onPath } from "./files";
 import { listingResult } from "./listing";
 import { ripgrep } from "./ripgrep";

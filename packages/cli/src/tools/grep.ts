@@ -2,7 +2,7 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { type Static, Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../tool-definition";
+import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
 import { onPath, requireRegularFile } from "./files";
 import { ripgrep } from "./ripgrep";
 import {

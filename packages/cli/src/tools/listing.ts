@@ -1,5 +1,5 @@
 // The result of a tool that answers with a list of names.
-import { type ToolResult, textResult } from "../tool-definition";
+import { type ToolResult, textResult } from "../api/tool-definition";
 import { DEFAULT_MAX_BYTES, formatSize, truncateHead, withNotices } from "./truncate";
 
 export function listingResult(names: readonly string[], limitNotice: string | false): ToolResult {

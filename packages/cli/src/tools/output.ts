@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
-import type { Truncation } from "../records";
+import type { Truncation } from "../api/records";
 import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED } from "./truncate";
 
 export const MAX_FILE_BYTES = 64 * 1024 ** 2;

@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { open, readFile } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../tool-definition";
+import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
 import { onPath, requireRegularFile, throwIfAborted } from "./files";
 import { fittedImage, IMAGE_SIGNATURE_BYTES, imageMimeType } from "./images";
 import {

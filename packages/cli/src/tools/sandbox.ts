@@ -1,9 +1,9 @@
 // Whether the sandbox lets a call of a built-in tool through.
 import { tmpdir } from "node:os";
 import { relative, resolve, sep } from "node:path";
-import type { SandboxAction } from "../decisions";
+import type { SandboxAction } from "../api/decisions";
 import { expandHome } from "../environment";
-import { GUARDED_FOLDERS } from "../guarded-places";
+import { GUARDED_FOLDERS } from "../environment/guarded-places";
 import { isInside, realTarget } from "../paths";
 import { resolveToolPath } from "./files";
 

@@ -1,7 +1,7 @@
 // The tools "bash" and "powershell".
 import { Type } from "@sinclair/typebox";
+import { defineTool, type ToolContext, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
 import { getPowerShellConfig, getShellConfig } from "../environment";
-import { defineTool, type ToolContext, type ToolDefinition, type ToolResult, textResult } from "../tool-definition";
 import type { BackgroundCommands } from "./background";
 import { CommandOutput } from "./output";
 import { type BashOperations, execFailureText, runShell } from "./process";

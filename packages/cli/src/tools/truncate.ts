@@ -1,5 +1,5 @@
 // How much of an output a model gets to see.
-import type { Truncation } from "../records";
+import type { Truncation } from "../api/records";
 
 export const DEFAULT_MAX_BYTES = 51_200;
 export const DEFAULT_MAX_LINES = 2000;

@@ -2,8 +2,8 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { Type } from "@sinclair/typebox";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { changeAlone } from "../paths";
-import { defineTool, type ToolDefinition, textResult } from "../tool-definition";
 import { exists, onPath, overwrite, throwIfAborted } from "./files";
 
 /** Awaited right before a file is written, so that what it held can be kept for an undo. */

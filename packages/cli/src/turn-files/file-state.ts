@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { chmod, lstat, mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorCode } from "@tolvan-ai/ai";
-import type { FileVersion } from "../records";
+import type { FileVersion } from "../api/records";
 import { MAX_SNAPSHOT_BYTES, sha256Of } from "./snapshots";
 
 export interface FileState {

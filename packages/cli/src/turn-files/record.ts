@@ -1,7 +1,7 @@
 // What the session file keeps of the files that a turn changed.
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import type { FileVersion } from "../records";
+import type { FileVersion } from "../api/records";
 import type { SessionEntry } from "../session-manager";
 
 export const TURN_FILES_ENTRY = "tolvan.turn-files";

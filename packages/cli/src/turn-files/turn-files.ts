@@ -1,6 +1,7 @@
 // Keeps what each turn of a session changed on disk, and takes it back.
+
+import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../api/records";
 import { changeAlone, comparablePath } from "../paths";
-import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../records";
 import type { SessionManager } from "../session-manager";
 import { countChangedLines } from "../tools";
 import { TaskLine } from "../waiting";

@@ -1,6 +1,6 @@
 // The subagents of one session that work in the background, and the word that each of them has ended.
 import { isRecord } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../extension-api";
+import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
 import type { SubagentEnd } from "../../session";
 import type { SessionEntry, SessionManager } from "../../session-manager";
 

@@ -2,8 +2,8 @@
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionContext } from "../../api/extension-api";
 import { PROJECT_DIR } from "../../environment";
-import type { ExtensionContext } from "../../extension-api";
 import { kindOfPath } from "../../paths";
 import { parseFrontmatter, readFirstFile, textField } from "../../resources";
 

@@ -1,7 +1,7 @@
 // Subagents: the tool that starts them, and the care for those in the background.
 
-import type { ExtensionFactory } from "../../extension-api";
-import { withFileAdvice } from "../../file-advice";
+import type { ExtensionFactory } from "../../api/extension-api";
+import { withFileAdvice } from "../../environment/file-advice";
 import { forgetSubagents, type Subagents, subagentsOf } from "./background";
 import { BUILT_IN_AGENTS, loadAgentDefinitions } from "./definitions";
 import { agentTool } from "./tool";

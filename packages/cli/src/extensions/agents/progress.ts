@@ -1,5 +1,5 @@
 // The last few calls of a subagent, as its row shows them.
-import type { ToolExecutionEvent } from "../../events";
+import type { ToolExecutionEvent } from "../../api/events";
 
 export interface RecentCall {
   readonly name: string;

@@ -2,10 +2,16 @@
 import { randomBytes } from "node:crypto";
 import { type Static, Type } from "@sinclair/typebox";
 import type { Model } from "@tolvan-ai/ai";
-import type { ExtensionAPI } from "../../extension-api";
+import type { ExtensionAPI } from "../../api/extension-api";
+import {
+  defineTool,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+  textResult,
+} from "../../api/tool-definition";
+import { fastModel } from "../../conversation/side-request";
 import { controlsOf, type SubagentEnd } from "../../session";
-import { fastModel } from "../../side-request";
-import { defineTool, type ToolContext, type ToolDefinition, type ToolResult, textResult } from "../../tool-definition";
 import { subagentsOf } from "./background";
 import { type AgentDefinition, DEFAULT_AGENT_TYPE } from "./definitions";
 import { RecentCalls } from "./progress";

@@ -1,6 +1,6 @@
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ExtensionFactory } from "../../extension-api";
+import type { ExtensionFactory } from "../../api/extension-api";
 import type { Rig } from "../../testing";
 import { testRig } from "../../testing/test-rig";
 

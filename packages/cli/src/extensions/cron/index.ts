@@ -1,7 +1,7 @@
 // Loops: prompts that come back by themselves while the session is open and idle. None of them is stored.
 import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../extension-api";
-import { readLoopCommand } from "../../loops";
+import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
+import { readLoopCommand } from "../../shared/loops";
 import { describeLoops, LOOPS_OFF, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
 import { readInterval } from "./schedule";
 import { type Loop, nextStart, Scheduler } from "./scheduler";

@@ -1,6 +1,6 @@
 // What settings and environment allow loops, and how loops are named to the user and the agent.
-import type { ExtensionContext } from "../../extension-api";
-import { loopMaxAgeDays } from "../../loops";
+import type { ExtensionContext } from "../../api/extension-api";
+import { loopMaxAgeDays } from "../../shared/loops";
 import type { Schedule } from "./schedule";
 import type { Loop, Pace } from "./scheduler";
 

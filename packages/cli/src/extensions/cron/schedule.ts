@@ -1,5 +1,13 @@
 // Reads a schedule: an interval such as "10m", or the five fields of a cron expression in local time.
-import { type ClockRule, LOOP_UNITS, loopCadence, MAX_DAY_STEP, nextRun, startSpread, walkClock } from "../../loops";
+import {
+  type ClockRule,
+  LOOP_UNITS,
+  loopCadence,
+  MAX_DAY_STEP,
+  nextRun,
+  startSpread,
+  walkClock,
+} from "../../shared/loops";
 
 // A 29 February may be eight years away.
 const HORIZON_MS = 9 * 366 * 86_400_000;

@@ -1,8 +1,8 @@
 // One start of a loop: what the agent is sent.
 import { join } from "node:path";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
 import { PROJECT_DIR } from "../../environment";
-import type { ExtensionAPI, ExtensionContext } from "../../extension-api";
 import { readFirstFile } from "../../resources";
 import { loopLabel } from "./rules";
 import type { Loop } from "./scheduler";

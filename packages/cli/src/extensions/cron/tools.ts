@@ -1,6 +1,6 @@
 // The tools with which the agent schedules its own returns.
 import { Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, textResult } from "../../tool-definition";
+import { defineTool, type ToolDefinition, textResult } from "../../api/tool-definition";
 import { describeLoops, recurring, selfPaced } from "./rules";
 import { readSchedule } from "./schedule";
 import { nextStart, type Scheduler } from "./scheduler";

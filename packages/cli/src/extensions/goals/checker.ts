@@ -1,9 +1,9 @@
 // A second opinion on the agent's claim that its goal is met.
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import type { ExtensionContext } from "../../api/extension-api";
 import { branchContext, modelMessages, TRANSCRIPT_IS_DATA, transcriptText } from "../../conversation";
-import type { ExtensionContext } from "../../extension-api";
-import { askFastModel, fastModel } from "../../side-request";
+import { askFastModel, fastModel } from "../../conversation/side-request";
 import type { Goal } from "./goal";
 
 const CHECK_LIMIT_MS = 120_000;

@@ -1,9 +1,9 @@
 // A goal as it is stored, its budgets and its status line.
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { DEFAULT_GOAL_TOKENS, goalTokens } from "../../goal-command";
 import type { SessionEntry } from "../../session-manager";
 import type { Settings } from "../../settings";
+import { DEFAULT_GOAL_TOKENS, goalTokens } from "../../shared/goal-command";
 
 export const GOAL_ENTRY = "tolvan.goal";
 

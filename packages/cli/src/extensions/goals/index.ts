@@ -1,8 +1,8 @@
 // Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
 import { Type } from "@sinclair/typebox";
-import type { ExtensionContext, ExtensionFactory } from "../../extension-api";
-import { type GoalCommand, readGoalCommand } from "../../goal-command";
-import { defineTool, textResult } from "../../tool-definition";
+import type { ExtensionContext, ExtensionFactory } from "../../api/extension-api";
+import { defineTool, textResult } from "../../api/tool-definition";
+import { type GoalCommand, readGoalCommand } from "../../shared/goal-command";
 import { describeGoal } from "./goal";
 import { Pursuit } from "./pursuit";
 

@@ -1,11 +1,11 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionAPI, ExtensionContext, RunOutcome } from "../../api/extension-api";
 import { usageOf } from "../../conversation";
-import type { ExtensionAPI, ExtensionContext, RunOutcome } from "../../extension-api";
-import { GOAL_STATUS } from "../../goal-command";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
+import { GOAL_STATUS } from "../../shared/goal-command";
 import { checkGoal } from "./checker";
 import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
 

@@ -1,7 +1,7 @@
 /** The user's own commands at the turning points of a session: they may refuse, ask, change input or add context. */
 import { basename } from "node:path";
-import type { ExtensionAPI, ExtensionFactory } from "../../extension-api";
-import { type CustomMessageInput, textOf } from "../../messages";
+import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
+import { type CustomMessageInput, textOf } from "../../api/messages";
 import { resolveToolPath } from "../../tools";
 import { within } from "../../waiting";
 import type { HookOutcome } from "./outcome";

@@ -1,7 +1,7 @@
 /** Runs the command hooks of an event. They get the event as JSON on their standard input, never in their command line. */
 import { errorMessage } from "@tolvan-ai/ai";
+import type { ExtensionContext } from "../../api/extension-api";
 import { getShellConfig } from "../../environment";
-import type { ExtensionContext } from "../../extension-api";
 import type { SettingsManager } from "../../settings";
 import { execFailureText, runShell } from "../../tools";
 import { type HookEvent, type HookRow, matches, parseHooks, patternOf } from "./config";

@@ -2,8 +2,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage, isRecord, parseJson } from "@tolvan-ai/ai";
+import type { ToolExposure } from "../../api/tool-definition";
 import { PROJECT_DIR } from "../../environment";
-import type { ToolExposure } from "../../tool-definition";
 
 const MCP_EXPOSURES: readonly ToolExposure[] = ["codemode", "deferred", "direct", "hidden"];
 const OVERRIDE_KEYS = ["enabled", "exposure", "toolExposure"];

@@ -1,6 +1,6 @@
 /** One server in one session: its connection, and its tools while it has one. */
 import { errorMessage, presentable } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../extension-api";
+import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
 import { AccountStore } from "./accounts";
 import type { McpClient } from "./client";
 import type { ConfiguredServer } from "./config";

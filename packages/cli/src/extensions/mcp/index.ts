@@ -1,8 +1,8 @@
 /** Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp". */
 
 import { join } from "node:path";
-import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../../extension-api";
-import { withFileAdvice } from "../../file-advice";
+import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../../api/extension-api";
+import { withFileAdvice } from "../../environment/file-advice";
 import { within } from "../../waiting";
 import { readMcpConfig } from "./config";
 import { Connection } from "./connection";

@@ -5,7 +5,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { auth, extractWWWAuthenticateParams, type OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
-import type { UIContext } from "../../ui-context";
+import type { UIContext } from "../../api/ui-context";
 import type { Account, AccountStore } from "./accounts";
 import type { Launch } from "./launch";
 

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import { errorMessage, type ImagePart, isRecord, ownValue, type TextPart } from "@tolvan-ai/ai";
-import { type ToolDefinition, type ToolResult, textResult } from "../../tool-definition";
+import { type ToolDefinition, type ToolResult, textResult } from "../../api/tool-definition";
 import { DEFAULT_MAX_BYTES, fittedImage, formatSize, truncateHead, wholeOutputPath } from "../../tools";
 import { type ConfiguredServer, exposureOf, namespaceOf } from "./config";
 

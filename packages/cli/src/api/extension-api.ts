@@ -7,11 +7,11 @@ import type {
   ProviderDefinition,
   ThinkingLevel,
 } from "@tolvan-ai/ai";
+import type { SessionManager } from "../session-manager";
+import type { SettingsManager } from "../settings";
 import type { ApprovalMode } from "./decisions";
 import type { CompactionOutcome, CompactionReason } from "./events";
 import type { CustomMessageInput, SessionMessage } from "./messages";
-import type { SessionManager } from "./session-manager";
-import type { SettingsManager } from "./settings";
 import type { ToolDefinition, ToolResult } from "./tool-definition";
 import type { UIContext } from "./ui-context";
 

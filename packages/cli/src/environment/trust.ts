@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { readJsonObject, updateJsonFileSync } from "@tolvan-ai/ai";
-import { PROJECT_DIR } from "./environment";
+import { PROJECT_DIR } from ".";
 
 export interface TrustUpdate {
   path: string;

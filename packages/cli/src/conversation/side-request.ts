@@ -1,8 +1,8 @@
 // One question to the fast model, beside the conversation.
 import { resolveFastModel } from "@tolvan-ai/ai";
-import { userMessage } from "./conversation";
-import type { ExtensionContext } from "./extension-api";
-import { textOf } from "./messages";
+import type { ExtensionContext } from "../api/extension-api";
+import { textOf } from "../api/messages";
+import { userMessage } from ".";
 
 export function fastModel({ settingsManager, modelRuntime, model }: ExtensionContext) {
   const found = model && resolveFastModel(settingsManager.getSettings(), modelRuntime, model);

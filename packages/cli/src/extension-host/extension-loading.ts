@@ -8,8 +8,8 @@ import type {
   ExtensionFactory,
   ExtensionHandler,
   TaskStopper,
-} from "./extension-api";
-import type { ToolDefinition } from "./tool-definition";
+} from "../api/extension-api";
+import type { ToolDefinition } from "../api/tool-definition";
 
 export interface ExtensionSource {
   path: string;

@@ -1,9 +1,9 @@
 // What a session tells its subscribers.
 import type { AssistantMessage, AssistantMessageEvent, ThinkingLevel } from "@tolvan-ai/ai";
+import type { SessionEntry } from "../session-manager";
 import type { RunOutcome } from "./extension-api";
 import type { SessionMessage } from "./messages";
 import type { BackgroundCommandRecord, TurnFileRecord } from "./records";
-import type { SessionEntry } from "./session-manager";
 import type { ToolResult } from "./tool-definition";
 
 export type CompactionReason = "manual" | "threshold" | "overflow";

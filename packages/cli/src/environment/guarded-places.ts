@@ -1,8 +1,8 @@
 // The files that decide what runs later. Whoever may write them unasked may run anything unasked.
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, sep } from "node:path";
-import { PROJECT_DIR } from "./environment";
-import { isInside, realTarget } from "./paths";
+import { isInside, realTarget } from "../paths";
+import { PROJECT_DIR } from ".";
 
 export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 

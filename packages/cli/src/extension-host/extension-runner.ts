@@ -8,10 +8,10 @@ import type {
   ExtensionHandler,
   ExtensionRunner,
   TaskStopper,
-} from "./extension-api";
+} from "../api/extension-api";
+import type { ToolDefinition } from "../api/tool-definition";
+import type { ResourceLoader } from "../resources";
 import { discoverResources, type LoadedExtension, loadExtensions, type SessionActions } from "./extension-loading";
-import type { ResourceLoader } from "./resources";
-import type { ToolDefinition } from "./tool-definition";
 
 type EventName = Exclude<keyof ExtensionEvents, "resources_discover">;
 type EventOf<Name extends EventName> = ExtensionEvents[Name]["event"];

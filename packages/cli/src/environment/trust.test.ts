@@ -2,7 +2,7 @@ import { symlinkSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { tempFolder } from "../../../src/testing/folders";
+import { tempFolder } from "../../../../src/testing/folders";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
