@@ -5,6 +5,7 @@ import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { FILE_NAMES, openProject, panelControl } from "../src/testing/changes";
 import { standInProgram, writeScript } from "../src/testing/git";
+import { allowRefusal } from "../src/testing/open-app";
 import { DIALOG, focused, inDialog, NOTICE, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
@@ -14,6 +15,7 @@ const changed = (...numbers: number[]) =>
 const note = (text: string | RegExp) => ({ text, within: ".changes-notes" });
 
 test("files and hunks are staged and reverted, and every question says what will go", async () => {
+  allowRefusal("git.revert", "The file changed since the diff was shown");
   const { app, page, folder, git, read, write, comeBack, listed, chooseScope } = await openProject({
     "a.txt": LINES,
     "b.txt": "b\n",
@@ -127,6 +129,7 @@ test("a commit message that is being typed outlasts the window, but not a Cancel
 });
 
 test("a drafted commit becomes a pull request, which is mended and merged", async () => {
+  allowRefusal("git.draftMessage", "answered 401");
   standInProgram("gh", GH);
   const { app, page, git, write, comeBack } = await openProject({ "src/refund.ts": "once\n" });
   writeFiles(app.home, { "gh/created": pullRequest("OPEN", "FAILURE"), "gh/merged": pullRequest("MERGED", "SUCCESS") });

@@ -51,10 +51,11 @@ test("a turn is reviewed, commented on and undone", async () => {
   await page.click({ text: "Review", within: ".transcript" });
   await page.click(panelControl("Comment on lines 4–6"));
   await page.type(" stable? ");
-  expect(await page.texts(panelControl(/^(Stage|Revert)/))).toEqual([]);
   await page.press("Control+Enter");
   await page.see({ text: "Is the id stable?", selector: "article p" });
   await expect.poll(() => focused(app)).toBe("Comment on line 6");
+  // The comment went to the main process and back, so what the pane asked for before it has been answered too.
+  expect(await page.texts(panelControl(/^(Stage|Revert)/))).toEqual([]);
   await page.press("ArrowUp", "Enter");
   await page.type("Why did this go?");
   await app.screenshots("comparison");

@@ -90,11 +90,12 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   for (const words of ["Half", "Queued", "Why one?"]) await inBox(app).toContain(words);
   await app.page.see(inPanel("two"));
   await app.screenshot("after-quit");
-  expect(await app.page.texts(NOTICE)).toEqual([]);
 
   await app.page.click(".cm-content");
   await app.page.press("Control+S");
   await expect.poll(() => readFileSync(join(folder, "a.txt"), "utf8")).toBe("one\r\ntwo");
+  // Only now: a notice about what was restored could come late.
+  expect(await app.page.texts(NOTICE)).toEqual([]);
   app.server.reply("Read.");
   await say(app, "");
   await app.page.see(inTranscript("Read."));

@@ -8,7 +8,7 @@ import { expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { writeFiles } from "../src/testing/folders";
 import { writeScript } from "../src/testing/git";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused, listedSession, NOTICE } from "../src/testing/sidebar";
 
@@ -157,6 +157,8 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
 });
 
 test("a save that the disk refuses or that fails keeps the edits, also where no watcher tells of changes", async () => {
+  allowRefusal("files.write", "is a folder, not a file");
+  allowRefusal("files.read", "is a folder, not a file");
   const app = await openApp();
   const { page } = app;
   const path = "node_modules/a/index.js";

@@ -1,6 +1,7 @@
 // The new-session page, and the message box on it.
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { acceptComposed, BOX, inMenu, SUGGESTIONS } from "../src/testing/composer";
 import { tempRepository } from "../src/testing/git";
@@ -13,6 +14,7 @@ const CHIPS = ".attachments li";
 const FAILURE = ".message-box-failure";
 
 test("a location is chosen in the repository; a start that fails gives the message back", async () => {
+  allowErrors(/^Request (git\.\w+|session\.create) failed .*already/);
   const repository = tempRepository({ "a.txt": "one" });
   repository.git("branch", "release");
   repository.git("worktree", "add", "-q", ".tolvan/worktrees/taken");
@@ -82,7 +84,7 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   // The skill, whose name only contains the word, is listed first.
   expect(await page.texts(SUGGESTIONS)).toEqual([expect.stringMatching(/^\/skill/), expect.stringMatching(/^\/plan/)]);
   await page.press("Tab");
-  expect(await page.text(BOX)).toMatch(/^\/plan/);
+  await expect.poll(() => page.text(BOX)).toMatch(/^\/plan/);
 
   await page.fill(BOX, "see @sr");
   await page.click({ text: "src/", within: SUGGESTIONS });

@@ -1,8 +1,9 @@
 // Menus, dialogs and tooltips under a real keyboard and mouse.
 import { rmSync } from "node:fs";
+import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { openApp, type RunningApp } from "../src/testing/open-app";
-import { addSession, DIALOG, focused, row } from "../src/testing/sidebar";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
+import { addSession, chooseForSession, DIALOG, focused, NOTICE, row } from "../src/testing/sidebar";
 
 async function focusAfter(app: RunningApp, ...keys: string[]): Promise<string> {
   await app.page.press(...keys);
@@ -57,4 +58,30 @@ test("a dialog holds the keyboard, and closes only on Escape or a press that beg
   await page.click({ x: 30, y: 500 });
   await page.gone(DIALOG);
   expect(await focused(app)).toBe("Refunds");
+});
+
+test("the page behind a dialog takes no focus, while the error notice works over it", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const sessionId = await addSession(app, (await app.addProject()).workspaceId, "Refunds");
+  const hold = createHold();
+  app.server.reply({ text: "Later.", hold });
+  await app.request("session.prompt", { sessionId, text: "More", images: [] });
+  await hold.reached;
+  allowRefusal("session.delete", "Stop the run");
+  await chooseForSession(app, "Refunds", "Delete…");
+  await page.click({ label: "Delete", within: DIALOG });
+  await page.see(NOTICE);
+  await page.gone(DIALOG);
+  hold.release();
+
+  await chooseForSession(app, "Refunds", "Export…");
+  await page.evaluate(`document.querySelector("nav button").focus()`);
+  expect(await focused(app)).toBe("HTML viewer");
+  expect(await focusAfter(app, "Shift+Tab")).toBe("Dismiss");
+  await app.screenshots("notice-over-dialog");
+  await page.press("Tab");
+  await page.click({ label: "Dismiss" });
+  await page.gone(NOTICE);
+  expect(await focused(app)).toBe("HTML viewer");
 });

@@ -10,7 +10,7 @@ import { openApp } from "../src/testing/open-app";
 import { DIALOG, focused } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
 
-const REPLY = readFileSync(join(ROOT, "src/renderer/session/Markdown/fixtures/reply.md"), "utf8");
+const REPLY = readFileSync(join(ROOT, "src/renderer/content/Markdown/fixtures/reply.md"), "utf8");
 const DRAWING = '[aria-label="Diagram"] > svg';
 const COLOURED = ".markdown-lines > span";
 

@@ -1,6 +1,7 @@
 // What goes wrong around the user's work must not cost them any of it.
-import { mkdirSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { openApp } from "../src/testing/open-app";
 import { addSession, listedSession, row } from "../src/testing/sidebar";
@@ -8,7 +9,10 @@ import { addSession, listedSession, row } from "../src/testing/sidebar";
 test("with a state file that cannot be written, sessions still end and show, and the app quits and starts again", async () => {
   const app = await openApp();
   const { workspaceId } = await app.addProject();
-  mkdirSync(join(app.home, ".config/tolvan-desktop/desktop-state.json.tmp"));
+  const state = join(app.home, ".config/tolvan-desktop/desktop-state.json");
+  renameSync(state, `${state}.aside`);
+  mkdirSync(state);
+  allowErrors(/desktop-state\.json is a folder/);
 
   const sessionId = await addSession(app, workspaceId, "Unseen");
   await expect.poll(() => app.driver.notices()).toMatchObject([{ body: "Unseen" }]);
@@ -16,6 +20,9 @@ test("with a state file that cannot be written, sessions still end and show, and
   await app.page.see({ text: "Done." });
   expect(await listedSession(app, sessionId)).toMatchObject({ unread: false });
 
+  await app.quit();
+  rmdirSync(state);
+  renameSync(`${state}.aside`, state);
   await app.restart();
   await app.page.see(row("Unseen"));
 });

@@ -1,7 +1,7 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { startSession } from "../src/testing/composer";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { accountProvider, beginCustomProvider, storedJson } from "../src/testing/providers";
 import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 
@@ -17,7 +17,8 @@ async function openModelsPage(app: RunningApp): Promise<void> {
   await app.page.see("table");
 }
 
-it("takes a new user from the first window to a reply from a provider of their own", async () => {
+test("takes a new user from the first window to a reply from a provider of their own", async () => {
+  allowRefusal("providers.fetchModels", "answered 401");
   const app = await openApp({ provider: false });
   const { page, server, agentDir } = app;
   await page.see({ text: "No models yet." });
@@ -82,7 +83,7 @@ it("takes a new user from the first window to a reply from a provider of their o
   expect(server.requests[0]).toMatchObject({ model: "scripted-1", body: { reasoning_effort: "high" } });
 });
 
-it("follows a provider's own sign-in through every kind of step", async () => {
+test("follows a provider's own sign-in through every kind of step", async () => {
   let approve = () => {};
   const logins: AbortSignal[] = [];
   const northwind = accountProvider(async ({ prompt, notify, signal }) => {
@@ -167,7 +168,7 @@ it("follows a provider's own sign-in through every kind of step", async () => {
   expect(storedJson(app.agentDir, "auth.json")).toEqual({});
 });
 
-it("switches an open session's model and level by keyboard, among providers added since it opened", async () => {
+test("switches an open session's model and level by keyboard, among providers added since it opened", async () => {
   const app = await openApp();
   const { page, server } = app;
   await startSession(app);
@@ -193,7 +194,7 @@ it("switches an open session's model and level by keyboard, among providers adde
 
   await page.click(inMenu("Search provider, id or name"));
   await page.press("ArrowDown", "ArrowDown");
-  expect(await page.text(ACTIVE)).toBe("scripted-fast");
+  await expect.poll(() => page.text(ACTIVE)).toBe("scripted-fast");
   await page.type("nothing");
   await page.press("Enter");
   await page.see({ text: "No model matches." });
@@ -207,7 +208,7 @@ it("switches an open session's model and level by keyboard, among providers adde
   });
 });
 
-it("finds the Models page's fields, changes defaults there, and edits and removes custom entries", async () => {
+test("finds the Models page's fields, changes defaults there, and edits and removes custom entries", async () => {
   const app = await openApp();
   const { page, agentDir } = app;
   await openModelsPage(app);

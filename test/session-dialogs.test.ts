@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { openApp } from "../src/testing/open-app";
+import { allowRefusal, openApp } from "../src/testing/open-app";
 import {
   addSession,
   CURRENT_ROW,
@@ -41,6 +41,7 @@ test("renaming needs a new name, and the Enter of an input method saves nothing"
 });
 
 test("deleting starts on Keep, and a refusal stays in the notice until dismissed", async () => {
+  allowRefusal("session.delete", "Stop the run before deleting");
   const { app, sessionId } = await appWithSession("Refunds");
   const { page } = app;
   const hold = createHold();

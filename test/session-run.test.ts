@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { allItems, applySessionEvent, type SessionEvent, type SessionSnapshot } from "../src/shared/session";
 import { itemsOf, PIXEL, textsOf } from "../src/testing/host-project";
 import { openApp, type RunningApp } from "../src/testing/open-app";
@@ -31,7 +31,7 @@ function lasting({ items }: SessionSnapshot): unknown {
   return JSON.parse(JSON.stringify(allItems(items), (key, value) => (passing.includes(key) ? undefined : value)));
 }
 
-it("carries a turn from the message through approvals to its undo, and finds it again after a restart", async () => {
+test("carries a turn from the message through approvals to its undo, and finds it again after a restart", async () => {
   const app = await openApp();
   const { workspaceId, folder } = await app.addProject({ "greeting.txt": "Hello\n" });
   const greeting = () => readFileSync(join(folder, "greeting.txt"), "utf8");
@@ -95,7 +95,7 @@ it("carries a turn from the message through approvals to its undo, and finds it 
   expect(lasting(await app.session(sessionId))).toEqual(lasting(undone));
 });
 
-it("runs ten sessions side by side, each with its own conversation", async () => {
+test("runs ten sessions side by side, each with its own conversation", async () => {
   const app = await openApp();
   const { workspaceId } = await app.addProject();
   const runs = await Promise.all(
@@ -120,7 +120,7 @@ it("runs ten sessions side by side, each with its own conversation", async () =>
   }
 });
 
-it("opens what a turn left in the panel, and saves a message's image", async () => {
+test("opens what a turn left in the panel, and saves a message's image", async () => {
   const app = await openApp({ settings: { approvalMode: "auto-edit" } });
   const { workspaceId, folder } = await app.addProject({ "a.txt": "one\n" });
   const sessionId = await app.createSession(workspaceId);

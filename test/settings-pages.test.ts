@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { SETTINGS_FIELDS } from "../src/shared/settings-search";
 import { tables } from "../src/shared/strings";
@@ -134,6 +135,7 @@ test("the search leads to its field, and knows none that a page lacks", async ()
 });
 
 test("a broken settings file is told, and no page writes over it", async () => {
+  allowErrors(/^Request \S+ failed .*settings\.json is not valid JSON/);
   const app = await openApp();
   const { page } = app;
   const broken = '{ "fastModel": "mine", ';

@@ -3,7 +3,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { inTranscript } from "../src/testing/composer";
-import { openApp } from "../src/testing/open-app";
+import { allowRefusal, openApp } from "../src/testing/open-app";
 import { addSession, CURRENT_ROW, chooseForSession, DIALOG, focused, ROWS, row } from "../src/testing/sidebar";
 
 const PROJECTS = ".sidebar-project-main > .cut";
@@ -35,6 +35,7 @@ test("a project is added, edited and removed", async () => {
 });
 
 test("a refused project keeps its dialog, with the reason and the entries", async () => {
+  allowRefusal("workspace.create", "gone does not exist");
   const app = await openApp();
   const { page } = app;
   app.shell.dialogs.pickFolder = async () => join(app.home, "gone");

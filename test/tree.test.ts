@@ -43,7 +43,7 @@ test("the keys walk, fold, label and copy; Escape undoes one thing at a time", a
   const { page } = app;
   await page.resize(1600, 900);
   const all = ["Why twice?", "[read: refund.ts]", "Found it.", "Fix it", "Fixed.", "Just log it", "Logged."];
-  expect(await page.texts(ROWS)).toEqual(all);
+  await expect.poll(() => page.texts(ROWS)).toEqual(all);
   await current(app, "Fixed.");
   await page.press("Enter");
   await page.see({ text: "Already at this point", within: ".ui-note" });
@@ -53,7 +53,7 @@ test("the keys walk, fold, label and copy; Escape undoes one thing at a time", a
   await page.press("ArrowUp", "Control+ArrowLeft");
   await current(app, "Just log it");
   await page.press("Control+ArrowLeft");
-  expect(await page.texts(ROWS)).toEqual(all.slice(0, -1));
+  await expect.poll(() => page.texts(ROWS)).toEqual(all.slice(0, -1));
   await page.press("Control+ArrowRight", "Control+ArrowRight", "Control+X");
   await page.see({ text: "Copied" });
   expect(await app.driver.clipboardText()).toBe("Logged.");
@@ -75,7 +75,7 @@ test("the keys walk, fold, label and copy; Escape undoes one thing at a time", a
   await current(app, "Just log it");
   await page.press("Escape");
   await page.gone(QUESTION);
-  expect(await page.texts(ROWS)).toEqual(["Just log it"]);
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Just log it"]);
   await page.press("Escape");
   await current(app, "Logged.");
   await page.press("Escape");

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { DesktopSettings } from "../src/shared/settings";
 import { BOX, IDLE, say, startSession } from "../src/testing/composer";
 import { writeFiles } from "../src/testing/folders";
@@ -38,7 +38,7 @@ async function loaded({ page, server }: RunningApp, folder: string): Promise<boo
   return [server.requests.at(-1)?.model === "scripted-fast", ...ran];
 }
 
-it("asks before a project's first session, loads nothing of it after a no, and says so", async () => {
+test("asks before a project's first session, loads nothing of it after a no, and says so", async () => {
   const app = await openApp();
   const { page } = app;
   const { folder, workspaceId } = await sendFirstMessage(app);
@@ -67,7 +67,7 @@ it("asks before a project's first session, loads nothing of it after a no, and s
   await page.gone(LEFT_OUT);
 });
 
-it("takes another overlay in the question's place as a no for this run", async () => {
+test("takes another overlay in the question's place as a no for this run", async () => {
   const app = await openApp();
   const { folder } = await sendFirstMessage(app);
   await app.page.press("Control+K");
@@ -82,7 +82,7 @@ it("takes another overlay in the question's place as a no for this run", async (
   });
 });
 
-it("runs nothing that arrives in a folder which needed no trust when its session opened", async () => {
+test("runs nothing that arrives in a folder which needed no trust when its session opened", async () => {
   const app = await openApp();
   const { folder } = await app.addProject();
   await app.page.see({ label: "Workspace: project" });
@@ -95,7 +95,7 @@ it("runs nothing that arrives in a folder which needed no trust when its session
   expect(await loaded(app, folder)).toEqual([false, false, false]);
 });
 
-it("reads and opens the settings of workspaces only, and follows the density", async () => {
+test("reads and opens the settings of workspaces only, and follows the density", async () => {
   const app = await openApp();
   const { folder } = await app.addProject(PROJECT);
   const elsewhere = { folder: app.home };

@@ -36,7 +36,8 @@ function workspacePackage(folder) {
   return {
     name,
     out: join(home, "dist"),
-    sources: [join(home, "src"), join(home, "package.json")],
+    // What a package hands to a page as text has the portable basics bundled in.
+    sources: [join(home, "src"), join(home, "package.json"), "packages/base/src/portable"],
     build: (dir) => bundleForNode(Object.fromEntries(entries), join(ROOT, home, "src"), dir),
   };
 }
@@ -49,8 +50,9 @@ export const PAGES = {
     "src/renderer",
     "src/shared",
     "vite.config.ts",
-    "packages/cli/src/shared/loops.ts",
-    "packages/cli/src/shared/goal-command.ts",
+    "packages/ai/src/thinking-levels.ts",
+    "packages/base/src/portable",
+    "packages/cli/src/shared",
     "packages/desktop-shell/src/addresses.ts",
   ],
   async build(outDir) {
@@ -77,7 +79,7 @@ export const PAGES = {
 export const BRIDGE = {
   name: "the window bridge",
   out: "dist/preload",
-  sources: ["src/preload", "src/shared/channels.ts"],
+  sources: ["src/preload", "src/shared/channels.ts", "packages/base/src/portable"],
   async build(dir) {
     const { build } = await import("rolldown");
     await build({ input: join(ROOT, "src/preload/index.ts"), output: { dir, format: "iife" } });
@@ -128,5 +130,7 @@ export async function ensureBuilt({ name, out, sources, build }) {
 }
 
 export async function buildApp() {
-  await Promise.all([...["ai", "cli", "desktop-shell"].map(workspacePackage), BRIDGE, MAIN, PAGES].map(ensureBuilt));
+  await Promise.all(
+    [...["base", "ai", "cli", "desktop-shell"].map(workspacePackage), BRIDGE, MAIN, PAGES].map(ensureBuilt),
+  );
 }

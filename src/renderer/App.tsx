@@ -3,14 +3,10 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import type { DesktopSettings } from "../shared/settings";
 import type { AppInfo, WindowState } from "../shared/window";
 import { LanguageProvider } from "./i18n";
-import { lazyView } from "./lazy-view";
 import { request } from "./request";
-import { Shell } from "./Shell";
+import { PanelWindow, Shell, windowKind } from "./shell";
 import { useDesktopSettings, useStreamUpdates } from "./streams";
 import { Boundary, Tooltips } from "./ui";
-import { windowKind } from "./window-kind";
-
-const PanelWindow = lazyView(async () => (await import("./PanelWindow")).PanelWindow);
 
 export function App() {
   const [route] = useState(() => windowKind(location.hash));

@@ -3,8 +3,8 @@ import { createContext, use } from "react";
 import type { RequestParams } from "../shared/ipc";
 import type { ModelView } from "../shared/models";
 import type { SessionSummary, WorkspaceView } from "../shared/workspaces";
-import type { ShellView } from "./shell/history";
-import type { PopoverAnchor } from "./ui";
+import type { ShellView } from "./history";
+import type { PopoverAnchor, Report } from "./ui";
 
 export type { ShellView };
 
@@ -21,8 +21,6 @@ export interface SignInStart {
 }
 
 type NewSession = RequestParams<"session.create">;
-
-export type Report = (failure: unknown) => void;
 
 /** The record keeps its identity for the window's life. Failures go to `report`, except those of `startSession`. */
 export interface WindowActions {
@@ -58,16 +56,9 @@ export interface WindowActions {
 
 export const ActionsContext = createContext<WindowActions | null>(null);
 
-/** Panes never call this: a panel window has no actions. */
+/** The actions of the window around the caller. Panes never call this: a panel window has none. */
 export function useActions(): WindowActions {
   const actions = use(ActionsContext);
   if (!actions) throw new Error("useActions needs the window frame around it.");
   return actions;
-}
-
-export const ReportContext = createContext<Report>(console.error);
-
-/** The error notice of whatever window the caller shows in, a panel window included. */
-export function useReport(): Report {
-  return use(ReportContext);
 }

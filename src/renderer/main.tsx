@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { App } from "./App";
-import { keepDrafts } from "./resume";
+import { keepDrafts } from "./shell";
 import "./styles/index.css";
 
 const root = document.getElementById("root");

@@ -1,6 +1,6 @@
 // The main process's streams as the page's views read them. Each hook gives null until its snapshot has come.
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
-import { itemKey, type StreamUpdate, type WindowBridge } from "../shared/channels";
+import { itemKey, type StreamName, type StreamUpdate, type WindowBridge } from "../shared/channels";
 import type { ModelCatalogSnapshot } from "../shared/models";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
 import type { DesktopSettings } from "../shared/settings";
@@ -18,7 +18,7 @@ function replace<State>(_state: State, event: State): State {
   return event;
 }
 
-function singleStream<State, Event>(stream: string, reduce: Reduce<State, Event>): () => State | null {
+function singleStream<State, Event>(stream: StreamName, reduce: Reduce<State, Event>): () => State | null {
   const store = createStreamStore(subscribe, stream, null, reduce);
   return function useStream() {
     return useSyncExternalStore(store.subscribe, store.read);
@@ -26,7 +26,10 @@ function singleStream<State, Event>(stream: string, reduce: Reduce<State, Event>
 }
 
 /** A null key gives null and subscribes to nothing. */
-function keyedStream<State, Event>(stream: string, reduce: Reduce<State, Event>): (key: string | null) => State | null {
+function keyedStream<State, Event>(
+  stream: StreamName,
+  reduce: Reduce<State, Event>,
+): (key: string | null) => State | null {
   const stores = new Map<string, StreamStore<State>>();
   function storeOf(key: string): StreamStore<State> {
     const store = stores.get(key) ?? createStreamStore(subscribe, stream, key, reduce);
@@ -53,7 +56,7 @@ export function useSubagent(sessionId: string, agentId: string) {
 
 /** Hands every update to the latest `onUpdate` while the caller is shown: for streams that no store adds up. */
 export function useStreamUpdates<Snapshot, Event>(
-  stream: string,
+  stream: StreamName,
   key: string | null,
   onUpdate: (update: StreamUpdate<Snapshot, Event>) => void,
   report?: (error: unknown) => void,

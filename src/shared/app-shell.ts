@@ -51,7 +51,7 @@ export function trayEntries(activity: readonly OpenSessionActivity[]): TrayEntry
   return [...entries, { kind: "quit", stops: running }];
 }
 
-/** A line closes the group of waiting sessions and stands before Quit. */
+/** Whether a tray entry has a separator above it: one closes the group of waiting sessions, one stands before Quit. */
 export function hasLineAbove(entry: TrayEntry, before: TrayEntry | undefined): boolean {
   return entry.kind === "quit" || (before?.kind === "waiting" && entry.kind !== "waiting");
 }
@@ -80,7 +80,7 @@ export function trayLabel(entry: TrayEntry, t: Translate): string {
   }
 }
 
-/** Null when nothing goes on. */
+/** The work that a quit would stop; null when nothing goes on. */
 export function quitQuestion(activity: readonly OpenSessionActivity[]): QuitQuestion | null {
   const titles = (test: (session: OpenSessionActivity) => boolean) => activity.filter(test).map(({ title }) => title);
   const question = {

@@ -16,6 +16,21 @@ export type Response<Value = unknown> =
   | { readonly kind: "ok"; readonly value: Value }
   | { readonly kind: "error"; readonly code: RequestErrorCode; readonly message: string };
 
+/** Every stream that a page can follow. */
+export type StreamName =
+  | "commands"
+  | "files"
+  | "models"
+  | "output"
+  | "session"
+  | "settings"
+  | "side"
+  | "signIn"
+  | "subagent"
+  | "terminal"
+  | "window"
+  | "workspaces";
+
 export interface StreamAddress {
   readonly stream: string;
   readonly key: string | null;

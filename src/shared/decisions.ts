@@ -1,15 +1,23 @@
 // Approval modes, and the line that an answered approval reads as.
-import type { ApprovalRecord } from "./session";
 import type { Translate } from "./strings";
 import { unreachable } from "./unreachable";
 
-export const APPROVAL_MODES = ["plan", "default", "auto-edit", "auto", "yolo"] as const;
-export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+export { APPROVAL_MODES, type ApprovalMode } from "@tolvan-ai/cli/approval-modes";
 
 /** The modes that the composer cycles through, after plan mode. */
 export const APPROVAL_TIERS = ["default", "auto", "yolo"] as const;
 export type ApprovalTier = (typeof APPROVAL_TIERS)[number];
 
+export interface ApprovalRecord {
+  readonly subject: string;
+  readonly answer:
+    | { readonly kind: "once" }
+    | { readonly kind: "always" }
+    | { readonly kind: "deny"; readonly note: string | null }
+    | { readonly kind: "timed-out"; readonly seconds: number };
+}
+
+/** The line by which the transcript shows how an approval was answered. */
 export function approvalLine({ subject, answer }: ApprovalRecord, t: Translate): string {
   switch (answer.kind) {
     case "once":

@@ -1,10 +1,10 @@
-import { describe, expect, it } from "vitest";
-import { fileReference, insideFolder, latestEdit, stepFile } from "./files";
-import { itemList } from "./session";
+import { describe, expect, test } from "vitest";
+import { fileReference, insideFolder, paletteSession, stepFile } from "./files";
+import { itemList, latestEdit } from "./session";
 import type { TranscriptItem } from "./transcript";
 
 describe("naming files", () => {
-  it.each([
+  test.each([
     ["./src/a.md:19-25", "link", { path: "src/a.md", lines: { start: 19, end: 25 } }],
     ["a.md:19", "link", { path: "a.md", lines: { start: 19, end: 19 } }],
     ["a%20b.md#L25-L19", "link", { path: "a b.md", lines: { start: 25, end: 25 } }],
@@ -19,12 +19,12 @@ describe("naming files", () => {
     expect(fileReference(text, source)).toEqual(target);
   });
 
-  it("takes only relative paths for the session's own", () => {
+  test("takes only relative paths for the session's own", () => {
     const paths = ["", ".", "..", "..\\a", "/a", "\\a", "C:/a", "..a", "a/b"];
     expect(paths.filter(insideFolder)).toEqual(["..a", "a/b"]);
   });
 
-  it("opens a step's file where it was read or first changed", () => {
+  test("opens a step's file where it was read or first changed", () => {
     const lines = [
       { kind: "ctx", number: 4, text: "" },
       { kind: "del", number: 5, text: "" },
@@ -35,7 +35,7 @@ describe("naming files", () => {
     expect(stepFile({ kind: "read", path: "/etc/a", lines: null })).toBeNull();
   });
 
-  it("finds an edit only in the latest turn, and only while it stands", () => {
+  test("finds an edit only in the latest turn, and only while it stands", () => {
     const turn = (id: string, undone: boolean): TranscriptItem => {
       const files = [{ path: "a", kind: "modified", additions: 1, deletions: 0, undoable: true }] as const;
       return { kind: "turn_files", id, turnId: id, files, undone };
@@ -44,4 +44,23 @@ describe("naming files", () => {
     expect(latestEdit(itemList([user, turn("kept", false), turn("undone", true)]), "a")).toBe("kept");
     expect(latestEdit(itemList([turn("earlier", false), user]), "a")).toBeNull();
   });
+});
+
+const project = { id: "w", folder: "/app" };
+const session = (id: string, modified: number, other = {}) => ({
+  id,
+  workspaceId: "w",
+  cwd: "/app",
+  archivedAt: null,
+  modified,
+  ...other,
+});
+
+test("a found file opens in a session of that very folder, never in a worktree's copy", () => {
+  const inWorktree = session("worktree", 9, { cwd: "/app/.tolvan/worktrees/fix" });
+  const sessions = [session("old", 1), session("new", 2), session("archived", 8, { archivedAt: 1 }), inWorktree];
+
+  expect(paletteSession(sessions, project, "old")).toBe("old");
+  expect(paletteSession(sessions, project, "worktree")).toBe("new");
+  expect(paletteSession([inWorktree], project, null)).toBeNull();
 });

@@ -1,7 +1,6 @@
 // The records of the files pane, and the rules by which a step, a link or a search result names a file.
 import type { FileStatus } from "./changes";
-import { findLastItem, type ItemList } from "./session";
-import type { TranscriptItem, TranscriptStep } from "./transcript";
+import type { TranscriptStep } from "./transcript";
 
 /** The most characters that one save carries. */
 export const SAVE_LIMIT = 4_194_304;
@@ -117,20 +116,6 @@ export function stepFile(step: TranscriptStep): FileTarget | null {
   if (step.kind === "read") return { path, lines: step.lines === null ? null : lineRange(step.lines) };
   const first = step.change?.diff.lines.find((line) => line.kind === "add" || line.kind === "del");
   return { path, lines: first && first.kind !== "gap" ? range(first.number, first.number) : null };
-}
-
-function edits(item: TranscriptItem, path: string): boolean {
-  if (item.kind === "turn_files") {
-    return !item.undone && item.files.some((file) => file.path === path && file.kind !== "deleted");
-  }
-  if (item.kind !== "tool" || item.status !== "done") return false;
-  return (item.step.kind === "edit" || item.step.kind === "write") && item.step.path === path;
-}
-
-/** The id of the item by which the latest turn edited the file. */
-export function latestEdit(items: ItemList, path: string): string | null {
-  const found = findLastItem(items, (item) => item.kind === "user" || edits(item, path));
-  return found && found.kind !== "user" ? found.id : null;
 }
 
 export function safeDecode(path: string): string {

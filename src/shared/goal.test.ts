@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import {
   type GoalState,
   type GoalStatus,
@@ -16,7 +16,7 @@ const goal = (status: GoalStatus, meters = "", objective = "ship"): GoalState =>
   objective,
 });
 
-it.each<[string | null, GoalState, GoalState]>([
+test.each<[string | null, GoalState, GoalState]>([
   ["◎ goal active", NO_GOAL, goal("active")],
   ["! goal usage limited · 2k · 3 turns", goal("active"), goal("usage-limited", "2k · 3 turns")],
   ["◎ goal actively", goal("active"), NO_GOAL],
@@ -26,7 +26,7 @@ it.each<[string | null, GoalState, GoalState]>([
   expect(goalFromStatus(line, previous, "ship")).toEqual(expected);
 });
 
-it("writes objectives so that the extension reads them back, also one that is a keyword", () => {
+test("writes objectives so that the extension reads them back, also one that is a keyword", () => {
   expect(readGoalCommand(goalMessage({ kind: "set", objective: "clear" }))).toEqual({
     kind: "set",
     objective: "clear",
@@ -34,7 +34,7 @@ it("writes objectives so that the extension reads them back, also one that is a 
   expect(goalMessage({ kind: "edit", objective: "one \n two" })).toBe("/goal edit one two");
 });
 
-it("tells a budget of none from one that is not set and from zero", () => {
+test("tells a budget of none from one that is not set and from zero", () => {
   expect(goalBudgets(undefined)).toEqual({ tokens: 30_000_000, turns: null, minutes: null });
   expect(goalBudgets({ tokenBudget: -1, maxTurns: 0 })).toEqual({ tokens: null, turns: 0, minutes: null });
 });

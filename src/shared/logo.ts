@@ -52,7 +52,7 @@ export const LOGO_LAYERS: readonly LogoLayer[] = [
   },
 ];
 
-/** A small symbol fills more of its square. */
+/** How much of its square the symbol fills: a small one more. */
 export function logoScale(size: number): number {
   return size < 48 ? 1.1 : 1;
 }

@@ -1,10 +1,8 @@
 // Models, their providers and sign-ins, as windows know them.
-import type { ThinkingLevel } from "@tolvan-ai/ai";
+import { THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai/thinking-levels";
 
-export type { ThinkingLevel };
+export { THINKING_LEVELS, type ThinkingLevel };
 
-/** From no thinking to the most. The page cannot load the runtime, which keeps the same list. */
-export const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
 export const CACHE_WARMING = ["off", "streaming", "idle"] as const;
 export const CUSTOM_APIS = ["openai-completions", "anthropic-messages"] as const;
 

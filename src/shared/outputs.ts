@@ -5,7 +5,7 @@ const OUTPUT_EXTENSIONS = new Set(
   "md markdown txt pdf html htm csv png jpg jpeg gif svg webp docx xlsx pptx".split(" "),
 );
 
-/** In lower case; empty for a name without a dot after its first character. */
+/** A file's extension in lower case; empty for a name without a dot after its first character. */
 export function fileExtension(path: string): string {
   const name = path.slice(path.lastIndexOf("/") + 1);
   const dot = name.lastIndexOf(".");

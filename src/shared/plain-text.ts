@@ -7,7 +7,10 @@ export function plainText(text: string): string {
   return text.replace(ESCAPES, "");
 }
 
-/** Also keeps of each line only what was written last over it, so a progress bar leaves its final state. */
+/**
+ * A program's output without escape sequences. Of each line only what was written last over it stays, so a progress bar
+ * leaves its final state.
+ */
 export function plainOutput(text: string): string {
   return plainText(text)
     .split(/\r?\n/)

@@ -13,7 +13,7 @@ export interface SettingsProject {
   readonly sessionId: string | null;
 }
 
-/** Null when there is no project on this computer to show. */
+/** The project whose settings the settings pages show; null when there is none on this computer. */
 export function settingsProject(
   origin: SettingsOrigin,
   { sessions, workspaces }: WorkspacesSnapshot,

@@ -42,7 +42,7 @@ export type WorkspacesEvent =
   | { readonly kind: "reset"; readonly snapshot: WorkspacesSnapshot }
   | { readonly kind: "sessions_changed"; readonly sessions: readonly SessionSummary[] };
 
-/** The workspaces, and the sessions that the event does not carry, keep their identity. */
+/** The lists after one event. The workspaces, and the sessions that the event does not carry, keep their identity. */
 export function applyWorkspacesEvent(snapshot: WorkspacesSnapshot, event: WorkspacesEvent): WorkspacesSnapshot {
   if (event.kind === "reset") return event.snapshot;
   const changed = new Map(event.sessions.map((session) => [session.id, session]));

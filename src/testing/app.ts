@@ -37,6 +37,7 @@ interface Run {
   readonly shell: Shell;
   readonly driver: ShellDriver;
   readonly ended: Promise<number>;
+  readonly pageErrors: () => Promise<string[]>;
 }
 
 let built: Promise<string> | undefined;
@@ -63,15 +64,20 @@ async function run(registerProviders: StartOptions["registerProviders"]): Promis
     end,
   });
   const driver = driveShell(shell);
+  const pageErrors = driver.collectErrors();
   await startApp(shell, { bridge: join(pages, "preload", "index.js"), registerProviders });
   const [window] = shell.windows();
   if (!window) throw new Error(`The application ended with code ${await ended} before it had a window.`);
   await driver.page(window).waitFor("document.querySelector('#root [lang]') !== null", 60_000);
-  return { shell, driver, ended };
+  return { shell, driver, ended, pageErrors };
 }
 
 /** One at a time in a process: the application reads its folders from the environment. */
 export class RunningApp {
+  /** The calls of `request` that failed. */
+  readonly refusals: { readonly name: RequestName; readonly message: string }[] = [];
+  private readonly earlier: Run[] = [];
+
   private constructor(
     private current: Run,
     readonly home: string,
@@ -124,12 +130,18 @@ export class RunningApp {
     return this.driver.page(this.window);
   }
 
+  /** What the pages have logged or thrown since the launch, in closed windows and before a restart too. */
+  async pageErrors(): Promise<string[]> {
+    return (await Promise.all([...this.earlier, this.current].map((one) => one.pageErrors()))).flat();
+  }
+
   /** Through the window's bridge, as the page would; an error answer fails with its message. */
   async request<Name extends RequestName>(name: Name, params: RequestParams<Name>): Promise<RequestAnswer<Name>> {
     const call = `tolvan.request(${JSON.stringify(name)}, ${JSON.stringify(params)})`;
     const response = await this.page.evaluate<Response<RequestAnswer<Name>>>(call);
-    if (response.kind === "error") throw new Error(response.message);
-    return response.value;
+    if (response.kind !== "error") return response.value;
+    this.refusals.push({ name, message: response.message });
+    throw new Error(response.message);
   }
 
   /** What a new subscriber of the stream would get now. */
@@ -199,6 +211,7 @@ export class RunningApp {
   /** Quits where it still runs, and starts again on the same home folder. */
   async restart(): Promise<void> {
     await this.quit();
+    this.earlier.push(this.current);
     this.current = await run(this.registerProviders);
   }
 

@@ -3,6 +3,7 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { closeSync, cpSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { onTestFinished } from "vitest";
 
 export const DATA = ".config/tolvan-desktop";
@@ -30,6 +31,7 @@ export function killBrowser(home: string, part: "engine" | "pages" | "helper"): 
     return line.includes("--type=renderer") && line.includes("--extension-process") === (part === "helper");
   });
   if (ids.length === 0) throw new Error(`The browser has no process of the kind "${part}".`);
+  allowErrors(part === "pages" ? /^The page \S+ has crashed/ : /^The browser that draws the windows has ended/);
   for (const id of ids) process.kill(id, "SIGKILL");
 }
 
@@ -48,6 +50,7 @@ export function mountSmallDisk(folder: string, megabytes: number): boolean {
 
 /** Gives the function that frees the space again. */
 export function fillDisk(folder: string): () => void {
+  allowErrors(/ENOSPC|The disk is full/);
   const file = join(folder, "ballast");
   const descriptor = openSync(file, "a");
   const block = Buffer.alloc(1 << 20);

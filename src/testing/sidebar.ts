@@ -5,7 +5,7 @@ import type { RunningApp } from "./open-app";
 
 export const ROWS = ".sidebar-session > .cut";
 export const CURRENT_ROW = ".sidebar-session[aria-current] > .cut";
-export const DIALOG = "[aria-modal]";
+export const DIALOG = "dialog";
 export const NOTICE = ".frame-notice p";
 
 /** A saved session in which every message was answered; the first one is its title. */

@@ -1,11 +1,17 @@
-/** auth.json, and the forms that a key may take. */
-import { exec } from "node:child_process";
+// auth.json, and the forms that a key may take.
 import { homedir } from "node:os";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { readJsonObject, updateJsonFile } from "./json-file";
+import {
+  errorMessage,
+  ownValue,
+  type RunResult,
+  readJsonObject,
+  runCommandLine,
+  setOwnValue,
+  updateJsonFile,
+} from "@tolvan-ai/base";
 import type { OAuthDefinition } from "./types";
-import { errorMessage, ownValue, setOwnValue } from "./values";
 
 const Credential = Type.Union([
   Type.Object({ type: Type.Literal("api_key"), key: Type.String() }),
@@ -81,13 +87,15 @@ export async function resolveKey(key: string, providerName: string): Promise<str
   }
 }
 
-function runKeyCommand(command: string, providerName: string): Promise<string> {
-  return new Promise((resolve, reject) => {
-    exec(command, { cwd: homedir(), timeout: KEY_COMMAND_TIMEOUT_MS, windowsHide: true }, (error, output) => {
-      if (!error && output.trim()) return resolve(output.trim());
-      // Neither the command nor what it printed is quoted: both may hold the key.
-      const ending = error?.killed ? "timed out" : `exited with code ${error?.code}`;
-      reject(new Error(`The command that gives the key for ${providerName} ${error ? ending : "printed nothing"}.`));
-    });
-  });
+async function runKeyCommand(command: string, providerName: string): Promise<string> {
+  const run = await runCommandLine(command, { cwd: homedir(), timeoutMs: KEY_COMMAND_TIMEOUT_MS });
+  const key = run.stdout.toString().trim();
+  if (run.kind === "exited" && run.code === 0 && key) return key;
+  // Neither the command nor what it printed is quoted: both may hold the key.
+  throw new Error(`The command that gives the key for ${providerName} ${endingOf(run)}.`);
+}
+
+function endingOf(run: RunResult): string {
+  if (run.kind === "exited") return run.code === 0 ? "printed nothing" : `exited with code ${run.code}`;
+  return run.kind === "timed-out" ? "timed out" : "failed";
 }

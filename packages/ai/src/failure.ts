@@ -1,6 +1,7 @@
-/** Why a request failed, and whether asking again can help. */
+// Why a request failed, and whether asking again can help.
+
+import { isRecord } from "@tolvan-ai/base";
 import type { AssistantMessage } from "./messages";
-import { isRecord } from "./values";
 
 export interface Failure {
   kind: "transient" | "context-too-long" | "permanent";
@@ -23,7 +24,7 @@ const TOO_LONG =
 const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance/i;
 const PASSING = /overload|rate.?limit|server.?error|api_error|unavailable|timed? ?out|try again/i;
 
-/** `status` is absent for an error that came inside a stream. */
+/** Tells what kind of failure a provider's error is. `status` is absent for an error that came inside a stream. */
 export function failureKind(text: string, status?: number): Failure["kind"] {
   if (status === 401 || status === 403 || OUT_OF_CREDIT.test(text)) return "permanent";
   if (status === 408 || status === 429) return "transient";
@@ -36,7 +37,7 @@ function isFailure(value: unknown): value is Failure {
   return isRecord(value) && ["transient", "context-too-long", "permanent"].includes(String(value["kind"]));
 }
 
-/** Undefined for a reply that did not fail; an aborted one did not. */
+/** Tells why a reply failed. Undefined for a reply that did not fail; an aborted one did not. */
 export function failureOf(reply: AssistantMessage): Failure | undefined {
   if (reply.stopReason !== "error") return undefined;
   return reply.diagnostics?.find(isFailure) ?? { kind: "permanent" };

@@ -1,4 +1,4 @@
-/** The address of the maker's gateway, which serves models and takes problem reports. */
+// The address of the maker's gateway, which serves models and takes problem reports.
 
 export const DEFAULT_KORRIN_GATEWAY = "https://gateway.korrin.invalid";
 

@@ -1,7 +1,6 @@
-/** What a conversation with a model is made of. These records are stored in session files as they are. */
+// What a conversation with a model is made of. These records are stored in session files as they are.
 
-export const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
-export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
+import type { ThinkingLevel } from "./thinking-levels";
 
 export interface TextPart {
   type: "text";

@@ -1,6 +1,6 @@
-/** The providers, their models and credentials, and requests to them. Several runtimes may share the same files. */
+// The providers, their models and credentials, and requests to them. Several runtimes may share the same files.
 import { dirname, join } from "node:path";
-import { untilAborted } from "./abort";
+import { errorMessage, rejectOnAbort } from "@tolvan-ai/base";
 import { CredentialStore, keyText, resolveKey } from "./credentials";
 import { presentable } from "./failure";
 import type { AssistantMessage } from "./messages";
@@ -29,7 +29,6 @@ import type {
   RequestOptions,
   RequestSettings,
 } from "./types";
-import { errorMessage } from "./values";
 
 export interface ModelRuntimeOptions {
   authPath: string;
@@ -84,7 +83,7 @@ export class ModelRuntime {
     );
     const failures = await Promise.all(
       asked.map((record) =>
-        untilAborted(signal, () => this.refreshCatalog(record, signal)).then(
+        rejectOnAbort(signal, () => this.refreshCatalog(record, signal)).then(
           () => [],
           (error) => [[record.provider.id, new Error(errorMessage(error))] as const],
         ),
@@ -160,7 +159,7 @@ export class ModelRuntime {
     await this.credentials.set(id, await signIn(record, method, callbacks, options));
     if (typeof record.lister !== "function") return;
     try {
-      await untilAborted(callbacks.signal, () => this.refreshCatalog(record, callbacks.signal));
+      await rejectOnAbort(callbacks.signal, () => this.refreshCatalog(record, callbacks.signal));
     } catch (error) {
       throw new CredentialSynchronizationError(
         `Signed in to ${record.provider.name}, but its models could not be updated: ${errorMessage(error)}`,
@@ -169,7 +168,7 @@ export class ModelRuntime {
   }
 
   logout(id: string, { signal }: { signal?: AbortSignal | undefined } = {}): Promise<void> {
-    return untilAborted(signal, () => this.credentials.remove(id, signal));
+    return rejectOnAbort(signal, () => this.credentials.remove(id, signal));
   }
 
   /** Gives the function that takes the provider away again. Of two with one id, the later counts. */

@@ -1,5 +1,5 @@
-/** What is known of how long providers keep a prompt in their cache. */
-import type { ThinkingLevel } from "./messages";
+// What is known of how long providers keep a prompt in their cache.
+import type { ThinkingLevel } from "./thinking-levels";
 import type { Model } from "./types";
 
 export interface CacheRenewal {
@@ -16,7 +16,10 @@ export function needsCacheMarks({ id, compat }: Model): boolean {
   return typeof prefix === "string" && id.startsWith(prefix);
 }
 
-/** Undefined where repeating a request is not known to help: providers that cache by themselves promise no lifetime. */
+/**
+ * Tells how a model's prompt cache is kept alive. Undefined where repeating a request is not known to help: providers
+ * that cache by themselves promise no lifetime.
+ */
 export function cacheRenewal(model: Model, level: ThinkingLevel): CacheRenewal | undefined {
   const isDirect = model.api === "anthropic-messages";
   if (!isDirect && !needsCacheMarks(model)) return undefined;

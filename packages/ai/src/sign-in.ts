@@ -1,4 +1,4 @@
-import { untilAborted } from "./abort";
+import { rejectOnAbort } from "@tolvan-ai/base";
 import type { Credential } from "./credentials";
 import type { ProviderRecord } from "./providers";
 import type { LoginCallbacks, LoginOptions } from "./types";
@@ -30,7 +30,7 @@ export async function signIn(
 
 async function unlessCancelled<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
   try {
-    return await untilAborted(signal, work);
+    return await rejectOnAbort(signal, work);
   } catch (error) {
     throw signal.aborted ? new Error("Login cancelled") : error;
   }

@@ -1,4 +1,5 @@
-import { THINKING_LEVELS, type ThinkingLevel } from "./messages";
+import type { ThinkingLevel } from "./thinking-levels";
+import { THINKING_LEVELS } from "./thinking-levels";
 import type { Model } from "./types";
 
 type ThinkingFacts = Pick<Model, "reasoning" | "thinkingLevelMap">;

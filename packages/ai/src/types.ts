@@ -1,5 +1,7 @@
-/** Models, providers, requests and sign-ins as callers see them. */
-import type { AssistantMessage, AssistantMessageEvent, Message, ThinkingLevel } from "./messages";
+// Models, providers, requests and sign-ins as callers see them.
+
+import type { AssistantMessage, AssistantMessageEvent, Message } from "./messages";
+import type { ThinkingLevel } from "./thinking-levels";
 
 export interface Model {
   provider: string;

@@ -15,13 +15,3 @@ export function deferred<Value = void>(): Deferred<Value> {
   promise.catch(() => {});
   return { promise, resolve, reject };
 }
-
-/** Runs pieces of work one after the other; one that fails does not hold up the next. */
-export function oneAtATime(): <Value>(work: () => Promise<Value>) => Promise<Value> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (work) => {
-    const result = last.then(work);
-    last = result.catch(() => {});
-    return result;
-  };
-}

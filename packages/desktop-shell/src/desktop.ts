@@ -1,9 +1,10 @@
 // The desktop around the windows: opening and revealing, notices, the tray.
 import { access } from "node:fs/promises";
 import { resolve } from "node:path";
+import { errorMessage } from "@tolvan-ai/base";
 import { Emitter } from "./emitter";
 import { type Engine, HELPER_FILES } from "./engine";
-import { logAs, messageOf } from "./failures";
+import { logAs } from "./failures";
 import type { Bitmap, HiddenPage } from "./hidden-page";
 import type { Platform } from "./platform";
 import type { ShellTexts } from "./texts";
@@ -58,7 +59,7 @@ export class Desktop implements Notifications {
     } catch {
       return `${path} does not exist.`;
     }
-    if (this.options.display) return this.options.platform.open(resolve(path)).then(() => "", messageOf);
+    if (this.options.display) return this.options.platform.open(resolve(path)).then(() => "", errorMessage);
     this.unseen.paths.push(path);
     return "";
   }

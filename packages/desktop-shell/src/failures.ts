@@ -9,12 +9,3 @@ export function logAs(what: string): (error: unknown) => void {
     if (!(error instanceof GoneError)) console.error(what, error);
   };
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
-/** "ENOENT" and the like. */
-export function codeOf(error: unknown): unknown {
-  return error instanceof Error && "code" in error ? error.code : undefined;
-}

@@ -4,7 +4,7 @@ import type { Shell, ShellOptions } from "./types";
 export { DEFAULT_TEXTS, type ShellTexts } from "./texts";
 export type * from "./types";
 
-/** Made once for each start. Nothing runs until `takeLock` or `ready` is called. */
+/** Makes the app's shell. Made once for each start. Nothing runs until `takeLock` or `ready` is called. */
 export function createShell(options: ShellOptions): Shell {
   return new DesktopShell(options);
 }

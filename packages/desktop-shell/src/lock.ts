@@ -1,13 +1,16 @@
 // One process for each data folder. The lock is a socket: it cannot outlive its process, and a second start can knock.
 import { createHash } from "node:crypto";
-import { existsSync, realpathSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { basename, dirname, join, resolve } from "node:path";
-import { codeOf, logAs } from "./failures";
+import { resolve } from "node:path";
+import { errorCode, realPath } from "@tolvan-ai/base";
+import { logAs } from "./failures";
 
 const SECOND_START = "second start";
 
-/** Short, as a socket's path must be, and the same for every spelling of the folder. */
+/**
+ * The name of a data folder's lock. Short, as a socket's path must be, and the same for every spelling of the folder.
+ */
 export function lockName(app: string, folder: string): string {
   return `${app}-${createHash("sha256")
     .update(realPath(resolve(folder)))
@@ -15,17 +18,14 @@ export function lockName(app: string, folder: string): string {
     .slice(0, 16)}`;
 }
 
-/** The folder need not exist yet. */
-function realPath(path: string): string {
-  if (existsSync(path)) return realpathSync(path);
-  return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
-}
-
 export function isLocked(socket: string): Promise<boolean> {
   return knock(socket, "");
 }
 
-/** Gives the function that releases the lock, or nothing when another process holds it; that one is told. */
+/**
+ * Makes this process the app's only instance. Gives the function that releases the lock, or nothing when another
+ * process holds it; that one is told.
+ */
 export async function takeLock(socket: string, onSecondStart: () => void): Promise<(() => void) | undefined> {
   const server = createServer((visitor) => {
     visitor.on("error", logAs("Failed to hear a second start"));
@@ -40,7 +40,7 @@ export async function takeLock(socket: string, onSecondStart: () => void): Promi
 
 function listen(server: Server, socket: string): Promise<boolean> {
   return new Promise((settle, fail) => {
-    server.once("error", (error) => (codeOf(error) === "EADDRINUSE" ? settle(false) : fail(error)));
+    server.once("error", (error) => (errorCode(error) === "EADDRINUSE" ? settle(false) : fail(error)));
     server.listen(socket, () => settle(true));
   });
 }
@@ -49,7 +49,7 @@ function knock(socket: string, words: string): Promise<boolean> {
   return new Promise((settle, fail) => {
     const visit = connect(socket, () => visit.end(words, () => settle(true)).unref());
     visit.on("error", (error) =>
-      ["ECONNREFUSED", "ENOENT"].includes(String(codeOf(error))) ? settle(false) : fail(error),
+      ["ECONNREFUSED", "ENOENT"].includes(String(errorCode(error))) ? settle(false) : fail(error),
     );
   });
 }

@@ -1,7 +1,8 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { allowErrors } from "@tolvan-ai/base/testing";
+import { describe, expect, test, vi } from "vitest";
 import { launchFlags } from "./engine/launch";
 import { lockName } from "./lock";
 import { socketFolder } from "./platform/linux/user";
@@ -49,8 +50,7 @@ describe("the engine", () => {
   });
 
   test.runIf(linux)("closes its windows when it dies and starts again at need, but not for ever", async () => {
-    const log = vi.spyOn(console, "error").mockImplementation(() => {});
-    onTestFinished(() => log.mockRestore());
+    allowErrors(/^The browser that draws the windows has ended/);
     const { shell, folder, open } = sampleApp();
     for (let round = 0; round < 3; round++) {
       const { window } = await open();

@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { userInfo } from "node:os";
 import { join } from "node:path";
+import { errorMessage } from "@tolvan-ai/base";
 import { createShell, type Shell, type ShellOptions } from "desktop-shell";
 import manifest from "../../../package.json" with { type: "json" };
-import { errorMessage } from "../../shared/error-message";
 import { applyDataLocation } from "../frame/data-location";
 import { loginShellPath } from "../frame/shell-path";
 import type { StartOptions } from "./system";
@@ -42,7 +42,10 @@ export function createAppShell({ pagesFolder, ...options }: AppShellOptions): Sh
   });
 }
 
-/** Settles when the first window was asked for, or when the shell was told to end. */
+/**
+ * Takes the data folder and the single-instance lock, then starts the app. Settles when the first window was asked for,
+ * or when the shell was told to end.
+ */
 export async function startApp(shell: Shell, options: StartOptions): Promise<void> {
   try {
     const defaultUserData = shell.dataFolder;

@@ -1,7 +1,7 @@
 // Builds the app while the page engine starts, then opens the first window.
 import type { Shell } from "desktop-shell";
 import { installChannels } from "./channels";
-import { findStream } from "./find-stream";
+import { streamFinder } from "./find-stream";
 import { createFrame } from "./frame";
 import { requestTable } from "./requests";
 import type { StartOptions } from "./system";
@@ -9,10 +9,11 @@ import { wire } from "./wiring";
 
 export async function start(shell: Shell, defaultUserData: string, options: StartOptions): Promise<void> {
   const services = await wire(createFrame(shell, defaultUserData, options), options);
-  const { directory, windows } = services;
+  const { windows } = services;
+  const { directory } = services.sessions;
   installChannels(shell, {
     handlers: requestTable(services),
-    findStream: (name, key, pageId) => findStream(services, name, key, pageId),
+    findStream: streamFinder(services),
     onSessionSeen: (sessionId) => directory.markRead(sessionId),
   });
 
@@ -21,5 +22,5 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   windows.openMainWindow();
   shell.on("second-start", () => windows.showMainWindow());
   shell.on("window-focused", () => directory.refreshOnFocus());
-  services.refreshTray();
+  services.desktop.refreshTray();
 }

@@ -16,7 +16,7 @@ export function numberField(value: unknown, name: string): number | undefined {
   return typeof member === "number" ? member : undefined;
 }
 
-/** Empty when the member is no list. */
+/** A record's member that is a list; empty when it is anything else. */
 export function listField(value: unknown, name: string): readonly unknown[] {
   const member = field(value, name);
   return Array.isArray(member) ? member : [];

@@ -17,7 +17,7 @@ function page(id: number) {
 }
 
 test("counts events that nobody hears, and sends each once to a page that subscribed twice", () => {
-  const stream = new Stream<string, number>("s", "k", () => "now");
+  const stream = new Stream<string, number>("session", "k", () => "now");
   const follower = page(1);
   stream.publish(10);
   expect(stream.subscribe(follower)).toEqual({ seq: 1, snapshot: "now" });
@@ -28,15 +28,15 @@ test("counts events that nobody hears, and sends each once to a page that subscr
   stream.unsubscribe(1);
   stream.publish(40);
   expect(follower.received).toEqual([
-    { stream: "s", key: "k", seq: 2, event: 20 },
-    { stream: "s", key: "k", seq: 3, event: 30 },
+    { stream: "session", key: "k", seq: 2, event: 20 },
+    { stream: "session", key: "k", seq: 3, event: 30 },
   ]);
 });
 
 test("tells of the first follower and of the last one, also when its page is destroyed", () => {
   const told: boolean[] = [];
   const stream = new Stream(
-    "s",
+    "session",
     null,
     () => null,
     (followed) => told.push(followed),

@@ -1,5 +1,5 @@
 // A stream: a snapshot for whoever subscribes, then every change as a numbered event.
-import { CHANNEL_EVENT, type StreamMessage, type SubscribeReply } from "../../shared/channels";
+import { CHANNEL_EVENT, type StreamMessage, type StreamName, type SubscribeReply } from "../../shared/channels";
 
 /** A page that is reloaded keeps its id, and never gets to end its subscriptions. */
 const ENDINGS = ["destroyed", "new-document"] as const;
@@ -22,7 +22,7 @@ export class Stream<Snapshot, Event = Snapshot> {
   private seq = 0;
 
   constructor(
-    readonly name: string,
+    readonly name: StreamName,
     readonly key: string | null,
     readonly read: () => Snapshot,
     /** Told true when the first page starts following, false when the last one stops. */

@@ -1,13 +1,12 @@
 // The rows of subagents: how one starts, follows its progress and ends, in the background too.
+
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { ExtensionAPI, ExtensionDescriptor } from "@tolvan-ai/cli";
+import { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE } from "@tolvan-ai/cli";
 import type { AgentCall, AgentItem } from "../../shared/transcript";
 
 export const AGENT_TOOL_NAME = "agent";
-export const DEFAULT_AGENT_TYPE = "general-purpose";
-export const AGENT_NOTIFICATION = "task-notification";
-export const AGENT_ENDED_ENTRY = "tolvan.background-agent-ended";
 
 const EndStatus = Type.Union([Type.Literal("completed"), Type.Literal("failed"), Type.Literal("cancelled")]);
 const AgentArgs = Type.Object({ description: Type.String(), subagent_type: Type.Optional(Type.String()) });

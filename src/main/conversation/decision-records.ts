@@ -1,7 +1,9 @@
 // What an answered decision leaves in the session file, so that the transcript can show it again.
+
 import { Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
-import type { Approval, ApprovalRecord, DecisionAnswer, DecisionRecord } from "../../shared/session";
+import type { ApprovalRecord } from "../../shared/decisions";
+import type { Approval, DecisionAnswer, DecisionRecord } from "../../shared/session";
 import { cutText, leadingLine } from "./message-text";
 
 export const DECISION_ENTRY = "tolvan-desktop.decision";
@@ -29,7 +31,9 @@ export function readDecision(data: unknown): DecisionRecord | undefined {
   return DecisionData.Check(data) ? data : undefined;
 }
 
-/** `answer` is null for an approval that timed out after `seconds`. */
+/**
+ * What the session file keeps of an answered approval. `answer` is null for an approval that timed out after `seconds`.
+ */
 export function approvalRecord(approval: Approval, answer: DecisionAnswer | null, seconds: number): ApprovalRecord {
   const subject = approvalSubject(approval);
   if (answer === null) return { subject, answer: { kind: "timed-out", seconds } };

@@ -1,11 +1,11 @@
 import { SessionManager } from "@tolvan-ai/cli";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { ImageStore } from "./image-store";
 
 const image = (data: string) => ({ mimeType: "image/png", data });
 const part = (data: string) => ({ type: "image" as const, ...image(data) });
 
-it("drops the least recently used images for space, but never the newest", () => {
+test("drops the least recently used images for space, but never the newest", () => {
   const store = new ImageStore(8, () => []);
   const put = (callId: string, data: string) => store.put({ kind: "tool", callId, index: 0 }, image(data));
   const kept = (...callIds: string[]) => callIds.filter((callId) => store.get(`t:0:${callId}`));
@@ -18,7 +18,7 @@ it("drops the least recently used images for space, but never the newest", () =>
   expect(kept("a", "c", "large")).toEqual(["large"]);
 });
 
-it.each([
+test.each([
   ["u:1:5", "BBBB"],
   ["t:0:c1", "CCCC"],
   ["u:2:5", undefined],

@@ -1,7 +1,9 @@
 // The pictures of one session by id. An id says where its picture stands in the session's entries, so one that was
 // dropped for space can be read again.
+
 import type { SessionEntry, SessionMessage } from "@tolvan-ai/cli";
-import { type Base64Image, type ImageRef, imageBytes } from "../../shared/session";
+import { type Base64Image, imageBytes } from "../../shared/session";
+import type { ImageRef } from "../../shared/transcript";
 import { stringField } from "../base/fields";
 
 /** Characters of base64 data. */

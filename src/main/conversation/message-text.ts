@@ -1,12 +1,13 @@
 // The text of a session's messages.
-import { parseSkillBlock } from "@tolvan-ai/cli";
+import { splitUserMessage, type UserWords } from "@tolvan-ai/cli";
 import { lastSegment } from "../../shared/last-segment";
 import { field, stringField } from "../base/fields";
 
 const TITLE_LIMIT = 80;
-const FILE_BLOCK = /<file name="([^"]*)">[\s\S]*?<\/file>\n?/g;
 
-/** A message's content is one text or a list of parts; images, thinking and tool calls add nothing. */
+/**
+ * The text of a message's content, which is one text or a list of parts; images, thinking and tool calls add nothing.
+ */
 export function messageText(content: unknown): string {
   if (typeof content === "string") return content;
   if (!Array.isArray(content)) return "";
@@ -15,23 +16,10 @@ export function messageText(content: unknown): string {
   return text;
 }
 
-export interface UserWords {
-  readonly text: string;
-  /** Base names of the attached files. */
-  readonly files: string[];
-  readonly skill: string | null;
-}
-
-/** What the user typed, apart from the attached files and the skill's text that were sent with it. */
+/** What the user typed, apart from the attached files and the skill's text that were sent with it. Files go by their base names. */
 export function userWords(content: unknown): UserWords {
-  const whole = messageText(content);
-  const skill = parseSkillBlock(whole);
-  const files: string[] = [];
-  const text = (skill ? (skill.userMessage ?? "") : whole).replace(FILE_BLOCK, (_block, name: string) => {
-    files.push(lastSegment(name));
-    return "";
-  });
-  return { text: text.trim(), files, skill: skill?.name ?? null };
+  const words = splitUserMessage(messageText(content));
+  return { ...words, files: words.files.map(lastSegment) };
 }
 
 export function cutText(text: string, limit: number): string {

@@ -39,7 +39,10 @@ const PlanDetails = Type.Union([
 ]);
 const VisualDetails = Type.Object({ shown: Type.Literal(true) });
 
-/** Nothing for a call that shows as a row, which a card's call does too when its arguments do not fit. */
+/**
+ * The card that a tool call shows as when it starts. Nothing for a call that shows as a row, which a card's call does
+ * too when its arguments do not fit.
+ */
 export function startCard(id: string, toolName: string, args: unknown): CardItem | undefined {
   if (toolName === ASK_USER_QUESTION_TOOL_NAME && Value.Check(QuestionsArgs, args)) {
     return { kind: "questions", id, questions: args.questions.map(toQuestion), status: { kind: "waiting" } };

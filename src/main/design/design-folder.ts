@@ -1,7 +1,7 @@
 // The session's folder as designs read and write it: every path is kept inside, after its links were followed.
-import { lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix, relative } from "node:path";
-import { isInside } from "../base/paths";
+import { isInside, readRegularFile } from "@tolvan-ai/base";
 
 export const DESIGN_FILE_LIMIT = 20 * 1024 * 1024;
 
@@ -76,7 +76,7 @@ async function placeNew(base: string, path: string): Promise<string> {
   return join(await placeNew(base, relative(base, dirname(named))), basename(named));
 }
 
-/** `folder` is asked at each use: a session's folder can change. */
+/** The design files of a folder on this computer. `folder` is asked at each use: a session's folder can change. */
 export function localDesignFolder(folder: () => string): DesignFolder {
   const existing = async (path: string) => {
     const real = await find(await realpath(folder()), path);
@@ -92,7 +92,7 @@ export function localDesignFolder(folder: () => string): DesignFolder {
       const facts = await stat(file);
       if (!facts.isFile()) throw new Error(`${path} is not a file.`);
       if (facts.size > DESIGN_FILE_LIMIT) throw new Error(`${path} is larger than ${DESIGN_FILE_LIMIT} bytes.`);
-      return readFile(file);
+      return readRegularFile(file, DESIGN_FILE_LIMIT);
     },
     exists: async (path) => (await find(await realpath(folder()), path)) !== undefined,
     list: async (path) => readdir(await existing(path)),

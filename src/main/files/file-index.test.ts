@@ -1,6 +1,6 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { FileIndex } from "./file-index";
 
@@ -8,7 +8,7 @@ const FILES = ["src/domain.txt", "src/main/list.txt", "src/Main.txt", "maintenan
 const list = async () => FILES;
 
 describe("the file index", () => {
-  it.each([
+  test.each([
     ["", ["main.txt", "maintenance.txt", "src/", "z.md"]],
     [" MAIN ", ["main.txt", "maintenance.txt", "src/main/", "src/Main.txt", "src/domain.txt", "src/main/list.txt"]],
     ["src\\ma", ["src/main/", "src/Main.txt", "src/main/list.txt"]],
@@ -18,12 +18,12 @@ describe("the file index", () => {
     expect(await new FileIndex().complete("/project", query, 2, list)).toEqual(hits.slice(0, 2));
   });
 
-  it("finds names before folders", async () => {
+  test("finds names before folders", async () => {
     const found = await new FileIndex().search("/project", "Main", 5, list);
     expect(found).toEqual(["src/domain.txt", "src/Main.txt", "maintenance.txt", "main.txt", "src/main/list.txt"]);
   });
 
-  it("walks past dependencies and links, and again after half a minute", async () => {
+  test("walks past dependencies and links, and again after half a minute", async () => {
     vi.useFakeTimers({ toFake: ["Date"] });
     onTestFinished(() => void vi.useRealTimers());
     const folder = tempFolder({ "src/a": "", "src/node_modules/b": "" });
@@ -36,7 +36,7 @@ describe("the file index", () => {
     expect(await index.files(folder)).toEqual(["c", "src/a"]);
   });
 
-  it("does not keep a failure", async () => {
+  test("does not keep a failure", async () => {
     const index = new FileIndex();
     await expect(index.files("/project", () => Promise.reject(new Error("Offline.")))).rejects.toThrow("Offline.");
     expect(await index.files("/project", list)).toEqual(FILES);

@@ -1,10 +1,9 @@
 // The pointer that moves the desktop's and the agent's data to a folder of the user's choice, at the next start.
 import * as fs from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { isInside, readTextFileSync, realPath, samePath, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
 import type { DataFolder } from "../../shared/settings";
 import { field, stringField } from "../base/fields";
-import { parseJson } from "../base/json";
-import { isInside, realPath, samePath } from "../base/paths";
 
 export const LOCATION_FILE = "location.json";
 
@@ -46,7 +45,7 @@ export function readDataLocation(defaultFolder: string): DataLocation | null {
 
 function readPointer(file: string): unknown {
   try {
-    return parseJson(fs.readFileSync(file, "utf8"));
+    return tryParseJson(readTextFileSync(file));
   } catch {
     return undefined;
   }
@@ -58,8 +57,7 @@ export function writeDataLocation(defaultFolder: string, location: DataLocation 
     fs.rmSync(file, { force: true });
     return;
   }
-  fs.mkdirSync(defaultFolder, { recursive: true });
-  fs.writeFileSync(file, `${JSON.stringify(location, null, "\t")}\n`);
+  writeFileAtomicSync(file, `${JSON.stringify(location, null, "\t")}\n`);
 }
 
 /** Follows the pointer, copying the data first where that is due. Gives the desktop data folder of this run. */

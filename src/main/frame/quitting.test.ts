@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { setImmediate as turn } from "node:timers/promises";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { allowErrors } from "@tolvan-ai/base/testing";
+import { expect, test, vi } from "vitest";
 import { translate } from "../../shared/strings";
 import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "./quitting";
 
@@ -60,13 +61,12 @@ test("a second quit waits for the first one's stop", async () => {
 });
 
 test("sessions that never stop do not hold the quit for ever", async () => {
-  const log = vi.spyOn(console, "error").mockImplementation(() => {});
-  onTestFinished(() => log.mockRestore());
+  const log = allowErrors(/^Failed to stop the sessions/);
   const shell = quitter();
   stopSessionsBeforeQuit(shell, () => new Promise(() => {}), 10);
   shell.quit();
   await expect.poll(() => shell.ended).toBe(1);
-  expect(log).toHaveBeenCalledWith("Failed to stop the sessions", expect.any(Error));
+  expect(log).toHaveLength(1);
 });
 
 test("the question names what would stop", () => {

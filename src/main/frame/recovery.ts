@@ -1,11 +1,11 @@
 // Going on after a window or the process has ended: a lost window opens again, drafts find a window to stay in, and
 // the user is told what happened.
 import { join } from "node:path";
+import { errorMessage } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
-import { errorMessage } from "../../shared/error-message";
 import type { KeptDraft, Resumption } from "../../shared/ipc";
 import type { Translate } from "../../shared/strings";
-import { Unfinished } from "./unfinished";
+import { DraftStore } from "./draft-store";
 import type { Windows } from "./windows";
 
 /** A window that is lost this often within the time would only flicker if it went on opening. */
@@ -31,7 +31,7 @@ interface Inheritance {
 }
 
 export class Recovery {
-  readonly unfinished: Unfinished;
+  readonly drafts: DraftStore;
   private readonly notices: string[] = [];
   private readonly inheritances = new WeakMap<AppWindow, Inheritance>();
   private readonly resumed = new WeakSet<AppWindow>();
@@ -39,13 +39,13 @@ export class Recovery {
 
   constructor(private readonly options: RecoveryOptions) {
     const { shell, t } = options;
-    this.unfinished = new Unfinished(join(shell.dataFolder, "drafts"), (error) =>
+    this.drafts = new DraftStore(join(shell.dataFolder, "drafts"), (error) =>
       this.tell(t("recovery.draftsNotKept", { error: errorMessage(error) })),
     );
-    for (const file of this.unfinished.unreadable) this.tell(t("recovery.draftUnreadable", { file }));
+    for (const file of this.drafts.unreadable) this.tell(t("recovery.draftUnreadable", { file }));
     shell.on("window-lost", (window) => this.replace(window));
     shell.on("page-created", (page) => {
-      page.on("new-document", () => this.unfinished.pass(page.id, null));
+      page.on("new-document", () => this.drafts.pass(page.id, null));
       page.on("destroyed", () => this.awaited.has(page.id) || this.handOn(page.id));
     });
   }
@@ -61,8 +61,8 @@ export class Recovery {
     const inherited = this.resumed.has(window) ? undefined : this.inheritances.get(window);
     this.resumed.add(window);
     if (inherited) this.release(inherited.from);
-    const drafts = this.unfinished.pass(null, window.page.id);
-    const interrupted = this.unfinished.takeInterrupted();
+    const drafts = this.drafts.pass(null, window.page.id);
+    const interrupted = this.drafts.takeInterrupted();
     const notices = this.notices.splice(0);
     if (inherited) notices.unshift(t("recovery.windowReopened"));
     if (interrupted.length > 0) {
@@ -110,7 +110,7 @@ export class Recovery {
 
   private release(pageId: number): KeptDraft[] {
     this.awaited.delete(pageId);
-    return this.unfinished.pass(pageId, null);
+    return this.drafts.pass(pageId, null);
   }
 
   private handOn(pageId: number): void {

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { allowErrors } from "@tolvan-ai/base/testing";
+import { expect, test } from "vitest";
 import { type RequestName, requestSchemas } from "../../shared/ipc";
 import { createDispatcher, fitsSchema } from "./requests";
 
@@ -18,8 +19,7 @@ test.each([
   [{ name: "app.copy", params: { text: "error" } }, "failed", "The clipboard is gone."],
   [{ name: "app.copy", params: { text: "text" } }, "failed", "Thrown as it is."],
 ])("answers %j with an error", async (sent, code, message) => {
-  const log = vi.spyOn(console, "error").mockImplementation(() => {});
-  onTestFinished(() => log.mockRestore());
+  allowErrors(/^Request app\.copy failed/);
   expect(await dispatch(sent, null)).toEqual({ kind: "error", code, message });
 });
 

@@ -2,9 +2,9 @@
 
 import type { TSchema } from "@sinclair/typebox";
 import { type TypeCheck, TypeCompiler } from "@sinclair/typebox/compiler";
+import { errorMessage } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestErrorCode, Response } from "../../shared/channels";
-import { errorMessage } from "../../shared/error-message";
 import { type RequestAnswer, type RequestName, type RequestParams, requestSchemas } from "../../shared/ipc";
 
 /** A request that answers only null may give nothing; whatever it gives is sent. */
@@ -20,7 +20,10 @@ export type RequestHandlers<Window = AppWindow> = { readonly [Name in RequestNam
 
 const checkers = new Map<RequestName, TypeCheck<TSchema>>();
 
-/** Each schema is compiled once, at its first use: a window's start needs only a handful. */
+/**
+ * Whether these are valid parameters of the request. Each schema is compiled once, at its first use: a window's start
+ * needs only a handful.
+ */
 export function fitsSchema<Name extends RequestName>(name: Name, params: unknown): params is RequestParams<Name> {
   const checker = checkers.get(name) ?? TypeCompiler.Compile<TSchema>(requestSchemas[name].params);
   checkers.set(name, checker);

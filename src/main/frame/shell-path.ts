@@ -1,6 +1,5 @@
 // An app started from the macOS dock inherits a bare PATH; the user's own is the one their login shell builds.
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
+import { runProgram } from "@tolvan-ai/base";
 
 const MARKER = "__TOLVAN_PATH__";
 // The markers keep the path apart from whatever the shell's start-up files print.
@@ -17,18 +16,13 @@ export function mergePath(login: string, inherited: string): string {
   return [...new Set(`${login}:${inherited}`.split(":").filter(Boolean))].join(":");
 }
 
-/** Never fails: without an answer from the shell the inherited path stands. */
+/**
+ * The PATH as the user's login shell sets it. Never fails: without an answer from the shell the inherited path stands.
+ */
 export async function loginShellPath(shell: string, inherited: string, timeoutMs: number): Promise<string> {
-  try {
-    const { stdout } = await promisify(execFile)(shell, ["-ilc", PROBE], {
-      env: { ...process.env, DISABLE_AUTO_UPDATE: "true" },
-      timeout: timeoutMs,
-      // Interactive shells ignore SIGTERM.
-      killSignal: "SIGKILL",
-    });
-    const login = parseShellPath(stdout);
-    return login ? mergePath(login, inherited) : inherited;
-  } catch {
-    return inherited;
-  }
+  const env = { ...process.env, DISABLE_AUTO_UPDATE: "true" };
+  // Interactive shells ignore the request to end.
+  const run = await runProgram(shell, ["-ilc", PROBE], { env, timeoutMs, graceMs: 0 });
+  const login = run.kind === "exited" && run.code === 0 && parseShellPath(run.stdout.toString());
+  return login ? mergePath(login, inherited) : inherited;
 }

@@ -1,8 +1,8 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { addedHunk, hunkId, parsePatch, parseStatus, showHunks } from "./git-output";
 
 describe("git's output", () => {
-  it("does not take the origin of a rename for an entry", () => {
+  test("does not take the origin of a rename for an entry", () => {
     const output = "# branch.ab +3 -1\0" + "2 R. N... 100644 100644 100644 a b R100 new name\0? old\0? other\0";
     expect(parseStatus(output)).toMatchObject({
       branch: { ahead: 3 },
@@ -13,7 +13,7 @@ describe("git's output", () => {
     });
   });
 
-  it("numbers a hunk's lines without their carriage returns and git's note about the last line", () => {
+  test("numbers a hunk's lines without their carriage returns and git's note about the last line", () => {
     const patch = "diff --git a/f b/f\n--- a/f\n+++ b/f\n@@ -7,2 +9,2 @@ main\n a\r\n--- b\n\\ No newline\n+c\r\n";
     expect(showHunks(parsePatch(patch).hunks, 10).hunks[0]?.lines).toEqual([
       { kind: "ctx", old: 7, new: 9, text: "a" },
@@ -22,7 +22,7 @@ describe("git's output", () => {
     ]);
   });
 
-  it.each([
+  test.each([
     [[1_500, 800, 300], [1_500, 300], 800],
     [[5_000, 1], [5_000], 1],
   ])("shows of hunks of %j lines those of %j", (sizes, shown, hidden) => {
@@ -31,13 +31,13 @@ describe("git's output", () => {
     expect([result.hunks.map((hunk) => hunk.lines.length), result.hidden]).toEqual([shown, hidden]);
   });
 
-  it("names a hunk by its position and exact lines", () => {
+  test("names a hunk by its position and exact lines", () => {
     const id = (header: string, line: string) => hunkId({ header, lines: [line] });
     expect(id("@@ -1 +1 @@ one", "+a")).toBe(id("@@ -1 +1 @@ two", "+a"));
     expect(new Set([id("@@ -1 +1 @@", "+a"), id("@@ -2 +2 @@", "+a"), id("@@ -1 +1 @@", "+a\r")]).size).toBe(3);
   });
 
-  it("counts a new file's lines with or without a final line break", () => {
+  test("counts a new file's lines with or without a final line break", () => {
     expect(["", "\n", "a\nb", "a\nb\n"].map((text) => addedHunk(text).lines.length)).toEqual([0, 1, 2, 2]);
   });
 });

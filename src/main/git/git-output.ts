@@ -117,7 +117,10 @@ export function parsePatch(patch: string): { hunks: RawHunk[]; binary: boolean }
   return { hunks, binary: binary && hunks.length === 0 };
 }
 
-/** Changes with the hunk's position or lines, but not with the function name that git adds to the header. */
+/**
+ * Names a hunk. The name changes with its position or lines, but not with the function name that git adds to the
+ * header.
+ */
 export function hunkId({ header, lines }: HunkText): string {
   const position = POSITION.exec(header)?.[0] ?? header;
   return createHash("sha1")

@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { addBareRemote, tempRepository, writeScript } from "../../testing/git";
 import {
@@ -16,13 +16,13 @@ import {
 } from "./git";
 
 describe("branches", () => {
-  it("are none outside a repository and before its first commit", async () => {
+  test("are none outside a repository and before its first commit", async () => {
     expect(await readWorkspaceGit(tempFolder())).toEqual(NO_WORKSPACE_GIT);
     expect(await readWorkspaceGit(tempRepository().root)).toEqual(NO_WORKSPACE_GIT);
     expect(await readWorktrees(tempFolder())).toEqual({ root: null, worktrees: [] });
   });
 
-  it("are made and switched, but never over uncommitted work", async () => {
+  test("are made and switched, but never over uncommitted work", async () => {
     const repo = tempRepository({ a: "1\n" });
     await createBranch(repo.root, "topic/x");
     repo.commit({ a: "2\n" });
@@ -39,7 +39,7 @@ describe("branches", () => {
 });
 
 describe("worktrees", () => {
-  it("stay out of the project's changes", async () => {
+  test("stay out of the project's changes", async () => {
     const repo = tempRepository({ "app [1]/a": "1\n" });
     repo.write({ ".git/info/exclude": "mine" });
     const project = join(repo.root, "app [1]");
@@ -51,7 +51,7 @@ describe("worktrees", () => {
     expect((await readWorkspaceGit(path)).worktrees.map(({ branch }) => branch)).toEqual(["main", "two"]);
   });
 
-  it("are listed while their folder exists, and removed only without changes", async () => {
+  test("are listed while their folder exists, and removed only without changes", async () => {
     const { root, git } = tempRepository({ a: "1\n" });
     const path = await addWorktree(root, "busy");
     rmSync(await addWorktree(root, "gone"), { recursive: true });
@@ -67,7 +67,7 @@ describe("worktrees", () => {
     expect([existsSync(path), git("branch", "--list", "busy").trim()]).toEqual([false, "busy"]);
   });
 
-  it("are not removed with new files that the user's settings hide", async () => {
+  test("are not removed with new files that the user's settings hide", async () => {
     const { root, git } = tempRepository({ a: "1\n" });
     git("config", "status.showUntrackedFiles", "no");
     const path = await addWorktree(root, "busy");
@@ -90,13 +90,13 @@ describe("a pull request's checkout", () => {
     return { ...repo, propose };
   }
 
-  it("runs no hook among the other person's files", async () => {
+  test("runs no hook among the other person's files", async () => {
     const repo = withPullRequest();
     writeScript(repo.root, ".git/hooks/post-checkout", "touch installed");
     expect(existsSync(join(await checkoutPullRequest(repo.root, "42"), "installed"))).toBe(false);
   });
 
-  it("follows a rewritten pull request, but not at the cost of the user's own commits", async () => {
+  test("follows a rewritten pull request, but not at the cost of the user's own commits", async () => {
     const repo = withPullRequest();
     await removeWorktree(repo.root, await checkoutPullRequest(repo.root, "42"));
     repo.propose("rewritten\n");
@@ -110,7 +110,7 @@ describe("a pull request's checkout", () => {
     expect(await checkoutPullRequest(repo.root, "42")).toBe(path);
   });
 
-  it("is made only from a pull request of this project", async () => {
+  test("is made only from a pull request of this project", async () => {
     const repo = withPullRequest();
     const path = await checkoutPullRequest(repo.root, " #42 ");
     expect([pullRequestCheckout(path), pullRequestCheckout(repo.root)]).toEqual([path, null]);

@@ -1,12 +1,11 @@
 // A project folder's branches and worktrees, on this computer: what is needed before a session exists.
 import { existsSync } from "node:fs";
-import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { appendFile, mkdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { isMissing, readTextFile, realPath, samePath } from "@tolvan-ai/base";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
-import { isMissing } from "../base/file-errors";
-import { realPath, samePath } from "../base/paths";
-import { localGitFiles, lookingOptions, NO_HOOKS } from "./git-service";
-import { runProgram, runTool, succeeded } from "./tool-runner";
+import { localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
+import { runTool, runToolWith, succeeded } from "./tool-runner";
 
 const TIMEOUT_MS = 60_000;
 const WORKTREES_FOLDER = ".tolvan/worktrees";
@@ -17,7 +16,7 @@ export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], work
 
 /** With the user's own environment, since checkouts run their hooks and filters. */
 async function git(folder: string, ...args: string[]): Promise<string> {
-  const run = await runProgram("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
+  const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
   return succeeded(run, args).stdout.trim();
 }
 
@@ -64,13 +63,13 @@ async function excludeWorktrees(folder: string): Promise<void> {
   ]);
   const file = resolve(folder, excludePath);
   const pattern = `/${prefix.replace(/[\\*?[]/g, "\\$&")}${WORKTREES_FOLDER}/`;
-  const text = await readFile(file, "utf8").catch((error: unknown) => (isMissing(error) ? "" : Promise.reject(error)));
+  const text = await readTextFile(file).catch((error: unknown) => (isMissing(error) ? "" : Promise.reject(error)));
   if (lines(text).includes(pattern)) return;
   await mkdir(dirname(file), { recursive: true });
   await appendFile(file, `${text === "" || text.endsWith("\n") ? "" : "\n"}${pattern}\n`);
 }
 
-/** A worktree on a new branch of the same name. Answers its folder. */
+/** Makes a worktree on a new branch of the same name, and answers its folder. */
 export async function addWorktree(folder: string, name: string): Promise<string> {
   const path = join(folder, WORKTREES_FOLDER, name);
   if (existsSync(path)) throw new Error(`${path} already exists.`);
@@ -105,7 +104,7 @@ async function requireNoOwnCommits(folder: string, branch: string): Promise<void
   throw new Error(`The branch ${branch} has commits of your own that the pull request lacks; rename it first.`);
 }
 
-/** A worktree with the pull request's head, from its number or address. Answers its folder. */
+/** Makes a worktree with the pull request's head, from its number or address, and answers its folder. */
 export async function checkoutPullRequest(folder: string, reference: string): Promise<string> {
   const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
   const number = plain ?? inAddress;
@@ -131,14 +130,14 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
   const rows = others
     .filter(({ path }) => existsSync(path))
     .map(async ({ path, branch }) => {
-      const options = [...(await lookingOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
+      const options = [...(await safeGitOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
       const changes = lines(await git(path, ...options, "--no-optional-locks", "status", "--porcelain")).length;
       return { path, name: basename(path), branch, changes };
     });
   return { root: main?.path ?? null, worktrees: await Promise.all(rows) };
 }
 
-/** Git refuses a worktree that has changes. Its branch stays. */
+/** Removes a worktree and keeps its branch. Git refuses one that has changes. */
 export async function removeWorktree(folder: string, path: string): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
   if (!row) throw new Error(`${path} is not a worktree of this repository.`);

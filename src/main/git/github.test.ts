@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { standInProgram, stubEnv } from "../../testing/git";
 import { createPullRequest, mergePullRequest, readPullRequest } from "./github";
@@ -25,7 +25,7 @@ function gh(view: object, refused = "none"): string {
 }
 
 describe("pull requests", () => {
-  it("are read with their reviews and checks", async () => {
+  test("are read with their reviews and checks", async () => {
     const run = (status: string, conclusion: string | null) => ({
       __typename: "CheckRun",
       name: "ci",
@@ -55,7 +55,7 @@ describe("pull requests", () => {
     expect(await readPullRequest(runTool, gh({ ...VIEW, statusCheckRollup: [{}] }))).toBeNull();
   });
 
-  it("are created and merged", async () => {
+  test("are created and merged", async () => {
     const root = gh(VIEW);
     expect(await createPullRequest(runTool, root, "topic", "main")).toMatchObject({
       kind: "done",
@@ -67,7 +67,7 @@ describe("pull requests", () => {
     );
   });
 
-  it.each([
+  test.each([
     ["OPEN", "pr create", { kind: "done" }],
     ["MERGED", "pr create", { failure: { kind: "failed", output: "refused" } }],
     ["OPEN", "auth status", { failure: { kind: "gh-signed-out", output: "refused" } }],
@@ -75,7 +75,7 @@ describe("pull requests", () => {
     expect(await createPullRequest(runTool, gh({ ...VIEW, state }, refused), "topic", null)).toMatchObject(outcome);
   });
 
-  it("are none without gh", async () => {
+  test("are none without gh", async () => {
     const root = tempFolder();
     stubEnv("PATH", root);
     expect(await readPullRequest(runTool, root)).toBeNull();

@@ -1,8 +1,8 @@
 // The pull request of a branch, through the command-line tool `gh`, which keeps the user's sign-in.
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { tryParseJson } from "@tolvan-ai/base";
 import type { GitOutcome, MergeMethod, PullRequest, PullRequestCheck } from "../../shared/changes";
-import { parseJson } from "../base/json";
 import { printed, type ToolRunner, type ToolRunResult } from "./tool-runner";
 
 const GH_TIMEOUT_MS = 60_000;
@@ -54,7 +54,7 @@ function checksOf(item: unknown): PullRequestCheck[] {
 }
 
 function parsePullRequest(output: string): PullRequest | null {
-  const view = parseJson(output);
+  const view = tryParseJson(output);
   if (!Value.Check(ViewSchema, view)) return null;
   return {
     number: view.number,
@@ -75,13 +75,13 @@ function failed(result: ToolRunResult, kind: "failed" | "gh-signed-out"): GitOut
   return { kind: "failed", failure: result.kind === "missing" ? { kind: "no-gh" } : { kind, output: printed(result) } };
 }
 
-/** Null also without `gh`, or when it is signed out. */
+/** The pull request of the present branch. Null without one, without `gh`, or when that is signed out. */
 export async function readPullRequest(run: ToolRunner, root: string): Promise<PullRequest | null> {
   const view = await gh(run, root, "pr", "view", "--json", VIEW_FIELDS);
   return view.kind === "ok" ? parsePullRequest(view.stdout) : null;
 }
 
-/** When the branch has an open pull request already, that one is the answer. */
+/** Opens a pull request for the branch. When the branch has an open pull request already, that one is the answer. */
 export async function createPullRequest(
   run: ToolRunner,
   root: string,

@@ -1,4 +1,4 @@
-import { describe, expect, it, onTestFinished } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { standInProgram, stubEnv } from "../../testing/git";
 import { printed, runTool, type ToolRequest } from "./tool-runner";
@@ -8,37 +8,37 @@ function run(script: string, request: Partial<ToolRequest> = {}) {
 }
 
 describe("runTool", () => {
-  it("passes arguments past any shell, feeds the input and decodes the output whole", async () => {
+  test("passes arguments past any shell, feeds the input and decodes the output whole", async () => {
     const input = "é漢".repeat(200_000);
     const result = await run('printf "%s|%s|" "$1" "$GH_PROMPT_DISABLED"; cat', { args: ["$(x) *"], input });
     expect(result).toEqual({ kind: "ok", stdout: `$(x) *|1|${input}`, stderr: "" });
   });
 
-  it("reports a failure with what was printed, though the input was never read", async () => {
+  test("reports a failure with what was printed, though the input was never read", async () => {
     const result = await run("echo out; echo ' why ' >&2; exit 3", { input: "x".repeat(2_000_000) });
     expect(result).toMatchObject({ kind: "failed", code: 3 });
     expect(printed(result)).toBe("why\nout");
   });
 
-  it("tells a missing program from a missing folder", async () => {
+  test("tells a missing program from a missing folder", async () => {
     const cwd = tempFolder();
     expect(printed(await runTool("git", { cwd: `${cwd}/gone`, args: [] }))).toContain("does not exist");
     stubEnv("PATH", cwd);
     expect(await runTool("git", { cwd, args: [] })).toEqual({ kind: "missing" });
   });
 
-  it("counts a time-out as a failure even when the program then exits with 0", async () => {
+  test("counts a time-out as a failure even when the program then exits with 0", async () => {
     const result = await run("trap 'exit 0' TERM; while :; do sleep 0.05; done", { timeoutMs: 200 });
     expect(result).toMatchObject({ kind: "failed", code: null });
   });
 
-  it("does not wait for a process that was left holding the output", async () => {
+  test("does not wait for a process that was left holding the output", async () => {
     const result = await run("sleep 600 & echo $!");
     onTestFinished(() => void process.kill(Number(printed(result))));
     expect(result.kind).toBe("ok");
   });
 
-  it("fails for an output that no text can hold", async () => {
+  test("fails for an output that no text can hold", async () => {
     const result = await run("exec cat /dev/zero");
     expect(result).toEqual({ kind: "failed", code: null, stdout: "", stderr: "The output is too long to be read." });
   });

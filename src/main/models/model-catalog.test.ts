@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { stubEnv } from "../../testing/git";
 import { accountProvider, storedJson } from "../../testing/providers";
@@ -35,7 +35,7 @@ async function endpoint(
   return { asked, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-it("says where each provider's credentials come from, and when the extra-usage warning applies", async () => {
+test("says where each provider's credentials come from, and when the extra-usage warning applies", async () => {
   stubEnv("GROQ_API_KEY", "from-outside");
   const account = { type: "oauth", access: "a", refresh: "r", expires: 0 };
   const { catalog, settings } = await openCatalog(
@@ -69,7 +69,7 @@ it("says where each provider's credentials come from, and when the extra-usage w
   expect(catalog.outcome("anthropic", { kind: "done" })).toMatchObject({ extraUsage: false, needsDefault: false });
 });
 
-it("neither takes over a built-in provider nor removes its key, and removes a custom one's", async () => {
+test("neither takes over a built-in provider nor removes its key, and removes a custom one's", async () => {
   const auth = { openai: { type: "api_key", key: "sk-mine" } };
   const { catalog, agentDir } = await openCatalog({ "auth.json": auth });
   const entry = { api: API, baseUrl: "https://own.invalid", models: ["m"] } as const;
@@ -82,7 +82,7 @@ it("neither takes over a built-in provider nor removes its key, and removes a cu
   expect(storedJson(agentDir, "auth.json")).toEqual(auth);
 });
 
-it("sends a stored key only to the address that models.json holds for its provider", async () => {
+test("sends a stored key only to the address that models.json holds for its provider", async () => {
   const [own, other] = [await endpoint(), await endpoint()];
   const { catalog } = await openCatalog({ "auth.json": { openai: { type: "api_key", key: "sk-mine" } } });
   await catalog.saveCustom({ id: "own", api: API, baseUrl: `${own.origin}/v1`, models: [] }, "sk-own");
@@ -100,7 +100,7 @@ it("sends a stored key only to the address that models.json holds for its provid
   ]);
 });
 
-it("follows a redirect within the origin only, and names no password when listing fails", async () => {
+test("follows a redirect within the origin only, and names no password when listing fails", async () => {
   const other = await endpoint();
   const redirects: Record<string, string> = {
     "/moved/models": "/here",

@@ -197,7 +197,7 @@ export function describeModel(model: Model, runtime: ModelRuntime): ModelView {
   };
 }
 
-/** Over the network; all providers when none are named. One that fails keeps its cached models. */
+/** Fetches the providers' model lists, of all when none are named. One that fails keeps its cached models. */
 export async function refreshCatalogs(runtime: ModelRuntime, providers?: readonly string[]): Promise<CatalogRefresh> {
   const { aborted, errors } = await runtime.refresh({ providers, signal: timeLimit() });
   if (aborted) return { kind: "timed-out" };

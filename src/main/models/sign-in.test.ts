@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { type LoginCallbacks, ModelRuntime, type ProviderDefinition } from "@tolvan-ai/ai";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { SignInOutcome, SignInState } from "../../shared/sign-in";
 import { tempFolder } from "../../testing/folders";
 import { accountProvider } from "../../testing/providers";
@@ -42,7 +42,7 @@ async function startSignIn(definition: Partial<ProviderDefinition> = {}, finish 
   return { ...provider, signIns, runtime, id, shown, fieldId, ending, closeWindow };
 }
 
-it("keeps the browser step through progress and a withdrawn paste field", async () => {
+test("keeps the browser step through progress and a withdrawn paste field", async () => {
   const { user, shown, signIns, id, fieldId } = await startSignIn();
   const browserFinished = new AbortController();
   user.notify({ type: "auth_url", url: "https://northwind.invalid/in" });
@@ -56,7 +56,7 @@ it("keeps the browser step through progress and a withdrawn paste field", async 
   expect(() => signIns.answer(id, withdrawn, "late")).toThrow(NOT_WAITING);
 });
 
-it("refuses a replaced question, takes one answer for the newer, and never publishes it", async () => {
+test("refuses a replaced question, takes one answer for the newer, and never publishes it", async () => {
   const { user, end, shown, signIns, id, fieldId, ending } = await startSignIn();
   const first = user.prompt({ type: "text", message: "Name" });
   const replaced = fieldId();
@@ -72,7 +72,7 @@ it("refuses a replaced question, takes one answer for the newer, and never publi
   expect(JSON.stringify(shown.events)).not.toContain("top-secret");
 });
 
-it("ends with its window, storing nothing", async () => {
+test("ends with its window, storing nothing", async () => {
   const { user, end, signIns, runtime, id, ending, closeWindow } = await startSignIn();
   end(user.prompt({ type: "text", message: "Name" }).catch(() => "token all the same"));
   closeWindow();
@@ -83,7 +83,7 @@ it("ends with its window, storing nothing", async () => {
 
 const refuse = (message: string) => () => Promise.reject(new Error(message));
 
-it.each([
+test.each([
   { login: refuse("Denied."), step: { kind: "failed", reason: "error", message: "Denied." } },
   { login: refuse("Login cancelled"), step: { kind: "cancelled" } },
   { definition: { models: refuse("No list.") }, step: { kind: "failed", reason: "sync" } },

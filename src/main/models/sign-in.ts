@@ -1,7 +1,7 @@
 // Sign-ins to providers: the runtime's questions and notices become the steps that a window shows.
 import { randomUUID } from "node:crypto";
 import { CredentialSynchronizationError, type LoginNotice, type LoginQuestion, type ModelRuntime } from "@tolvan-ai/ai";
-import { errorMessage } from "../../shared/error-message";
+import { errorMessage } from "@tolvan-ai/base";
 import type { FlowStep, SignInMethod, SignInOutcome, SignInState } from "../../shared/sign-in";
 import { Stream } from "../base/streams";
 

@@ -49,7 +49,7 @@ export function requireProject(store: DesktopStore, id: string): Workspace {
   return workspace;
 }
 
-/** Makes nothing on disk: the folder appears with the first session that needs it. */
+/** Adds the default workspace where there is none. Its folder appears only with the first session that needs it. */
 export function ensureDefaultWorkspace(store: DesktopStore, folder: () => string): Workspace {
   const known = defaultWorkspace(store);
   if (known) return known;
@@ -80,7 +80,9 @@ export function saveWorkspace(store: DesktopStore, folder: string, look: Workspa
   return putFirst(store, known ?? { id: randomUUID(), folder: path }, look);
 }
 
-/** `mirror` is the folder on this computer that stands in for the remote one. */
+/**
+ * Stores a workspace that lies on a server. `mirror` is the folder on this computer that stands in for the remote one.
+ */
 export function saveRemoteWorkspace(
   store: DesktopStore,
   machine: RemoteFolder["machine"],
@@ -98,7 +100,7 @@ export function updateWorkspace(store: DesktopStore, id: string, look: Workspace
   replace(store, withLook(requireProject(store, id), look));
 }
 
-/** Its folder and its session files stay where they are. */
+/** Takes a workspace off the list. Its folder and its session files stay where they are. */
 export function removeWorkspace(store: DesktopStore, id: string): void {
   if (!findWorkspace(store, id)) return;
   requireProject(store, id);

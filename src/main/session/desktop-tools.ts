@@ -2,8 +2,8 @@
 import { Type } from "@sinclair/typebox";
 import { defineTool, type NamedExtension, type ToolContext, textResult } from "@tolvan-ai/cli";
 import type { LineRange } from "../../shared/files";
-import { oneOf } from "../../shared/ipc/schema";
 import type { AgentPane } from "../../shared/panes";
+import { oneOf } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
 import type { TerminalRunEnd, TerminalRunResult } from "../terminal/terminal-service";
 

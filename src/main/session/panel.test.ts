@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
 import { closeTab, newPanel, openTab, popPanel, seeTab, showTab, syncTabs, togglePanel } from "./panel";
 
@@ -24,7 +24,7 @@ const terminals =
   (state: PanelState) =>
     syncTabs(state, "terminal", { ids: ids.split(" ").filter(Boolean), active, unseen });
 
-it.each<[string, (state: PanelState) => PanelState, string]>([
+test.each<[string, (state: PanelState) => PanelState, string]>([
   ["a* [b]", (state) => openTab(state, tab("a")), "[a] b"],
   ["[a]", (state) => showTab(state, tab("t1")), "[a] t1*"],
   ["", (state) => showTab(state, tab("a")), "[a]*"],
@@ -42,7 +42,7 @@ it.each<[string, (state: PanelState) => PanelState, string]>([
   expect(change(panel(before))).toEqual(panel(after));
 });
 
-it("gives the very same panel when nothing changes, so that no event goes out", () => {
+test("gives the very same panel when nothing changes, so that no event goes out", () => {
   const state = panel("[a] t1*");
   const results = [
     showTab(state, tab("a")),
@@ -53,7 +53,7 @@ it("gives the very same panel when nothing changes, so that no event goes out", 
   for (const result of results) expect(result).toBe(state);
 });
 
-it("stays hidden when an owner adds a tab, pops out only with a tab, and docks when hidden", () => {
+test("stays hidden when an owner adds a tab, pops out only with a tab, and docks when hidden", () => {
   expect(terminals("t1", "t1")(newPanel())).toEqual({ ...panel("[t1]"), shown: false });
   expect(popPanel(newPanel(), true).poppedOut).toBe(false);
   expect(togglePanel(popPanel(panel("[a]"), true))).toEqual({ ...panel("[a]"), shown: false });

@@ -62,7 +62,7 @@ export function seeTab(panel: PanelState, tab: PanelTab): PanelState {
   return unseen.length === panel.unseen.length ? panel : { ...panel, unseen };
 }
 
-/** A panel without a tab to show stays where it is. */
+/** Moves the panel into a window of its own, or back. A panel without a tab to show stays where it is. */
 export function popPanel(panel: PanelState, poppedOut: boolean): PanelState {
   if (!poppedOut) return { ...panel, poppedOut };
   return panel.active === null ? panel : { ...panel, shown: true, poppedOut };

@@ -1,9 +1,9 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { DesignComment, DiffComment } from "../../shared/session";
 import { translate } from "../../shared/strings";
 import { reviewMessage } from "./review";
 
-it("names each place once, quotes the code, and numbers images across the whole message", () => {
+test("names each place once, quotes the code, and numbers images across the whole message", () => {
   const diff: DiffComment = {
     kind: "diff",
     path: "src/a.ts",

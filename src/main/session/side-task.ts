@@ -1,5 +1,6 @@
 // A quick question beside a conversation: answered by a read-only agent on a copy of the branch, and stored nowhere.
 import { type Model, resolveFastModel } from "@tolvan-ai/ai";
+import { errorMessage } from "@tolvan-ai/base";
 import {
   type AgentSession,
   createAgentSession,
@@ -10,7 +11,6 @@ import {
   SettingsManager,
   type ToolDefinition,
 } from "@tolvan-ai/cli";
-import { errorMessage } from "../../shared/error-message";
 import {
   applySideTaskEvent,
   itemList,

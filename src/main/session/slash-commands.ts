@@ -25,7 +25,7 @@ const BUILTIN_COMMANDS = {
   ),
 };
 
-/** Prompt templates, then skills. */
+/** The slash commands that resources bring: prompt templates, then skills. */
 export function resourceCommands(loader: ResourceLoader, settings: SettingsManager): SlashCommand[] {
   const skills = settings.getEnableSkillCommands() ? loader.getSkills().skills : [];
   return [
@@ -34,7 +34,7 @@ export function resourceCommands(loader: ResourceLoader, settings: SettingsManag
   ];
 }
 
-/** What a new session in the project would have, found without running any extension's code. */
+/** The slash commands that a new session in the project would have, found without running any extension's code. */
 export async function projectCommands(
   agentDir: string,
   project: { readonly folder: string; readonly trusted: boolean } | null,

@@ -7,7 +7,7 @@ export function itemSource(item: TranscriptItem): ReadSource | undefined {
   return item.kind === "tool" && item.status === "done" ? stepSource(item.step) : undefined;
 }
 
-/** Newest first, each once. */
+/** The sources that a transcript's items name: newest first, each once. */
 export function sourcesOf(items: readonly TranscriptItem[]): ReadSource[] {
   const sources = new Map<string, ReadSource>();
   for (const item of items.toReversed()) {

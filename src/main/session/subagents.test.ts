@@ -1,9 +1,9 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { applySubagentEvent } from "../../shared/session";
 import { followStream } from "../../testing/stream-follower";
 import { SubagentLogs } from "./subagents";
 
-it("bounds what a long subagent leaves in memory, while a window that followed it keeps every call", () => {
+test("bounds what a long subagent leaves in memory, while a window that followed it keeps every call", () => {
   const logs = new SubagentLogs("s1", "/p");
   logs.map({ type: "tool_execution_start", toolCallId: "A", toolName: "agent", args: { prompt: "Look" } });
   const early = followStream(logs.stream("A"), applySubagentEvent);

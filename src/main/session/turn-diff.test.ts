@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { SessionManager, TURN_FILES_ENTRY } from "@tolvan-ai/cli";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { ChangeScope } from "../../shared/changes";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { scopedTurns, type TurnChange, turnChanges, turnDiff } from "./turn-diff";
@@ -11,13 +11,25 @@ const MISSING = { kind: "missing" } as const;
 const sha = (text: string) => createHash("sha256").update(text).digest("hex");
 const version = (text: string) => ({ kind: "snapshot", sha256: sha(text) }) as const;
 
-it("merges the records of a scope by file, passing over undone turns and what does not read", () => {
+test("merges the records of a scope by file, passing over undone turns and what does not read", () => {
   const manager = SessionManager.inMemory("/p");
   const record = (turnId: string, ...files: unknown[]) =>
     manager.appendCustomEntry(TURN_FILES_ENTRY, { turnId, snapshotDir: `/${turnId}.snapshots`, files });
-  const file = (name: string, before: unknown, after: unknown) => ({ path: `/p/${name}`, before, after, additions: 2 });
-  record("t1", file("b", version("1"), version("2")), file("scratch", MISSING, version("1")), "nonsense");
-  record("t2", file("b", version("2"), version("3")), file("scratch", version("1"), MISSING), file("a", MISSING, 7));
+  const file = (name: string, before: unknown, after: unknown) => ({
+    path: `/p/${name}`,
+    before,
+    after,
+    additions: 2,
+    deletions: 0,
+  });
+  record("t1", file("b", version("1"), version("2")), file("scratch", MISSING, version("1")));
+  record("t1", "nonsense");
+  record(
+    "t2",
+    file("b", version("2"), version("3")),
+    file("scratch", version("1"), MISSING),
+    file("a", MISSING, { kind: "too-large" }),
+  );
   record("t3", file("c", version("1"), MISSING));
   record("unlisted", file("d", MISSING, version("1")));
   const turns = ["t1", "t2", "t3"].map((turnId) => ({ turnId, undone: turnId === "t3", files: [] }));
@@ -51,7 +63,7 @@ function snapshots(before: string, after: string) {
   return { home, folder, blobs, diff };
 }
 
-it("compares the kept versions", async () => {
+test("compares the kept versions", async () => {
   const { diff } = snapshots("same\nold\n", "same\nnew\n");
   const lines = [
     { kind: "ctx", old: 1, new: 1 },
@@ -74,7 +86,7 @@ it("compares the kept versions", async () => {
   expect(await snapshots("x", `${"x".repeat(7999)}\0`).diff()).toEqual({ kind: "binary" });
 });
 
-it("reads nothing but true copies in a snapshot folder beside the session file", async () => {
+test("reads nothing but true copies in a snapshot folder beside the session file", async () => {
   const { home, folder, blobs, diff } = snapshots("old", "new");
   const elsewhere = join(tempFolder(blobs), "s.snapshots");
   symlinkSync(elsewhere, join(home, "link.snapshots"));

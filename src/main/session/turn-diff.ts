@@ -1,17 +1,17 @@
 // What a session's turns changed on disk, read back from the runtime's records and the copies it kept.
 import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
+import { BINARY_PROBE_BYTES } from "@tolvan-ai/base";
 import {
   type FileChange,
   type FileVersion,
   readSnapshot,
+  readTurnRecord,
   type SessionEntry,
-  TURN_FILES_ENTRY,
   type TurnFileRecord,
+  type TurnRecord,
 } from "@tolvan-ai/cli";
 import type { ChangedFile, ChangeScope, FileDiff } from "../../shared/changes";
-import { field, listField, numberField, stringField } from "../base/fields";
-import { BINARY_PROBE_BYTES } from "../base/file-bytes";
 import { shortPath } from "../base/paths";
 import { showHunks } from "../git/git-output";
 
@@ -20,12 +20,6 @@ const DIFF_CONTEXT_LINES = 3;
 const DIFF_TIMEOUT_MS = 150;
 const SHA = /^[0-9a-f]{64}$/;
 
-export interface TurnRecord {
-  readonly turnId: string;
-  readonly snapshotDir: string | undefined;
-  readonly files: readonly FileChange[];
-}
-
 /** One file's change over several records; its `path` is the one shown. */
 export interface TurnChange extends FileChange {
   readonly status: "added" | "modified" | "deleted";
@@ -33,7 +27,10 @@ export interface TurnChange extends FileChange {
   readonly afterDir: string | undefined;
 }
 
-/** With a `turnId` that turn alone, undone or not; otherwise the turns that still stand. */
+/**
+ * The records of the turns in a scope: with a `turnId` that turn alone, undone or not; otherwise those that still
+ * stand.
+ */
 export function scopedTurns(
   turns: readonly TurnFileRecord[],
   branch: readonly SessionEntry[],
@@ -42,7 +39,7 @@ export function scopedTurns(
 ): TurnRecord[] {
   const counted = turns.filter((turn) => (turnId === undefined ? !turn.undone : turn.turnId === turnId));
   const ids = new Set(counted.map((turn) => turn.turnId));
-  const records = branch.flatMap(recordsOf).filter((record) => ids.has(record.turnId));
+  const records = branch.flatMap((entry) => readTurnRecord(entry) ?? []).filter((record) => ids.has(record.turnId));
   return scope.kind === "last-turn" ? records.slice(-1) : records;
 }
 
@@ -101,26 +98,6 @@ function merged(first: TurnChange | undefined, file: FileChange, snapshotDir: st
 function statusOf(before: FileVersion, after: FileVersion): TurnChange["status"] {
   if (before.kind === "missing") return "added";
   return after.kind === "missing" ? "deleted" : "modified";
-}
-
-/** None or one: what does not read as a record is passed over. */
-function recordsOf(entry: SessionEntry): TurnRecord[] {
-  if (entry.type !== "custom" || entry.customType !== TURN_FILES_ENTRY) return [];
-  const turnId = stringField(entry.data, "turnId");
-  if (turnId === undefined || !Array.isArray(field(entry.data, "files"))) return [];
-  const files = listField(entry.data, "files").flatMap((file) => {
-    const path = stringField(file, "path");
-    if (path === undefined) return [];
-    const counts = { additions: numberField(file, "additions") ?? 0, deletions: numberField(file, "deletions") ?? 0 };
-    return [{ path, before: versionOf(field(file, "before")), after: versionOf(field(file, "after")), ...counts }];
-  });
-  return [{ turnId, snapshotDir: stringField(entry.data, "snapshotDir"), files }];
-}
-
-function versionOf(value: unknown): FileVersion {
-  const [kind, sha256] = [stringField(value, "kind"), stringField(value, "sha256")];
-  if (kind === "missing") return { kind };
-  return kind === "snapshot" && sha256 !== undefined ? { kind, sha256 } : { kind: "too-large" };
 }
 
 /** A record may come from an imported file, so it can name only a snapshot folder beside the session file. */

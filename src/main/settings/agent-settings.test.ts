@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
-import type { SharedChange } from "../../shared/settings";
+import { expect, test } from "vitest";
+import type { SharedChange } from "../../shared/settings-schemas";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { storedJson } from "../../testing/providers";
 import { ModelSettings } from "../models/model-settings";
@@ -12,7 +12,7 @@ function projectWith(settings: string, trusted: boolean) {
   return { folder: tempFolder({ ".tolvan/settings.json": settings }), trusted, decided: true };
 }
 
-it("loses none of the changes that are made at once through several services", async () => {
+test("loses none of the changes that are made at once through several services", async () => {
   const agentDir = agentFolder({ warnings: { other: true }, mine: 1 });
   const models = new ModelSettings(agentDir);
   await Promise.all([
@@ -35,7 +35,7 @@ it("loses none of the changes that are made at once through several services", a
   });
 });
 
-it("fails every change to a broken file, also beside a read, and none once it is mended", async () => {
+test("fails every change to a broken file, also beside a read, and none once it is mended", async () => {
   const agentDir = tempFolder({ "settings.json": "{ broken" });
   const settings = new CliSettings(agentDir);
   const idle = new ModelSettings(agentDir);
@@ -49,7 +49,7 @@ it("fails every change to a broken file, also beside a read, and none once it is
   await Promise.all([change(), idle.setDefaultThinking("low")]);
 });
 
-it("shows every written setting as it was written", async () => {
+test("shows every written setting as it was written", async () => {
   const settings = new CliSettings(tempFolder());
   const switches = [
     "compaction",
@@ -78,7 +78,7 @@ it("shows every written setting as it was written", async () => {
   }
 });
 
-it("takes values of a wrong shape as unset, and shows an untrusted project's without obeying them", async () => {
+test("takes values of a wrong shape as unset, and shows an untrusted project's without obeying them", async () => {
   const settings = new CliSettings(
     agentFolder({ compaction: { enabled: "no" }, defaultTools: "read", externalEditor: "mine", codemode: 3 }),
   );
@@ -98,7 +98,7 @@ it("takes values of a wrong shape as unset, and shows an untrusted project's wit
   expect((await settings.read(projectWith("[", true))).errors).toEqual([expect.stringContaining(".tolvan")]);
 });
 
-it("reads the auto-approve rules from the user's file alone, and the approval mode from both", async () => {
+test("reads the auto-approve rules from the user's file alone, and the approval mode from both", async () => {
   const autoMode = { hints: { deny: ["b"], softDeny: ["a"], allow: "all" }, classifyAllShell: "true" };
   const permissions = new Permissions(agentFolder({ permissions: { autoMode } }));
   const project = projectWith('{"approvalMode": "bold", "permissions": {"autoMode": {"environment": ["x"]}}}', true);

@@ -1,5 +1,6 @@
 // The agent's settings files, through the runtime's settings manager.
 import { join } from "node:path";
+import { TaskQueue } from "@tolvan-ai/base";
 import { SettingsManager } from "@tolvan-ai/cli";
 
 export function userSettingsFile(agentDir: string): string {
@@ -10,12 +11,15 @@ export function projectSettingsFile(folder: string): string {
   return join(folder, ".tolvan", "settings.json");
 }
 
-/** The user's file alone. */
+/** The agent's settings from the user's file alone. */
 export function userSettings(agentDir: string): SettingsManager {
   return SettingsManager.create(agentDir, agentDir, { projectTrusted: false });
 }
 
-/** With the project's file whatever its trust: for showing that file, or where the caller has checked the trust. */
+/**
+ * The agent's settings with the project's file whatever its trust: for showing that file, or where the caller has
+ * checked the trust.
+ */
 export function projectSettings(folder: string, agentDir: string): SettingsManager {
   return SettingsManager.create(folder, agentDir, { projectTrusted: true });
 }
@@ -25,7 +29,7 @@ export function projectSettings(folder: string, agentDir: string): SettingsManag
  * running in between would take those of a failed write.
  */
 export class SettingsQueue {
-  private last: Promise<unknown> = Promise.resolve();
+  private readonly operations = new TaskQueue();
 
   constructor(readonly manager: SettingsManager) {}
 
@@ -44,15 +48,12 @@ export class SettingsQueue {
   }
 
   private afterReload<Value>(work: () => Promise<Value>): Promise<Value> {
-    const run = async () => {
+    return this.operations.run(async () => {
       // What was wrong at an earlier reading may have been mended since.
       this.manager.drainErrors();
       await this.manager.reload();
       return work();
-    };
-    const result = this.last.then(run, run);
-    this.last = result;
-    return result;
+    });
   }
 
   private takeProblems(): string[] {

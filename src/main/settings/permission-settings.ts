@@ -1,10 +1,8 @@
 // The approval mode that new sessions start in, the auto-approve rules and the sandbox.
-import type { Settings } from "@tolvan-ai/cli";
+import { CLASSIFIER_TIMEOUT_MS, type Settings } from "@tolvan-ai/cli";
 import type { ApprovalMode } from "../../shared/decisions";
 import type { AutoModeView, PermissionsView, ProjectRef } from "../../shared/settings";
 import { projectSettings, projectSettingsFile, SettingsQueue, userSettings, userSettingsFile } from "./agent-settings";
-
-const CLASSIFIER_TIMEOUT_MS = 10_000;
 
 export class Permissions {
   private readonly user: SettingsQueue;

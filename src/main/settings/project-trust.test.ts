@@ -1,6 +1,6 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { ProjectTrust } from "./project-trust";
 
@@ -14,7 +14,7 @@ function setUp() {
   return { agentDir, parent, folder, trust: new ProjectTrust(agentDir) };
 }
 
-it.each([
+test.each([
   ["ask", false, true],
   ["always", true, false],
   ["never", false, false],
@@ -31,7 +31,7 @@ it.each([
   },
 );
 
-it.each([
+test.each([
   ["trust", true, "folder"],
   ["trust-parent", true, "parent"],
   ["session", true, null],
@@ -47,7 +47,7 @@ it.each([
   expect(new ProjectTrust(place.agentDir).prompt(folder) === null).toBe(savedFor !== null);
 });
 
-it("lets a saved decision replace this run's answer, and removes only a folder's own", () => {
+test("lets a saved decision replace this run's answer, and removes only a folder's own", () => {
   const { trust, parent, folder } = setUp();
   trust.decide(folder, "session");
   trust.decide(folder, "deny");
@@ -58,7 +58,7 @@ it("lets a saved decision replace this run's answer, and removes only a folder's
   expect([trust.trusted(folder), trust.overview(null).decisions]).toEqual([true, [{ path: parent, trusted: true }]]);
 });
 
-it("trusts a pull request's checkout only by a decision for that very folder", async () => {
+test("trusts a pull request's checkout only by a decision for that very folder", async () => {
   const { trust, parent, folder } = setUp();
   const [checkout, empty, own] = ["pr-12", "pr-13", "pr-fix"].map((name) => join(folder, ".tolvan/worktrees", name));
   if (!checkout || !empty || !own) throw new Error("A folder is missing.");
@@ -76,7 +76,7 @@ it("trusts a pull request's checkout only by a decision for that very folder", a
   expect([...inside, empty].map((place) => trust.trusted(place))).toEqual([true, true, true, false]);
 });
 
-it("reports a broken trust file, trusts nothing by it and does not overwrite it", () => {
+test("reports a broken trust file, trusts nothing by it and does not overwrite it", () => {
   const { trust, agentDir, folder } = setUp();
   writeFiles(agentDir, { "trust.json": "[]" });
   const error = `${join(agentDir, "trust.json")} is not a JSON object.`;

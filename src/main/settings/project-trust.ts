@@ -1,6 +1,6 @@
 // Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
 import { join, resolve } from "node:path";
-import { readJsonObject } from "@tolvan-ai/ai";
+import { errorMessage, isInside, readJsonObject, realPath, samePath } from "@tolvan-ai/base";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
@@ -8,7 +8,6 @@ import {
   ProjectTrustStore,
   type TrustOption,
 } from "@tolvan-ai/cli";
-import { errorMessage } from "../../shared/error-message";
 import type {
   DefaultTrust,
   FolderTrust,
@@ -17,7 +16,6 @@ import type {
   TrustOverview,
   TrustPrompt,
 } from "../../shared/settings";
-import { isInside, realPath, samePath } from "../base/paths";
 import { pullRequestCheckout } from "../git/git";
 import { SettingsQueue, userSettings } from "./agent-settings";
 

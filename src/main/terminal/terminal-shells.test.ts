@@ -1,8 +1,8 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { startedOutput, windowsShells } from "./terminal-shells";
 
 describe("shells", () => {
-  it("tells the kinds of bash on Windows apart", () => {
+  test("tells the kinds of bash on Windows apart", () => {
     expect(windowsShells("C:\\Program Files\\Git\\bin\\bash.exe", "C:\\7\\pwsh.EXE")).toMatchObject([
       { kind: "bash", name: "Git Bash", label: "bash", commandArgs: ["--login", "-c"] },
       { kind: "powershell", name: "PowerShell", label: "pwsh" },
@@ -12,7 +12,7 @@ describe("shells", () => {
     ]);
   });
 
-  it.each([
+  test.each([
     ["\r\n\x1b]0;title\x07\r\n$ \r\n", "\x1b]0;title\x07$ \r\n", true],
     ["\x1b[?2004h\r\n", "\x1b[?2004h", false],
     ["\n\x1b]0;cut", "\x1b]0;cut", true],

@@ -3,11 +3,11 @@ import { Lightbulb, TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { Approval, ApprovalAnswer } from "../../shared/session";
 import { useActions } from "../actions";
+import { approvalTitle, foldCommand, rememberLabel } from "../approval/approval-text";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
 import { Button, Diff, Input, Note } from "../ui";
-import { approvalTitle, foldCommand, rememberLabel } from "./approval-text";
 import { Dock, type DockProps } from "./Dock";
 import "./ApprovalDock.css";
 

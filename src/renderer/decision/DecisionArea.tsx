@@ -1,14 +1,13 @@
 // Shows the oldest open decision over the message box, and sends its answer.
 import { type MouseEvent, useLayoutEffect, useRef } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
-import { useReport } from "../actions";
+import type { ModelControl } from "../composer/Composer";
+import { draftOf } from "../composer/drafts";
 import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
 import { request } from "../request";
-import type { ModelControl } from "../session/Composer";
-import { draftOf } from "../session/drafts";
 import { useNow } from "../time";
-import { Badge, markedForFocus, useOverlayOpen } from "../ui";
+import { Badge, markedForFocus, useOverlayOpen, useReport } from "../ui";
 import { ApprovalDock } from "./ApprovalDock";
 import { DialogDock } from "./DialogDock";
 import type { DockProps } from "./Dock";
@@ -36,7 +35,7 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const clicked = useRef(false);
 
   useLayoutEffect(() => {
-    if (!area.current || document.activeElement?.closest("[role=dialog]")) return;
+    if (!area.current || document.activeElement?.closest("dialog, [role=dialog]")) return;
     // Somebody who is in the middle of a sentence would answer with their next space or Enter.
     const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write");
     const first = writing ? null : markedForFocus(area.current);

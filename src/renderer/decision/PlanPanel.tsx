@@ -3,13 +3,12 @@ import { type KeyboardEvent, useRef, useState } from "react";
 import type { ApprovalMode } from "../../shared/decisions";
 import type { PlanAnswer } from "../../shared/session";
 import type { Translate } from "../../shared/strings";
-import { useReport } from "../actions";
+import { MODE_KEYS } from "../approval/approval-text";
+import type { ModelControl } from "../composer/Composer";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
-import type { ModelControl } from "../session/Composer";
-import { anchorBelow, Button, Input } from "../ui";
-import { MODE_KEYS } from "./approval-text";
+import { anchorBelow, Button, Input, useReport } from "../ui";
 import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
 
 interface Choice {

@@ -1,9 +1,8 @@
 import { useEffect, useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Button, Dialog, useAction } from "../ui";
+import { Button, Dialog, useAction, useReport } from "../ui";
 
 export function DeleteDialog({ session, onClose }: { session: SessionSummary; onClose: () => void }) {
   const t = useT();

@@ -1,9 +1,8 @@
 import { useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Dialog, DialogButtons, Note, RadioGroup, useAction } from "../ui";
+import { Dialog, DialogButtons, Note, RadioGroup, useAction, useReport } from "../ui";
 
 const FORMATS = ["html", "jsonl"] as const;
 

@@ -3,7 +3,7 @@ import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { forkSession } from "../session/fork";
+import { forkSession } from "../transcript/fork";
 import { Button, Dialog, Lines, useAction } from "../ui";
 import { useAnswer } from "./use-answer";
 

@@ -2,9 +2,9 @@ import { lastSegment } from "../../shared/last-segment";
 import type { ImportPreview, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { useWorkspaceChoice, WorkspaceChoice } from "../projects/WorkspaceChoice";
 import { request } from "../request";
 import { Dialog, DialogButtons, useAction } from "../ui";
-import { useWorkspaceChoice, WorkspaceChoice } from "./WorkspaceChoice";
 
 interface ImportDialogProps {
   readonly preview: ImportPreview;

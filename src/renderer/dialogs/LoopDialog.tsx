@@ -2,10 +2,9 @@ import { Timer } from "lucide-react";
 import { useId, useState } from "react";
 import type { LoopsState } from "../../shared/goal";
 import { canStartLoop, LOOP_UNITS, type LoopSchedule, type LoopUnit } from "../../shared/loops";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Dialog, DialogButtons, Field, FieldGroup, Input, Note, Radio, Select, TextArea } from "../ui";
+import { Dialog, DialogButtons, Field, FieldGroup, Input, Note, Radio, Select, TextArea, useReport } from "../ui";
 import { scheduleNote } from "./schedule-note";
 import "./LoopDialog.css";
 

@@ -2,9 +2,9 @@ import { useState } from "react";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { useWorkspaceChoice, WorkspaceChoice } from "../projects/WorkspaceChoice";
 import { request } from "../request";
 import { Dialog, DialogButtons, RadioGroup, useAction } from "../ui";
-import { useWorkspaceChoice, WorkspaceChoice } from "./WorkspaceChoice";
 
 const WAYS = ["continue", "fork"] as const;
 

@@ -1,9 +1,8 @@
 import { useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Dialog, DialogButtons, Field, Input, useAction } from "../ui";
+import { Dialog, DialogButtons, Field, Input, useAction, useReport } from "../ui";
 
 export function RenameDialog({ session, onClose }: { session: SessionSummary; onClose: () => void }) {
   const t = useT();

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { useReport } from "../actions";
-import { useLoaded } from "../ui";
+import { useLoaded, useReport } from "../ui";
 
 /** What a dialog asks for when it opens. Without it there is nothing to show: a failure is reported and closes the dialog. */
 export function useAnswer<Value>(load: () => Promise<Value>, onClose: () => void): Value | undefined {

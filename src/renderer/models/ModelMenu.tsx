@@ -1,7 +1,8 @@
 // Picks a model: for an open session, for the one about to start, or as the default.
+
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { Check, Plus } from "lucide-react";
 import { Fragment, type KeyboardEvent, memo, useId, useMemo, useState } from "react";
-import { errorMessage } from "../../shared/error-message";
 import {
   type CatalogRefresh,
   type CustomProviderView,
@@ -13,9 +14,9 @@ import {
 import { type ModelMenuTarget, useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { CustomModelDialog, type EditedModel } from "../settings/CustomModelDialog";
 import { useModels, useSession } from "../streams";
 import { Busy, ErrorLine, Item, ItemGroupTitle, Popover, type PopoverAnchor, PopoverSearch } from "../ui";
+import { CustomModelDialog, type EditedModel } from "./CustomModelDialog";
 import { FactsCard } from "./FactsCard";
 import { refreshTrouble, shownModels, useModelList } from "./model-list";
 import { same } from "./model-text";

@@ -1,6 +1,7 @@
 // The models that a menu lists: loading them, and what a search leaves of them.
+
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { useEffect, useState } from "react";
-import { errorMessage } from "../../shared/error-message";
 import type { CatalogRefresh, ModelView } from "../../shared/models";
 import type { Translate } from "../../shared/strings";
 import { request } from "../request";

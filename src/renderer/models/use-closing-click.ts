@@ -10,7 +10,7 @@ export function useClosingClick(anchor: PopoverAnchor | null, onClose: () => voi
     function intercept(event: MouseEvent): void {
       const { clientX: x, clientY: y, target } = event;
       if (x < left || x > right || y < top || y > bottom) return;
-      if (target instanceof Element && target.closest('[role="dialog"]')) return;
+      if (target instanceof Element && target.closest("[role=dialog], .ui-modal")) return;
       event.stopPropagation();
       if (event.type === "click") close();
     }

@@ -2,11 +2,11 @@
 import { AppWindow, Maximize2, Minimize2, Plus } from "lucide-react";
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import { activeTab, type PanelTab } from "../../shared/panes";
-import type { Report } from "../actions";
 import { useT } from "../i18n";
 import { lazyView } from "../lazy-view";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
+import type { Report } from "../ui";
 import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../ui";
 import { CENTER_MIN_WIDTH, MIN_PANEL_WIDTH } from "./panel-width";
 import { openPane, PANE_INFO, PANE_ORDER, type PaneProps, paneChord } from "./panes";

@@ -2,14 +2,14 @@ import { X } from "lucide-react";
 import { memo, useEffect, useRef, type WheelEvent } from "react";
 import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
 import type { TerminalsState } from "../../shared/terminals";
-import type { Report } from "../actions";
+import { UnsavedMark } from "../files/UnsavedMark";
+import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
 import { request } from "../request";
+import type { Report } from "../ui";
 import { classes, Dot, TabList } from "../ui";
-import { ChangesCount } from "./ChangesCount";
 import { focusNextTerminal, focusTerminal } from "./panes";
 import { tabLook } from "./tab-look";
-import { UnsavedMark } from "./UnsavedMark";
 
 interface TabStripProps {
   readonly sessionId: string;

@@ -3,9 +3,9 @@ import { Diff, Folder, type LucideIcon, MessageCircleQuestionMark, Terminal } fr
 import type { SessionSnapshot } from "../../shared/session";
 import type { StringKey } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
-import type { Report } from "../actions";
 import { isChord, modChord, usePageKeys } from "../keys";
 import { request } from "../request";
+import type { Report } from "../ui";
 
 /** What a pane may ask of the view that hosts it. Panes never use the window's actions. */
 export interface PaneHost {

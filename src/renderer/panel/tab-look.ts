@@ -21,7 +21,7 @@ export interface TabLook {
   readonly body: StringKey;
 }
 
-/** Null for a tab that has nothing to show, such as one whose terminal has gone. */
+/** How a tab shows in the strip; null for one that has nothing to show, such as one whose terminal has gone. */
 export function tabLook(tab: PanelTab, snapshot: Pick<SessionSnapshot, "terminals">, t: Translate): TabLook | null {
   if (tab.kind === "browser" || tab.kind === "design") return null;
   if (tab.kind === "terminal") return terminalLook(tab.id, snapshot.terminals, t);

@@ -2,10 +2,9 @@
 import { Check, CircleDashed, CirclePause, Goal, type LucideIcon, TriangleAlert, X } from "lucide-react";
 import type { GoalState, GoalStatus } from "../../shared/goal";
 import type { StringKey } from "../../shared/strings";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Button, Column, Mark, type Tone } from "../ui";
+import { Button, Column, Mark, type Tone, useReport } from "../ui";
 import "./GoalBar.css";
 
 interface GoalLook {

@@ -1,15 +1,14 @@
 // On top of the message box: what the run has changed so far, and what the session does besides running.
 import { memo } from "react";
 import type { SessionActivity } from "../../shared/transcript";
-import { useReport } from "../actions";
+import { openChanges } from "../git/changes-view";
 import { useT } from "../i18n";
-import { openChanges } from "../panel/changes-view";
 import { request } from "../request";
 import { useSession } from "../streams";
 import { useNow } from "../time";
-import { Button, Column, Dot, Note, Spinner } from "../ui";
+import { lineFacts } from "../transcript/steps";
+import { Button, Column, Dot, Note, Spinner, useReport } from "../ui";
 import { type RunChanges, runChanges } from "./run-changes";
-import { lineFacts } from "./steps/step-text";
 import "./SessionStatus.css";
 
 /** Reads the session itself, so that the message box around it is not drawn again for every event. */

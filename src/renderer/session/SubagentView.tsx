@@ -4,16 +4,16 @@ import type { SubagentLog } from "../../shared/session";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { AgentItem } from "../../shared/transcript";
 import { useActions } from "../actions";
+import { ConversationImages } from "../content/Images";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { useSubagent } from "../streams";
+import { AgentDot, AgentStatus } from "../transcript/AgentRow";
+import { Reply, SystemLine } from "../transcript/Item";
+import { StepGroup } from "../transcript/steps";
+import { TranscriptRow } from "../transcript/TranscriptRow";
 import { Button, Dot, Spinner } from "../ui";
-import { AgentDot, AgentStatus } from "./AgentRow";
-import { ConversationImages } from "./Images";
-import { Reply, SystemLine } from "./Item";
 import { InnerTitle } from "./SessionTitle";
-import { StepGroup } from "./steps/StepGroup";
-import { TranscriptRow } from "./TranscriptRow";
 import "./SubagentView.css";
 
 interface SubagentProps {

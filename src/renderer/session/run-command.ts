@@ -3,8 +3,8 @@ import { findLastItem, type ItemList } from "../../shared/session";
 import { unreachable } from "../../shared/unreachable";
 import type { SessionSummary } from "../../shared/workspaces";
 import type { WindowActions } from "../actions";
+import type { DesktopCommandName } from "../composer/commands";
 import { request } from "../request";
-import type { DesktopCommandName } from "./commands";
 
 export function lastReply(items: ItemList): string | null {
   const item = findLastItem(items, ({ kind }) => kind === "text");

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { ConversationState, SessionSnapshot } from "../../shared/session";
-import { useReport } from "../actions";
 import { request } from "../request";
 import { useSession } from "../streams";
+import { useReport } from "../ui";
 
 /**
  * A session's snapshot, and what its conversation shows. A long history takes a moment to reach the page, so its end

@@ -1,13 +1,14 @@
 // How the app looks. Every window applies the values itself, from the settings stream.
+
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { useState } from "react";
-import { errorMessage } from "../../shared/error-message";
-import type { DesktopChange } from "../../shared/ipc/settings";
+import type { DesktopChange } from "../../shared/ipc";
 import { ACCENTS, APPEARANCES, CODE_FONTS, type DesktopSettings, UI_FONTS } from "../../shared/settings";
 import { useT } from "../i18n";
 import { request } from "../request";
-import type { SettingsPageProps } from "../shell/views";
 import { useDesktopSettings } from "../streams";
 import { Select } from "../ui";
+import type { SettingsPageProps } from "./controls";
 import { Choice, Page, SettingRow, useFieldFocus } from "./controls";
 import "./AppearancePage.css";
 
@@ -27,7 +28,7 @@ export function AppearancePage({ field }: SettingsPageProps) {
   useFieldFocus(field, desktop !== null);
 
   function follow(sent: Promise<unknown>): void {
-    sent.then(() => null, errorMessage).then(setError);
+    void sent.then(() => null, errorMessage).then(setError);
   }
   const set = (change: DesktopChange) => follow(request("settings.setDesktop", { change }));
 

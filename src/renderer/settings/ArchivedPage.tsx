@@ -5,11 +5,11 @@ import type { Translate } from "../../shared/strings";
 import type { SessionSummary, WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { request } from "../request";
-import type { SettingsPageProps } from "../shell/views";
-import { WorkspaceIcon } from "../sidebar/WorkspaceIcon";
 import { ago, MINUTE } from "../time";
 import { anchorAtPointer, Badge, Button, Empty, Mark } from "../ui";
+import type { SettingsPageProps } from "./controls";
 import { Page, SettingsSection } from "./controls";
 import "./ArchivedPage.css";
 

@@ -5,8 +5,8 @@ import { searchFields } from "../../shared/settings-search";
 import type { StringKey } from "../../shared/strings";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { offersSettings } from "../shell/views";
 import { Empty, Row, SearchInput, SectionTitle } from "../ui";
+import { offersSettings } from "./views";
 import "./SettingsNav.css";
 
 const GROUPS: readonly { readonly label: StringKey; readonly pages: readonly SettingsPage[] }[] = [

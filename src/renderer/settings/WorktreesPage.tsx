@@ -5,8 +5,8 @@ import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import type { SettingsPageProps } from "../shell/views";
 import { Button, Empty, Note } from "../ui";
+import type { SettingsPageProps } from "./controls";
 import { Page, SettingsTable, usePageData } from "./controls";
 import "./WorktreesPage.css";
 

@@ -3,12 +3,13 @@ import { useMemo } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { type SettingsProject, settingsProject } from "../../shared/settings-project";
 import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
+import { currentView, originOf, shownSession, type ViewHistory, workView } from "../history";
 import { useT } from "../i18n";
 import { lazyView } from "../lazy-view";
 import { Home } from "../session/Home";
+import type { SettingsPageProps } from "../settings/controls";
+import { SETTINGS_VIEWS } from "../settings/views";
 import { Boundary, Page as TitledPage } from "../ui";
-import { currentView, originOf, shownSession, type ViewHistory, workView } from "./history";
-import { SETTINGS_VIEWS, type SettingsPageProps } from "./views";
 
 const SessionView = lazyView(async () => (await import("../session/SessionView")).SessionView);
 

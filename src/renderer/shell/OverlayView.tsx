@@ -7,17 +7,17 @@ import { ImportDialog } from "../dialogs/ImportDialog";
 import { MissingFolderDialog } from "../dialogs/MissingFolderDialog";
 import { RenameDialog } from "../dialogs/RenameDialog";
 import { SessionInfoDialog } from "../dialogs/SessionInfoDialog";
-import { WorkspaceDialog } from "../dialogs/WorkspaceDialog";
 import { lazyView } from "../lazy-view";
+import { WorkspaceDialog } from "../projects/WorkspaceDialog";
+import { WorkspaceMenu } from "../projects/WorkspaceMenu";
 import { SearchPalette } from "../sidebar/SearchPalette";
 import { SessionMenu } from "../sidebar/SessionMenu";
-import { WorkspaceMenu } from "../sidebar/WorkspaceMenu";
 import type { ShellOverlay } from "./overlay";
 
-const TrustDialog = lazyView(async () => (await import("../dialogs/TrustDialog")).TrustDialog);
+const TrustDialog = lazyView(async () => (await import("../projects/TrustDialog")).TrustDialog);
 const ModelMenu = lazyView(async () => (await import("../models/ModelMenu")).ModelMenu);
 const SignInDialog = lazyView(async () => (await import("../sign-in/SignInDialog")).SignInDialog);
-const ModelThinkingDialog = lazyView(async () => (await import("../settings/ModelThinkingDialog")).ModelThinkingDialog);
+const ModelThinkingDialog = lazyView(async () => (await import("../models/ModelThinkingDialog")).ModelThinkingDialog);
 
 interface OverlayViewProps {
   readonly overlay: ShellOverlay;

@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ImportPreview, SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import type { ModelMenuTarget, SignInStart } from "../actions";
-import type { TrustDialogProps } from "../dialogs/TrustDialog";
+import type { TrustDialogProps } from "../projects/TrustDialog";
 import type { PopoverAnchor } from "../ui";
 
 export type ShellOverlay =

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { HOME, type ShellView } from "./history";
+import { HOME, type ShellView } from "../history";
 import { createWindowActions } from "./window-actions";
 
 test("a session that opens late does not replace what was chosen after it", async () => {

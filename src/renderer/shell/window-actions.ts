@@ -2,9 +2,10 @@
 import { paletteSession } from "../../shared/files";
 import type { RequestParams } from "../../shared/ipc";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
-import type { Report, WindowActions } from "../actions";
+import type { WindowActions } from "../actions";
+import type { ShellView } from "../history";
 import { request } from "../request";
-import type { ShellView } from "./history";
+import type { Report } from "../ui";
 import type { ShellOverlay } from "./overlay";
 
 export interface ShellControls {

@@ -2,10 +2,10 @@ import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus } from "lucide-react";
 import type { MouseEvent } from "react";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { anchorAtPointer, anchorBelow, Badge, Fold, IconButton, Mark } from "../ui";
 import type { Group } from "./listing";
 import { GroupSessions } from "./SessionRow";
-import { WorkspaceIcon } from "./WorkspaceIcon";
 
 interface ProjectGroupProps extends Group {
   readonly current: string | null;

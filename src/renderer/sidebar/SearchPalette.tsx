@@ -3,10 +3,10 @@ import { type ComponentProps, Fragment, useMemo, useState } from "react";
 import type { FileMatch, SearchResults, SessionMatch, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { request } from "../request";
 import { ago } from "../time";
 import { Badge, Empty, Item, ItemGroupTitle, Modal, Segments, Select, useActiveOption, useSearch } from "../ui";
-import { WorkspaceIcon } from "./WorkspaceIcon";
 import "./SearchPalette.css";
 
 const DEBOUNCE_MS = 150;

@@ -3,9 +3,9 @@ import type { Translate } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
+import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { ago, MINUTE, useNow } from "../time";
 import { anchorAtPointer, anchorBelow, Dot, Row, Spinner } from "../ui";
-import { WorkspaceIcon } from "./WorkspaceIcon";
 
 /** How many sessions a group shows before its button for the rest. */
 const SHOWN = 8;

@@ -2,7 +2,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { FlowStep, FlowStepOf, SignInField, SignInNote, SignInState } from "../../shared/sign-in";
 import { unreachable } from "../../shared/unreachable";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { openInBrowser } from "../open-in-browser";
 import { request } from "../request";
@@ -20,6 +19,7 @@ import {
   Input,
   RadioGroup,
   useCopy,
+  useReport,
 } from "../ui";
 import { countdown, siteOf } from "./device-text";
 import { SignedIn } from "./SignedIn";

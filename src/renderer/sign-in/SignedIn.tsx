@@ -2,12 +2,11 @@
 import { useState } from "react";
 import { type ModelRef, modelKey } from "../../shared/models";
 import type { SignInOutcome } from "../../shared/sign-in";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { ModelTable } from "../models/ModelTable";
 import { request } from "../request";
 import { useModels } from "../streams";
-import { ErrorLine, FieldGroup, Note } from "../ui";
+import { ErrorLine, FieldGroup, Note, useReport } from "../ui";
 
 export function SignedIn({ providerId, outcome }: { providerId: string; outcome: SignInOutcome }) {
   const t = useT();

@@ -6,7 +6,7 @@ export function matchesProvider({ name, id }: ProviderView, query: string): bool
   return `${name} ${id}`.toLowerCase().includes(query.trim().toLowerCase());
 }
 
-/** A key that is set up outside counts too: picking it leads to the word about that. */
+/** Whether a provider has this way to sign in. A key set up outside counts: picking it leads to the word about that. */
 export function offers({ account, apiKey }: ProviderView, method: SignInMethod | null): boolean {
   return method === null || (method === "oauth" ? account : apiKey) !== null;
 }

@@ -1,12 +1,11 @@
 // The tray's menu as it stands now, to look at.
 import { useEffect, useState } from "react";
 import { hasLineAbove, type TrayEntry, trayLabel } from "../../shared/app-shell";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { isMac, modChord } from "../keys";
 import { request } from "../request";
 import { useWorkspaces } from "../streams";
-import { Dot, Mark, Spinner } from "../ui";
+import { Dot, Mark, Spinner, useReport } from "../ui";
 import "./TrayPreview.css";
 
 export function TrayPreview() {

@@ -1,5 +1,5 @@
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { Component, type ReactNode } from "react";
-import { errorMessage } from "../../shared/error-message";
 import { Note } from "./Note";
 
 interface BoundaryProps {

@@ -135,7 +135,7 @@ interface SwitchProps extends Omit<ComponentProps<"button">, "onClick" | "childr
   readonly onValue: (checked: boolean) => void;
 }
 
-/** For what acts at once; a choice that waits for a button is a `Checkbox`. */
+/** Turns something on or off at once; a choice that waits for a button is a `Checkbox`. */
 export function Switch({ label, checked, onValue, className, ...rest }: SwitchProps) {
   return (
     <button

@@ -1,13 +1,13 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useReport } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { IconButton } from "./Button";
+import { useReport } from "./report";
 
 const COPIED_MS = 1500;
 
-/** `copied` is true for a moment after `showCopied`. */
+/** The state of a control that confirms a copy: `copied` is true for a moment after `showCopied`. */
 export function useCopied(): { readonly copied: boolean; readonly showCopied: () => void } {
   const [copied, setCopied] = useState(false);
   useEffect(() => {

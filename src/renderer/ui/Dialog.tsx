@@ -1,10 +1,19 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject, useEffect, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { createPortal } from "react-dom";
 import { useT } from "../i18n";
 import { Button } from "./Button";
 import { classes } from "./classes";
-import { markedForFocus, tabStops, useBorrowedFocus } from "./focus";
+import { giveFocus, markedForFocus, tabStops } from "./focus";
 import { useOverlay } from "./overlays";
+import { showModal } from "./top-layer";
 import "./Dialog.css";
 
 interface ModalProps {
@@ -16,14 +25,21 @@ interface ModalProps {
 
 /** A box without a look of its own over a scrim, holding the keyboard: what dialogs, the palette and viewers stand in. */
 export function Modal({ label, className, onClose, children }: ModalProps) {
-  const ref = useRef<HTMLDivElement>(null);
+  const ref = useRef<HTMLDialogElement>(null);
   useOverlay();
-  useBorrowedFocus(ref, firstStop);
+  useLayoutEffect(() => {
+    const dialog = ref.current;
+    if (!dialog) return;
+    const close = showModal(dialog);
+    giveFocus(markedForFocus(dialog) ?? tabStops(dialog)[0]);
+    return close;
+  }, []);
   useKeptFocus(ref);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     if (event.key === "Tab") wrapTab(event);
     if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
     event.stopPropagation();
     onClose();
   }
@@ -36,38 +52,35 @@ export function Modal({ label, className, onClose, children }: ModalProps) {
   }
 
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: Escape is the keyboard's way to do the same
-    <div className="ui-scrim" onMouseDown={onScrimPress}>
-      <div
-        ref={ref}
-        className={classes("ui-modal", className)}
-        role="dialog"
-        aria-modal
-        aria-label={label}
-        tabIndex={-1}
-        onKeyDown={onKeyDown}
-      >
+    <dialog
+      ref={ref}
+      className="ui-scrim"
+      aria-label={label}
+      // Only the caller closes it. Browsers that do not know `closedby` ask with `cancel` first.
+      closedby="none"
+      onCancel={(event) => event.preventDefault()}
+      onKeyDown={onKeyDown}
+      onMouseDown={onScrimPress}
+    >
+      <div className={classes("ui-modal", className)} tabIndex={-1}>
         {children}
       </div>
-    </div>,
+    </dialog>,
     document.body,
   );
 }
 
-function firstStop(box: HTMLElement): HTMLElement {
-  return markedForFocus(box) ?? tabStops(box)[0] ?? box;
-}
-
+/** Leads Tab from a dialog's last stop to its first: the browser would hand the keyboard to its own frame in between. */
 function wrapTab(event: KeyboardEvent<HTMLElement>): void {
-  const box = event.currentTarget;
-  const stops = tabStops(box);
+  const stops = tabStops(event.currentTarget);
   if (event.shiftKey) stops.reverse();
-  if (event.defaultPrevented || (event.target !== stops.at(-1) && event.target !== box)) return;
+  const atEnd = event.target === stops.at(-1) || document.activeElement?.matches("dialog, .ui-modal");
+  if (event.defaultPrevented || !atEnd) return;
   event.preventDefault();
   stops[0]?.focus();
 }
 
-/** A control that is disabled or removed drops the focus to the page, where Escape and Tab would miss the box. */
+/** A control that is disabled or removed drops the focus to the page, where Escape would miss the dialog. */
 function useKeptFocus(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const box = ref.current;

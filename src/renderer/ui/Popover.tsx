@@ -9,11 +9,11 @@ import {
   useRef,
   useState,
 } from "react";
-import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import { markedForFocus, useBorrowedFocus } from "./focus";
 import { useOverlay } from "./overlays";
 import { moveTo, type PopoverAnchor } from "./placement";
+import { Floating } from "./top-layer";
 import "./Popover.css";
 
 export interface PopoverProps {
@@ -40,11 +40,12 @@ export function Popover({ anchor, label, minWidth, className, onClose, children 
   }, [anchor]);
   useBorrowedFocus(ref, markedForFocus);
   useDismissal(ref, onClose);
-  return createPortal(
-    <div ref={ref} className={classes("ui-popover", className)} role="dialog" aria-label={label} style={{ minWidth }}>
-      {children}
-    </div>,
-    document.body,
+  return (
+    <Floating>
+      <div ref={ref} className={classes("ui-popover", className)} role="dialog" aria-label={label} style={{ minWidth }}>
+        {children}
+      </div>
+    </Floating>
   );
 }
 
@@ -59,6 +60,7 @@ function useDismissal(ref: RefObject<HTMLElement | null>, onClose: () => void): 
     function onKey(event: KeyboardEvent): void {
       if (event.key !== "Escape" || event.isComposing) return;
       // One Escape does one thing: it must not also close the dialog below, or stop a run.
+      event.preventDefault();
       event.stopPropagation();
       close();
     }

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { createPortal } from "react-dom";
 import { moveTo } from "./placement";
+import { Floating } from "./top-layer";
 import "./Tooltips.css";
 
 const DELAY_MS = 500;
@@ -21,12 +21,13 @@ function Tip({ target }: { target: HTMLElement }) {
     moveTo(box, { kind: "below", rect: { left: (left + right - box.offsetWidth) / 2, right, top, bottom } });
   });
   if (!tip) return null;
-  return createPortal(
-    <div ref={ref} className="ui-tip" role="tooltip">
-      {tip}
-      {tipKeys && <kbd>{tipKeys}</kbd>}
-    </div>,
-    document.body,
+  return (
+    <Floating>
+      <div ref={ref} className="ui-tip" role="tooltip">
+        {tip}
+        {tipKeys && <kbd>{tipKeys}</kbd>}
+      </div>
+    </Floating>
   );
 }
 

@@ -2,20 +2,29 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { arrowStep } from "../keys";
 
-const FOCUSABLE = ':is(button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
+const FOCUSABLE =
+  ':is(a[href], button, input, select, summary, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
 
 /** Where Tab stops inside `box`. A group of radios is one stop: its checked one. */
 export function tabStops(box: HTMLElement): HTMLElement[] {
   const chosen = new Set(
     [...box.querySelectorAll<HTMLInputElement>('[type="radio"]:checked')].map((radio) => radio.name),
   );
+  const passedOver = (stop: HTMLElement) =>
+    stop instanceof HTMLInputElement && stop.type === "radio" && !stop.checked && chosen.has(stop.name);
   return [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (stop) => !(stop instanceof HTMLInputElement && stop.type === "radio" && !stop.checked && chosen.has(stop.name)),
+    (stop) => stop.checkVisibility() && !passedOver(stop),
   );
 }
 
 export function markedForFocus(box: HTMLElement): HTMLElement | null {
   return box.querySelector("[data-autofocus]:not(:disabled)");
+}
+
+/** Focuses without scrolling, and selects the text of a field that asks for it. */
+export function giveFocus(taker: HTMLElement | null | undefined): void {
+  taker?.focus({ preventScroll: true });
+  if (taker instanceof HTMLInputElement && taker.dataset["autofocus"] === "select") taker.select();
 }
 
 /** The place after a step through `count` places, wrapping around; from nowhere (-1) the first or the last. */
@@ -50,9 +59,7 @@ export function useBorrowedFocus(
     const box = ref.current;
     if (!box) return;
     const lender = document.activeElement;
-    const taker = first(box);
-    taker?.focus({ preventScroll: true });
-    if (taker instanceof HTMLInputElement && taker.dataset["autofocus"] === "select") taker.select();
+    giveFocus(first(box));
     return () => {
       const held = box.contains(document.activeElement) || document.activeElement === document.body;
       if (held && lender instanceof HTMLElement) lender.focus({ preventScroll: true });

@@ -1,6 +1,7 @@
 // Work that a view starts or waits for, with what the user needs to see of it.
+
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorMessage } from "../../shared/error-message";
 
 export interface Action {
   readonly busy: boolean;

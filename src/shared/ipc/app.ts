@@ -1,8 +1,8 @@
 // The app itself: its windows, setup, updates and problem reports.
 import { Type } from "@sinclair/typebox";
 import type { TrayEntry } from "../app-shell";
+import { Id, oneOf, orNull, request, SessionId, text, YesNo } from "../schema";
 import type { AppInfo } from "../window";
-import { Id, oneOf, orNull, request, SessionId, text, YesNo } from "./schema";
 
 const Description = text(0, 10_000);
 

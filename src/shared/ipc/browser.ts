@@ -1,6 +1,6 @@
 // The browser that the agent and the user share, and a project's dev servers.
 import { Type } from "@sinclair/typebox";
-import { between, Id, oneOf, orNull, request, SessionId, text, whole } from "./schema";
+import { between, Id, oneOf, orNull, request, SessionId, text, whole } from "../schema";
 
 const Position = between(-20_000, 20_000);
 const Extent = between(0, 20_000);

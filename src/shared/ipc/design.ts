@@ -15,7 +15,7 @@ import {
   variant,
   whole,
   YesNo,
-} from "./schema";
+} from "../schema";
 
 const PICK_HTML_LIMIT = 2000;
 

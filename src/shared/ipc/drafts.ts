@@ -1,6 +1,6 @@
 // What the user has written and not sent or saved yet, as a window gives it into the main process's keeping.
 import { type Static, Type } from "@sinclair/typebox";
-import { Id, ImageAttachmentSchema, oneOf, orNull, request, SessionId, text, variant, whole } from "./schema";
+import { Id, ImageAttachmentSchema, oneOf, orNull, request, SessionId, text, variant, whole } from "../schema";
 
 const AttachmentSchema = Type.Union([
   variant("image", { name: text(), image: ImageAttachmentSchema }),

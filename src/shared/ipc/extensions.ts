@@ -14,7 +14,7 @@ import {
   text,
   variant,
   YesNo,
-} from "./schema";
+} from "../schema";
 
 const ResourceScope = { scope: oneOf(["user", "project"]), ...ProjectFolder };
 const PackageRef = { source: text(1, 4096), ...ResourceScope };

@@ -10,7 +10,6 @@ import {
   SAVE_LIMIT,
   type SaveResult,
 } from "../files";
-import { ChangeScopeSchema } from "./git";
 import {
   FilePath,
   FolderPath,
@@ -25,7 +24,8 @@ import {
   WorkspaceId,
   whole,
   YesNo,
-} from "./schema";
+} from "../schema";
+import { ChangeScopeSchema } from "./git";
 
 const FileRef = { ...SessionId, path: FilePath };
 const LineRangeSchema = Type.Object({ start: whole(1), end: whole(1) });

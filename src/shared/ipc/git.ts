@@ -14,7 +14,7 @@ import {
   REMOTE_NAME,
   REMOTE_URL,
 } from "../changes";
-import { matching, oneOf, orNull, RepoPath, request, SessionId, text, variant, whole, YesNo } from "./schema";
+import { matching, oneOf, orNull, RepoPath, request, SessionId, text, variant, whole, YesNo } from "../schema";
 
 export const ChangeScopeSchema = Type.Union([
   variant("last-turn", {}),

@@ -1,5 +1,6 @@
 // Every request a page may send: its parameters as a schema, its answer as a type. The page imports only the types.
 import type { Static } from "@sinclair/typebox";
+import { joinTables } from "../join-tables";
 import { appRequests } from "./app";
 import { browserRequests } from "./browser";
 import { designRequests } from "./design";
@@ -17,27 +18,26 @@ import { terminalRequests } from "./terminal";
 import { workspaceRequests } from "./workspace";
 
 export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
-export { Id, oneOf, YesNo } from "./schema";
 export { ServerSpecSchema } from "./servers";
 export { type DesktopChange, DesktopValues } from "./settings";
 
-export const requestSchemas = {
-  ...appRequests,
-  ...draftRequests,
-  ...workspaceRequests,
-  ...sessionListRequests,
-  ...sessionRequests,
-  ...panelRequests,
-  ...designRequests,
-  ...terminalRequests,
-  ...browserRequests,
-  ...gitRequests,
-  ...filesRequests,
-  ...modelRequests,
-  ...settingsRequests,
-  ...extensionRequests,
-  ...serverRequests,
-};
+export const requestSchemas = joinTables([
+  appRequests,
+  draftRequests,
+  workspaceRequests,
+  sessionListRequests,
+  sessionRequests,
+  panelRequests,
+  designRequests,
+  terminalRequests,
+  browserRequests,
+  gitRequests,
+  filesRequests,
+  modelRequests,
+  settingsRequests,
+  extensionRequests,
+  serverRequests,
+]);
 
 type Requests = typeof requestSchemas;
 

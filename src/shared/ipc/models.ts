@@ -15,7 +15,7 @@ import {
   text,
   whole,
   YesNo,
-} from "./schema";
+} from "../schema";
 
 const CustomProviderId = PlainName;
 const CustomModelId = text(1, 300);

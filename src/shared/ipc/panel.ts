@@ -1,8 +1,8 @@
 // A session's side panel, and the side task in it.
 import { Type } from "@sinclair/typebox";
 import { BUILT_PANES, MAX_PANE_WIDTH } from "../panes";
+import { FilePath, Id, oneOf, request, SessionId, text, variant, whole, YesNo } from "../schema";
 import { ChangeScopeSchema } from "./git";
-import { FilePath, Id, oneOf, request, SessionId, text, variant, whole, YesNo } from "./schema";
 
 const PaneSchema = oneOf(BUILT_PANES);
 const PanelTabSchema = Type.Union([

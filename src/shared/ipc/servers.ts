@@ -1,6 +1,6 @@
 // Remote machines reached over SSH.
 import { Type } from "@sinclair/typebox";
-import { FilePath, Id, list, orNull, request, text, variant, whole, YesNo } from "./schema";
+import { FilePath, Id, list, orNull, request, text, variant, whole, YesNo } from "../schema";
 
 const Alias = text(1, 255, "^[^\\s*?!,]+$");
 // Neither may begin with "-": both end up beside a command's options.

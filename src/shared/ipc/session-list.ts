@@ -1,8 +1,5 @@
 // Sessions as files: making, finding, copying and removing them.
 import { Type } from "@sinclair/typebox";
-import type { SessionDetails } from "../session-details";
-import type { SessionTree } from "../session-tree";
-import type { ForkPoint, ForkResult, ImportPreview, OpenOutcome } from "../workspaces";
 import {
   ApprovalTierSchema,
   Id,
@@ -16,7 +13,10 @@ import {
   variant,
   WorkspaceId,
   YesNo,
-} from "./schema";
+} from "../schema";
+import type { SessionDetails } from "../session-details";
+import type { SessionTree } from "../session-tree";
+import type { ForkPoint, ForkResult, ImportPreview, OpenOutcome } from "../workspaces";
 
 const RunLocationSchema = Type.Union([
   variant("local", {}),

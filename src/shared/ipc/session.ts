@@ -1,7 +1,6 @@
 // An open session: its messages, decisions, turns, comments, goal and loops.
 import { Type } from "@sinclair/typebox";
 import type { GoalBudgets, LoopsState } from "../goal";
-import type { Base64Image, ConversationState, SlashCommand, TreeMove, UndoPreview, UndoResult } from "../session";
 import {
   AnswerText,
   ApprovalTierSchema,
@@ -19,7 +18,8 @@ import {
   variant,
   whole,
   YesNo,
-} from "./schema";
+} from "../schema";
+import type { Base64Image, ConversationState, SlashCommand, TreeMove, UndoPreview, UndoResult } from "../session";
 
 const SessionMessage = { ...SessionId, text: text(1), images: list(ImageAttachmentSchema, 20) };
 const Feedback = { feedback: orNull(AnswerText) };

@@ -5,22 +5,6 @@ import type { WorktreeListing } from "../changes";
 import type { EditorsView } from "../files";
 import { CACHE_WARMING } from "../models";
 import {
-  ACCENTS,
-  APPEARANCES,
-  CLOSE_ACTIONS,
-  CODE_FONTS,
-  ENTER_KEYS,
-  LANGUAGE_SETTINGS,
-  type PermissionsView,
-  QUESTION_TIMEOUTS,
-  SEND_WHILE_RUNNING,
-  type SharedSettingsView,
-  TRANSCRIPT_DETAILS,
-  UI_FONTS,
-} from "../settings";
-import { SharedChangeSchema } from "../settings/schemas";
-import type { WorkspaceSites } from "../workspaces";
-import {
   ApprovalTierSchema,
   FilePath,
   Id,
@@ -33,7 +17,23 @@ import {
   variant,
   WorkspaceId,
   YesNo,
-} from "./schema";
+} from "../schema";
+import {
+  ACCENTS,
+  APPEARANCES,
+  CLOSE_ACTIONS,
+  CODE_FONTS,
+  ENTER_KEYS,
+  LANGUAGE_SETTINGS,
+  type PermissionsView,
+  QUESTION_TIMEOUTS,
+  SEND_WHILE_RUNNING,
+  TRANSCRIPT_DETAILS,
+  UI_FONTS,
+} from "../settings";
+import type { SharedSettingsView } from "../settings-schemas";
+import { SharedChangeSchema } from "../settings-schemas";
+import type { WorkspaceSites } from "../workspaces";
 
 /** The values of the desktop settings that `settings.setDesktop` changes; the state file holds the same. */
 export const DesktopValues = {

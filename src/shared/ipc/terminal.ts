@@ -1,8 +1,8 @@
 // A session's terminal tabs.
 
 import { Type } from "@sinclair/typebox";
+import { Id, oneOf, orNull, request, SessionId, text, whole } from "../schema";
 import { SHELL_KINDS, type ShellChoice } from "../terminals";
-import { Id, oneOf, orNull, request, SessionId, text, whole } from "./schema";
 
 const TerminalTab = { ...SessionId, tabId: Id };
 

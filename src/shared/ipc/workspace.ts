@@ -2,10 +2,10 @@
 
 import { Type } from "@sinclair/typebox";
 import type { WorkspaceGit } from "../changes";
+import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "../schema";
 import type { SlashCommand } from "../session";
 import { DEFAULT_TRUST, TRUST_CHOICES, type TrustOverview, type TrustPrompt } from "../settings";
 import type { SearchResults, WorkspaceView } from "../workspaces";
-import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "./schema";
 
 const WorkspaceLook = { name: text(1, 80), icon: text(1, 2), color: matching("^#[0-9A-Fa-f]{6}$") };
 const WorkspaceFlagsSchema = Type.Partial(Type.Object({ pinned: YesNo, archived: YesNo }));

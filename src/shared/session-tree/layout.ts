@@ -18,7 +18,7 @@ export type UnplacedRow = Omit<TreeViewRow, "prefix" | "foldable">;
 
 const BLANK = "   ";
 
-/** Keeps the order of `rows`. */
+/** The rows by their parent's id, in the order of `rows`. */
 export function groupByParent<Row>(rows: readonly Row[], parentOf: (row: Row) => string | null) {
   const groups = new Map<string | null, Row[]>();
   for (const row of rows) {
@@ -29,7 +29,7 @@ export function groupByParent<Row>(rows: readonly Row[], parentOf: (row: Row) =>
   return groups;
 }
 
-/** Parents come before their children in `rows`. */
+/** Gives each row the columns that draw its place in the tree. Parents come before their children in `rows`. */
 export function layOut(rows: readonly UnplacedRow[]): TreeViewRow[] {
   const children = groupByParent(rows, (row) => row.parentId);
   /** The columns that a row hands down, and whether it begins a branch: a single child then steps in once more. */
@@ -44,8 +44,19 @@ export function layOut(rows: readonly UnplacedRow[]): TreeViewRow[] {
     const columns = (above?.columns ?? "") + (above?.branched && !connected ? BLANK : "");
     const gutter = last ? BLANK : "│  ";
     handedDown.set(row.entry.id, { columns: connected ? columns + gutter : columns, branched });
-    const foldMark = row.folded ? "⊞ " : "";
-    const connector = `${last ? "└" : "├"}${foldMark || (foldable ? "⊟ " : "─ ")}`;
-    return { ...row, foldable, prefix: columns + (connected ? connector : foldMark) };
+    return { ...row, foldable, prefix: columns + ownColumn({ connected, last, foldable, folded: row.folded }) };
   });
+}
+
+/** What stands right before a row's text: its connector to the parent, and whether it is folded. */
+function ownColumn({
+  connected,
+  last,
+  foldable,
+  folded,
+}: Record<"connected" | "last" | "foldable" | "folded", boolean>): string {
+  const corner = last ? "└" : "├";
+  if (folded) return connected ? `${corner}⊞ ` : "⊞ ";
+  if (!connected) return "";
+  return corner + (foldable ? "⊟ " : "─ ");
 }

@@ -125,7 +125,10 @@ export function nearestRow(tree: SessionTree, rows: readonly TreeViewRow[], id: 
   return ancestor >= 0 ? ancestor : rows.length - 1;
 }
 
-/** Down: the first row of the next branch, or the end of this one. Up: the first row of the branch above, or the root. */
+/**
+ * The row that a jump between branches lands on. Down: the first row of the next branch, or the end of this one. Up:
+ * the first row of the branch above, or the root.
+ */
 export function branchStart(rows: readonly TreeViewRow[], id: string, direction: "up" | "down"): string {
   const children = groupByParent(rows, (row) => row.parentId);
   const parents = new Map(rows.map((row) => [row.entry.id, row.parentId]));
@@ -138,7 +141,7 @@ export function branchStart(rows: readonly TreeViewRow[], id: string, direction:
   return reached;
 }
 
-/** "09:07" today, "3/5 09:07" this year, "24/3/5 09:07" before. */
+/** When a label was set: "09:07" today, "3/5 09:07" this year, "24/3/5 09:07" before. */
 export function labelTime(at: number, now: number): string {
   const [date, today] = [new Date(at), new Date(now)];
   const time = `${pad(date.getHours())}:${pad(date.getMinutes())}`;

@@ -1,6 +1,7 @@
 // What the user wrote on diff lines and design elements, to be sent to the agent as one message.
+
 import type { Viewport } from "../design";
-import type { ImageRef } from "./images";
+import type { ImageRef } from "../transcript";
 
 /** One artboard of a design. */
 export type DesignBoard =

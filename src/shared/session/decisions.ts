@@ -1,5 +1,5 @@
 // The questions that a session puts to the user, their answers, and what they leave in the session file.
-import type { ApprovalMode } from "../decisions";
+import type { ApprovalMode, ApprovalRecord } from "../decisions";
 import type { ParsedDiff } from "../diff";
 import type { Question, QuestionAnswer } from "../transcript";
 
@@ -80,15 +80,6 @@ export type DecisionAnswer =
   | { readonly kind: "text"; readonly value: string }
   /** The questions waited this long and are answered with their recommended options. */
   | { readonly kind: "recommended"; readonly seconds: number };
-
-export interface ApprovalRecord {
-  readonly subject: string;
-  readonly answer:
-    | { readonly kind: "once" }
-    | { readonly kind: "always" }
-    | { readonly kind: "deny"; readonly note: string | null }
-    | { readonly kind: "timed-out"; readonly seconds: number };
-}
 
 export type DecisionRecord =
   | { readonly kind: "approval"; readonly callId: string; readonly record: ApprovalRecord }

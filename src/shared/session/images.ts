@@ -6,12 +6,6 @@ export interface Base64Image {
   readonly data: string;
 }
 
-export interface ImageRef {
-  readonly id: string;
-  readonly mimeType: string;
-  readonly bytes: number;
-}
-
 /** The size that base64 data decodes to. */
 export function imageBytes(data: string): number {
   const padding = data.endsWith("==") ? 2 : Number(data.endsWith("="));

@@ -53,6 +53,20 @@ export function itemById(list: ItemList, id: string): TranscriptItem | undefined
   return findLastItem(list, (item) => item.id === id);
 }
 
+function edits(item: TranscriptItem, path: string): boolean {
+  if (item.kind === "turn_files") {
+    return !item.undone && item.files.some((file) => file.path === path && file.kind !== "deleted");
+  }
+  if (item.kind !== "tool" || item.status !== "done") return false;
+  return (item.step.kind === "edit" || item.step.kind === "write") && item.step.path === path;
+}
+
+/** The id of the item by which the latest turn edited the file. */
+export function latestEdit(items: ItemList, path: string): string | null {
+  const found = findLastItem(items, (item) => item.kind === "user" || edits(item, path));
+  return found && found.kind !== "user" ? found.id : null;
+}
+
 export function applyItemEvent(list: ItemList, event: ItemEvent): ItemList {
   switch (event.kind) {
     case "item_added":

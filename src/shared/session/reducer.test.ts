@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { TranscriptItem } from "../transcript";
 import { allItems, applyItemEvent, type ItemEvent, itemById, itemCount, itemList } from "./item-list";
 import { addSource, withStatus, withWidget } from "./reducer";
@@ -8,7 +8,7 @@ const text = (id: number, words = ""): TranscriptItem => ({ kind: "text", id: `a
 const many = (length: number) => Array.from({ length }, (_, index) => text(index));
 
 describe("the item list", () => {
-  it("holds what a plain list would, in the same blocks as a list read at once, at every length", () => {
+  test("holds what a plain list would, in the same blocks as a list read at once, at every length", () => {
     const plain: TranscriptItem[] = [];
     let list = itemList([]);
     for (let index = 0; index < 400; index++) {
@@ -30,7 +30,7 @@ describe("the item list", () => {
     expect([itemCount(list), itemById(list, "a3"), itemById(list, "none")]).toEqual([400, plain[3], undefined]);
   });
 
-  it("leaves every block that an event does not touch as the same object", () => {
+  test("leaves every block that an event does not touch as the same object", () => {
     const list = itemList(many(1000));
     expect(applyItemEvent(list, { kind: "text_delta", id: "a999", delta: "x" }).older).toBe(list.older);
     const changed = applyItemEvent(list, { kind: "item_changed", item: text(70, "x") });
@@ -38,7 +38,7 @@ describe("the item list", () => {
     expect(changed.older.flatMap((block, index) => (block === list.older[index] ? [] : [index]))).toEqual([1]);
   });
 
-  it.each<ItemEvent>([
+  test.each<ItemEvent>([
     { kind: "item_changed", item: text(5) },
     { kind: "text_delta", id: "a5", delta: "x" },
     { kind: "text_delta", id: "n1", delta: "x" },
@@ -48,7 +48,7 @@ describe("the item list", () => {
   });
 });
 
-it("keeps statuses sorted by key and widgets in the order they were first set", () => {
+test("keeps statuses sorted by key and widgets in the order they were first set", () => {
   const statuses = withStatus(withStatus(withStatus([], "b", "1"), "a", "2"), "b", "3");
   expect(statuses).toEqual([
     { key: "a", text: "2" },
@@ -64,7 +64,7 @@ it("keeps statuses sorted by key and widgets in the order they were first set", 
   expect(withWidget(withWidget(widgets, "b", null), "b", []).map(({ key }) => key)).toEqual(["a", "b"]);
 });
 
-it("moves a source read again to the front and keeps the newest 200", () => {
+test("moves a source read again to the front and keeps the newest 200", () => {
   const file = (index: number): ReadSource => ({ kind: "file", path: `${index}` });
   const full = Array.from({ length: 200 }, (_, index) => file(index));
   expect(addSource(full, file(2))).toEqual([file(2), file(0), file(1), ...full.slice(3)]);

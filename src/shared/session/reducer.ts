@@ -8,7 +8,10 @@ export const SOURCE_LIMIT = 200;
 // The two processes may run under different locales and must still agree on the order.
 const KEY_ORDER = new Intl.Collator("en");
 
-/** Always a new record, in which every field that the event does not concern keeps its identity. */
+/**
+ * A session's snapshot after one event: always a new record, in which every field that the event does not concern keeps
+ * its identity.
+ */
 export function applySessionEvent(snapshot: SessionSnapshot, event: SessionEvent): SessionSnapshot {
   return { ...snapshot, ...changeOf(snapshot, event) };
 }

@@ -1,6 +1,4 @@
 // The settings that the desktop shares with the agent. Their schemas stand apart, since the page loads none.
-import type { SHARED_SETTINGS } from "./schemas";
-import type { ProjectRef } from "./trust";
 
 export const QUEUE_MODES = ["one-at-a-time", "all"] as const;
 export const DOUBLE_ESCAPE_ACTIONS = ["tree", "fork", "none"] as const;
@@ -25,23 +23,3 @@ export const WRITABLE_SETTINGS = [
   "installTelemetry",
   "outputPad",
 ] as const;
-
-export type SharedKey = keyof typeof SHARED_SETTINGS;
-export type SharedValueOf<Key extends SharedKey> = (typeof SHARED_SETTINGS)[Key]["static"];
-
-/** Null where a file leaves the setting out or holds a value of the wrong shape. */
-export interface SharedValue<Value> {
-  readonly user: Value | null;
-  readonly project: Value | null;
-  /** What applies for the user, the runtime's default included; the project has no say in it. */
-  readonly value: Value | null;
-}
-
-export interface SharedSettingsView {
-  readonly settings: { readonly [Key in SharedKey]: SharedValue<SharedValueOf<Key>> };
-  readonly userFile: string;
-  readonly project: (ProjectRef & { readonly file: string }) | null;
-  /** The editor that the agent's own terminal program would start. */
-  readonly editor: string | null;
-  readonly errors: readonly string[];
-}

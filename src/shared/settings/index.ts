@@ -1,6 +1,6 @@
+// The settings as windows know them.
 export * from "./agent";
 export * from "./desktop";
 export * from "./pages";
 export * from "./permissions";
-export type { SharedChange } from "./schemas";
 export * from "./trust";

@@ -1,3 +1,4 @@
+// The pages of the settings.
 export const SETTINGS_PAGES = [
   "general",
   "appearance",

@@ -1,5 +1,5 @@
-import type { ApprovalMode } from "../decisions";
-import type { ApprovalRecord, ImageRef } from "../session";
+// The items that a transcript lists.
+import type { ApprovalMode, ApprovalRecord } from "../decisions";
 import type { OutputCut, TranscriptStep } from "./steps";
 
 export type TranscriptItem =
@@ -16,6 +16,13 @@ export type TranscriptItem =
   | SummaryItem
   | CustomItem
   | ActionsItem;
+
+/** Names a picture, which a window fetches when it shows it. */
+export interface ImageRef {
+  readonly id: string;
+  readonly mimeType: string;
+  readonly bytes: number;
+}
 
 export interface UserItem {
   readonly kind: "user";

@@ -1,3 +1,4 @@
+// What a tool call's row shows, by the kind of tool.
 import type { ParsedDiff } from "../diff";
 
 export interface EditChange {

@@ -1,8 +1,14 @@
-/** models.json, which the user writes, and the cache of what providers listed. */
+// models.json, which the user writes, and the cache of what providers listed.
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { readJsonObject, updateJsonFile, writeFileAtomicSync } from "../json-file";
-import { errorMessage, isRecord, setOwnValue } from "../values";
+import {
+  errorMessage,
+  isRecord,
+  readJsonObject,
+  setOwnValue,
+  updateJsonFile,
+  writeFileAtomicSync,
+} from "@tolvan-ai/base";
 import { Fields, Headers, ModelEntry } from "./model-entry";
 
 const ProviderEntry = Type.Partial(
@@ -23,7 +29,7 @@ export interface ModelsFile {
   problems: string[];
 }
 
-/** A faulty entry costs only its own provider. */
+/** Reads the user's own providers and models. A faulty entry costs only its own provider. */
 export function readModelsFile(path: string): ModelsFile {
   const file: ModelsFile = { providers: new Map(), problems: [] };
   try {
@@ -57,7 +63,7 @@ function readCache(path: string): Record<string, unknown> | undefined {
   }
 }
 
-/** Unchecked, since most of it belongs to providers that nobody asks about. */
+/** Reads the stored model catalogs. Unchecked, since most of it belongs to providers that nobody asks about. */
 export function readCatalogs(path: string): Map<string, unknown> {
   return new Map(Object.entries(readCache(path) ?? {}));
 }

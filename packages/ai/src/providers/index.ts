@@ -1,13 +1,15 @@
-/** Puts the providers together: built-in ones, then what extensions registered, with models.json laid over both. */
+// Puts the providers together: built-in ones, then what extensions registered, with models.json laid over both.
+
+import { errorMessage } from "@tolvan-ai/base";
 import { korrinGateway } from "../korrin";
 import type { Model, OAuthDefinition, Provider, ProviderDefinition } from "../types";
-import { errorMessage } from "../values";
 import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, knownModels, withUsualFirst } from "./built-in";
 import { checkCatalog, type ProviderEntry } from "./files";
 import { layEntries, type ModelEntry, toModel } from "./model-entry";
 
 export { type Catalog, type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
 export type { ModelEntry } from "./model-entry";
+export { thinkingWords } from "./model-entry";
 
 export interface ProviderSources {
   file: ReadonlyMap<string, ProviderEntry>;

@@ -1,4 +1,4 @@
-/** A model as a file, a list or an extension describes it: anything but the id may be missing. */
+// A model as a file, a list or an extension describes it: anything but the id may be missing.
 import { type Static, Type } from "@sinclair/typebox";
 import type { Model } from "../types";
 
@@ -26,7 +26,9 @@ export const ModelEntry = Type.Object({
 });
 export type ModelEntry = Static<typeof ModelEntry>;
 
-/** `over`'s entries change those of the same id; its others go to the end. */
+/**
+ * Lays one list of model entries over another. `over`'s entries change those of the same id; its others go to the end.
+ */
 export function layEntries(under: readonly ModelEntry[], over: readonly ModelEntry[]): ModelEntry[] {
   const byId = new Map(under.map((entry) => [entry.id, entry]));
   for (const entry of over) {
@@ -57,14 +59,15 @@ export function toModel(entry: ModelEntry, host: Host): Model {
     contextWindow: entry.contextWindow ?? 128_000,
     maxTokens: entry.maxTokens ?? 16_384,
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, ...entry.cost },
-    ...(thinkingLevelMap && { thinkingLevelMap: levelWords(thinkingLevelMap) }),
+    ...(thinkingLevelMap && { thinkingLevelMap: thinkingWords(thinkingLevelMap) }),
     ...(samplingParams && { samplingParams }),
     ...(headers && { headers }),
     ...(Object.keys(compat).length > 0 && { compat }),
   };
 }
 
-function levelWords(map: Record<string, unknown>): Record<string, string | null> {
+/** Reads an entry's `thinkingLevelMap`: for each level the provider's word or token budget, or null where it lacks. */
+export function thinkingWords(map: Record<string, unknown>): Record<string, string | null> {
   const words = Object.entries(map).flatMap(([level, word]) => {
     if (typeof word === "number") return [[level, String(word)]];
     return typeof word === "string" || word === null ? [[level, word]] : [];

@@ -1,4 +1,5 @@
-/** The Anthropic messages interface. */
+// The Anthropic messages interface.
+
 import type {
   Base64ImageSource,
   ContentBlockParam,
@@ -7,7 +8,8 @@ import type {
 } from "@anthropic-ai/sdk/resources/messages";
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
-import type { AssistantMessage, ImagePart, TextPart, ThinkingLevel } from "../messages";
+import type { AssistantMessage, ImagePart, TextPart } from "../messages";
+import type { ThinkingLevel } from "../thinking-levels";
 import type { Model } from "../types";
 import { priceUsage } from "../usage";
 import type { SentMessage } from "./history";

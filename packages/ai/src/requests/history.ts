@@ -1,4 +1,4 @@
-/** Makes any conversation acceptable to a provider: forks, crashes and changes of model leave gaps that it would refuse. */
+// Makes any conversation acceptable to a provider: forks, crashes and changes of model leave gaps that it would refuse.
 import { createHash } from "node:crypto";
 import type { AssistantMessage, ImagePart, Message, TextPart, ToolResultMessage } from "../messages";
 import type { Model } from "../types";

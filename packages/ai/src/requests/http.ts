@@ -1,7 +1,8 @@
-/** One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only. */
+// One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only.
+
+import { errorCode, errorMessage, isRecord } from "@tolvan-ai/base";
 import { failureKind, RequestError } from "../failure";
 import type { RequestOptions } from "../types";
-import { errorCode, errorMessage, isRecord } from "../values";
 import { type Answer, type Outgoing, transportFor } from "./transport";
 
 export interface Endpoint {
@@ -29,7 +30,7 @@ export function secretsOf({ apiKey, headers }: Endpoint): (string | undefined)[]
   return [apiKey, ...Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ""))];
 }
 
-/** Gives the answer's content type. */
+/** Sends one HTTP request and reads its answer. Gives the answer's content type. */
 export async function exchange(request: Exchange): Promise<string> {
   const { endpoint, options } = request;
   const send = await transportFor(options.proxy);

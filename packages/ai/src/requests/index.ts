@@ -1,4 +1,4 @@
-/** Requests to providers: a reply, whole or as events, and the list of models. */
+// Requests to providers: a reply, whole or as events, and the list of models.
 export type { Endpoint } from "./http";
 export { listModels } from "./model-list";
 export { type ReplyRequest, requestReply, streamReply } from "./reply";

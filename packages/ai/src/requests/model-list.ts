@@ -1,9 +1,10 @@
-/** Asks a provider which models it serves. Most say only the ids; what some add about them is taken. */
+// Asks a provider which models it serves. Most say only the ids; what some add about them is taken.
+
+import { errorMessage, isRecord } from "@tolvan-ai/base";
 import { presentable } from "../failure";
 import type { ModelEntry } from "../providers";
-import { errorMessage, isRecord } from "../values";
 import { type Endpoint, type Exchange, exchange, secretsOf } from "./http";
-import { wireFor } from "./wires";
+import { wireFor } from "./load-wire";
 
 const MAX_LIST_LENGTH = 20_000_000;
 

@@ -1,4 +1,4 @@
-/** The OpenAI completions interface. Providers that speak it differ in details, which a model's `compat` names. */
+// The OpenAI completions interface. Providers that speak it differ in details, which a model's `compat` names.
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
 import type {
@@ -10,7 +10,7 @@ import type { AssistantMessage, ImagePart, TextPart } from "../messages";
 import { needsCacheMarks } from "../prompt-cache";
 import type { Model } from "../types";
 import { priceUsage, type TokenCounts } from "../usage";
-import { jsonOrText } from "../values";
+import { jsonOrText } from "./json-or-text";
 import type { ReplyBuilder } from "./reply-builder";
 import {
   cacheMark,

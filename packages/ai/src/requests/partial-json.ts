@@ -1,5 +1,5 @@
-/** Shows a JSON object while its text arrives. Each character is looked at once, however often the value is asked for. */
-import { isRecord, setOwnValue } from "../values";
+// Shows a JSON object while its text arrives. Each character is looked at once, however often the value is asked for.
+import { isRecord, setOwnValue } from "@tolvan-ai/base";
 
 interface Open {
   container: unknown[] | Record<string, unknown>;

@@ -1,7 +1,8 @@
-/** Grows a reply from what a provider streams, and tells each step as an event. */
+// Grows a reply from what a provider streams, and tells each step as an event.
 import { randomBytes } from "node:crypto";
+import { isRecord } from "@tolvan-ai/base";
 import type { AssistantMessage, AssistantMessageEvent, ToolCallPart } from "../messages";
-import { isRecord, jsonOrText } from "../values";
+import { jsonOrText } from "./json-or-text";
 import { PartialJson } from "./partial-json";
 
 type Part = AssistantMessage["content"][number];

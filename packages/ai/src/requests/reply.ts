@@ -1,17 +1,17 @@
-/** One request for a reply. Whatever goes wrong ends as a reply too, with what had arrived and a sentence. */
-import { untilAborted } from "../abort";
+// One request for a reply. Whatever goes wrong ends as a reply too, with what had arrived and a sentence.
+import { errorMessage, isRecord, rejectOnAbort } from "@tolvan-ai/base";
 import { failureKind, presentable, RequestError } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "../messages";
 import { fitThinkingLevel } from "../thinking";
 import type { Model, ModelContext, ReplyStream, RequestOptions } from "../types";
 import { emptyUsage } from "../usage";
-import { errorMessage, isRecord, jsonOrText } from "../values";
 import { repairHistory } from "./history";
 import { type Endpoint, errorWords, exchange, secretsOf } from "./http";
+import { jsonOrText } from "./json-or-text";
+import { wireFor } from "./load-wire";
 import { ReplyBuilder } from "./reply-builder";
 import { ServerEvents } from "./server-events";
 import type { WireReader } from "./wire";
-import { wireFor } from "./wires";
 
 export interface ReplyRequest {
   model: Model;
@@ -58,7 +58,7 @@ export async function requestReply(
   const builder = new ReplyBuilder(emptyReply(model, options), { isIdTaken, onEvent });
   let endpoint: Endpoint | undefined;
   try {
-    endpoint = await untilAborted(options.signal, request.endpoint);
+    endpoint = await rejectOnAbort(options.signal, request.endpoint);
     endpoint = { ...endpoint, headers: { ...endpoint.headers, ...model.headers } };
     await receive(request, endpoint, builder);
   } catch (error) {

@@ -1,4 +1,4 @@
-/** Gets a request to its server: by the platform's client, or through a proxy by a library that is slow to load. */
+// Gets a request to its server: by the platform's client, or through a proxy by a library that is slow to load.
 import type { IncomingHttpHeaders } from "node:http";
 import type { Readable } from "node:stream";
 

@@ -1,6 +1,8 @@
-/** What the two interfaces have in common. */
+// What the two interfaces have in common.
+
 import { type TSchema, Type } from "@sinclair/typebox";
-import type { StopReason, ThinkingLevel } from "../messages";
+import type { StopReason } from "../messages";
+import type { ThinkingLevel } from "../thinking-levels";
 import type { Model, ModelContext, RequestOptions } from "../types";
 import type { SentMessage } from "./history";
 import type { ReplyBuilder } from "./reply-builder";
@@ -30,7 +32,7 @@ export interface Wire {
   reader(builder: ReplyBuilder, model: Model): WireReader;
 }
 
-/** Providers write null as readily as they leave a field out. */
+/** Makes a schema's field optional and nullable. Providers write null as readily as they leave a field out. */
 export function maybe<Schema extends TSchema>(schema: Schema) {
   return Type.Optional(Type.Union([schema, Type.Null()]));
 }
@@ -42,7 +44,10 @@ export function mappedThinking({ model, level }: WireRequest): { budget?: number
   return /^\d+$/.test(mapped) ? { budget: Number(mapped) } : { word: mapped };
 }
 
-/** Providers count the limit against the window, so a limit as large as the window would refuse every request. */
+/**
+ * The most output tokens to ask for. Providers count the limit against the window, so a limit as large as the window
+ * would refuse every request.
+ */
 export function outputLimit({ maxTokens, contextWindow }: Model): number {
   return maxTokens > contextWindow / 2 ? Math.ceil(contextWindow / 4) : maxTokens;
 }

@@ -1,4 +1,4 @@
-/** The server's side of the OpenAI completions interface. */
+// The server's side of the OpenAI completions interface.
 import type { ChatCompletionCreateParams, ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import type { Block, Dialect, RecordedMessage } from "./script";
 

@@ -1,4 +1,4 @@
-/** For this package's own tests: a runtime on an agent folder that names a scripted server. */
+// For this package's own tests: a runtime on an agent folder that names a scripted server.
 import { onTestFinished } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import type { AssistantMessage, Message } from "../messages";

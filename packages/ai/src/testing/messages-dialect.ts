@@ -1,4 +1,4 @@
-/** The server's side of the Anthropic messages interface. */
+// The server's side of the Anthropic messages interface.
 import type { MessageCreateParams, MessageParam, ToolResultBlockParam } from "@anthropic-ai/sdk/resources/messages";
 import type { Block, Dialect, RecordedMessage } from "./script";
 

@@ -1,12 +1,11 @@
-/** A model provider on this computer that says what a test tells it to, over real HTTP in both interfaces. */
+// A model provider on this computer that says what a test tells it to, over real HTTP in both interfaces.
 import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
-import { updateJsonFileSync } from "../json-file";
+import { errorMessage, isRecord, updateJsonFileSync } from "@tolvan-ai/base";
 import type { Model } from "../types";
-import { errorMessage, isRecord } from "../values";
 import { completionsDialect } from "./completions-dialect";
 import { messagesDialect } from "./messages-dialect";
 import { play, sendError } from "./play";

@@ -1,4 +1,4 @@
-/** Plays one scripted reply onto a response. */
+// Plays one scripted reply onto a response.
 import { randomBytes } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";

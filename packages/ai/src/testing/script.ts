@@ -1,4 +1,4 @@
-/** What a test tells the model server to say, and what the server tells the test it was asked. */
+// What a test tells the model server to say, and what the server tells the test it was asked.
 import type { ToolDeclaration } from "../types";
 
 export type ScriptedApi = "openai-completions" | "anthropic-messages";

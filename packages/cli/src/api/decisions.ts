@@ -1,8 +1,8 @@
 // What a session asks its user, and the answers: approvals, plans and questions.
 import type { Model, ThinkingLevel } from "@tolvan-ai/ai";
+import type { ApprovalMode } from "../shared/approval-modes";
 
-export const APPROVAL_MODES = ["plan", "default", "auto-edit", "auto", "yolo"] as const;
-export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+export { APPROVAL_MODES, type ApprovalMode } from "../shared/approval-modes";
 
 export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 

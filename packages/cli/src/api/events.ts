@@ -1,10 +1,8 @@
 // What a session tells its subscribers.
 import type { AssistantMessage, AssistantMessageEvent, ThinkingLevel } from "@tolvan-ai/ai";
 import type { SessionEntry } from "../session-manager";
-import type { RunOutcome } from "./extension-api";
 import type { SessionMessage } from "./messages";
-import type { BackgroundCommandRecord, TurnFileRecord } from "./records";
-import type { ToolResult } from "./tool-definition";
+import type { BackgroundCommandRecord, RunOutcome, ToolResult, TurnFileRecord } from "./records";
 
 export type CompactionReason = "manual" | "threshold" | "overflow";
 

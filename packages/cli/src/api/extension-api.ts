@@ -1,18 +1,10 @@
 // What an extension is, what it may do and what it may listen to.
-import type {
-  AssistantMessage,
-  ImagePart,
-  Model,
-  ModelRuntime,
-  ProviderDefinition,
-  ThinkingLevel,
-} from "@tolvan-ai/ai";
-import type { SessionManager } from "../session-manager";
-import type { SettingsManager } from "../settings";
-import type { ApprovalMode } from "./decisions";
+import type { AssistantMessage, ImagePart, ProviderDefinition } from "@tolvan-ai/ai";
 import type { CompactionOutcome, CompactionReason } from "./events";
+import type { ExtensionContext } from "./extension-context";
 import type { CustomMessageInput, SessionMessage } from "./messages";
-import type { ToolDefinition, ToolResult } from "./tool-definition";
+import type { RunOutcome, ToolResult } from "./records";
+import type { ToolDefinition } from "./tool-definition";
 import type { UIContext } from "./ui-context";
 
 export type ExtensionFactory = (api: ExtensionAPI) => void | Promise<void>;
@@ -66,23 +58,6 @@ export type TaskStopper = (taskId: string) => unknown;
 export interface Command {
   description?: string;
   handler(args: string, ctx: CommandContext): Promise<void>;
-}
-
-/** Its fields are live: a context that was kept reads the session's present state. */
-export interface ExtensionContext {
-  readonly cwd: string;
-  readonly agentDir: string;
-  readonly sessionManager: SessionManager;
-  readonly settingsManager: SettingsManager;
-  readonly modelRuntime: ModelRuntime;
-  readonly model: Model | undefined;
-  readonly thinkingLevel: ThinkingLevel;
-  readonly approvalMode: ApprovalMode;
-  readonly ui: UIContext;
-  /** The signal of the run that goes on. */
-  readonly signal: AbortSignal | undefined;
-  /** False also while a message is on its way in, and so inside a handler of "input". */
-  isIdle(): boolean;
 }
 
 export interface NavigateOptions {
@@ -193,9 +168,6 @@ export interface ExtensionEvents {
     answer: never;
   };
 }
-
-/** "terminated": a tool ended the run and waits for the user. */
-export type RunOutcome = "completed" | "terminated" | "aborted" | "error";
 
 // biome-ignore lint/suspicious/noConfusingVoidType: a handler that answers nothing must be able to end without a return.
 type Answer<Value> = Value | undefined | void;

@@ -1,4 +1,5 @@
 // Plain records that a session hands to its callers.
+import type { ImagePart, TextPart, Usage } from "@tolvan-ai/ai";
 
 /** What a tool dropped of its output. */
 export interface Truncation {
@@ -60,4 +61,17 @@ export interface CacheWarmingStatus {
   reason?: string;
   nextWarmAt?: number;
   decision?: { economicsAvailable: boolean; expectedSavings: number };
+}
+
+/** "terminated": a tool ended the run and waits for the user. */
+export type RunOutcome = "completed" | "terminated" | "aborted" | "error";
+
+export interface ToolResult<Details = unknown> {
+  content: (TextPart | ImagePart)[];
+  /** Stored unchanged with the result; the model never reads it. */
+  details?: Details;
+  isError?: true;
+  /** The run ends after this result, without another request. */
+  terminate?: true;
+  usage?: Usage;
 }

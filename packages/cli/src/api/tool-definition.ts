@@ -1,18 +1,8 @@
 // What a tool is, to those who write one.
 import type { Static, TSchema } from "@sinclair/typebox";
-import type { ImagePart, TextPart, Usage } from "@tolvan-ai/ai";
 import type { ApprovalSubject } from "./decisions";
-import type { ExtensionContext } from "./extension-api";
-
-export interface ToolResult<Details = unknown> {
-  content: (TextPart | ImagePart)[];
-  /** Stored unchanged with the result; the model never reads it. */
-  details?: Details;
-  isError?: true;
-  /** The run ends after this result, without another request. */
-  terminate?: true;
-  usage?: Usage;
-}
+import type { ExtensionContext } from "./extension-context";
+import type { ToolResult } from "./records";
 
 export type ToolContext = ExtensionContext;
 

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { Rig, RigOptions } from "../testing";
-import { resultTexts, testRig } from "../testing/test-rig";
+import { resultTexts, testRig } from "../testing/in-tests";
 
 const ALLOW = '{"decision": "allow"}';
 const BLOCK = '```json\n{"decision": "block", "reason": "Too risky."}\n```';

@@ -2,12 +2,10 @@
 // the agent's own words: whatever misled the agent would mislead it too.
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { parseJson } from "@tolvan-ai/ai";
+import { parseJson, realPath } from "@tolvan-ai/base";
 import type { ApprovalSubject } from "../api/decisions";
 import { textOf } from "../api/messages";
-import { cutMiddle } from "../conversation";
-import { askFastModel, fastModel } from "../conversation/side-request";
-import { realTarget } from "../paths";
+import { askFastModel, cutMiddle, fastModel } from "../conversation";
 import type { SessionEntry } from "../session-manager";
 import type { Settings } from "../settings";
 import type { CallPermit } from "../tool-calls";
@@ -18,7 +16,7 @@ export type Classification =
 
 type AutoModeRules = NonNullable<NonNullable<Settings["permissions"]>["autoMode"]>;
 
-const CLASSIFIER_TIMEOUT_MS = 10_000;
+export const CLASSIFIER_TIMEOUT_MS = 10_000;
 /** A timer set for longer fires at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const MESSAGE_LIMIT = 8_000;
@@ -74,7 +72,7 @@ function caseOf({ tool, args, context }: CallPermit, subject: ApprovalSubject): 
       tool: tool.definition.name,
       arguments: args,
       ...(subject.kind === "command" && subject.command !== args["command"] && { runs: subject.command }),
-      ...(isLocalEdit && { writesTo: realTarget(resolveToolPath(subject.path, context.cwd)) }),
+      ...(isLocalEdit && { writesTo: realPath(resolveToolPath(subject.path, context.cwd)) }),
     },
   });
 }
@@ -87,7 +85,7 @@ function readAnswer(text: string): Classification {
   return { kind: "block", reason: cutMiddle(answer.reason?.trim() || "It was judged risky.", REASON_LIMIT) };
 }
 
-/** Never rejects: whatever goes wrong leaves the call to the user. */
+/** Asks a model whether a call may run unasked. Never rejects: whatever goes wrong leaves the call to the user. */
 export async function classify(call: CallPermit, subject: ApprovalSubject): Promise<Classification> {
   const { context } = call;
   const rules = context.settingsManager.getSettings().permissions?.autoMode ?? {};

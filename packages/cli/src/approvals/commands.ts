@@ -85,7 +85,10 @@ function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
   return program !== "git" || READING_GIT.has(args[0] ?? "");
 }
 
-/** A repository's configuration can make "git status" run anything, and only the project's own is the user's. */
+/**
+ * Whether git would run outside the project. A repository's configuration can make "git status" run anything, and only
+ * the project's own is the user's.
+ */
 export function runsGitElsewhere(command: string): boolean {
   const roots = commandRoots(command);
   return roots.includes("cd") && roots.includes("git");

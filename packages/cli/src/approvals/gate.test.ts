@@ -6,9 +6,9 @@ import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ExtensionFactory } from "../api/extension-api";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
-import { ProjectTrustStore } from "../environment/trust";
+import { ProjectTrustStore } from "../environment";
 import type { Rig } from "../testing";
-import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
+import { resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 import { createWriteToolDefinition } from "../tools";
 
 function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition {

@@ -1,10 +1,8 @@
 // Every tool call of a session passes here before it runs. No extension and no file has a way around it.
 
 import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../api/decisions";
-import { cutMiddle } from "../conversation";
-import { askFastModel } from "../conversation/side-request";
-import { placeOfFile } from "../environment/guarded-places";
-import { ProjectTrustStore } from "../environment/trust";
+import { askFastModel, cutMiddle } from "../conversation";
+import { ProjectTrustStore, placeOfFile } from "../environment";
 import { type CallPermit, isReadOnly } from "../tool-calls";
 import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
 import { classify } from "./classifier";
@@ -80,15 +78,15 @@ function requireConsent(answer: ApprovalAnswer | undefined): void {
 }
 
 export class ApprovalGate {
-  readonly #options: GateOptions;
-  readonly #allowedRoots = new Set<string>();
-  readonly #allowedTools = new Set<string>();
+  private readonly options: GateOptions;
+  private readonly allowedRoots = new Set<string>();
+  private readonly allowedTools = new Set<string>();
   /** One for each open question; it withdraws the question when an "always" has answered it too. */
-  readonly #rechecks = new Set<() => void>();
-  #blocks = 0;
+  private readonly rechecks = new Set<() => void>();
+  private blocks = 0;
 
   constructor(options: GateOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   /** Throws the sentence for the model when the call may not run. */
@@ -96,8 +94,8 @@ export class ApprovalGate {
     const subject = await subjectOf(call);
     const nature = await natureOf(subject, call);
     const shown = subject ?? { kind: "tool", input: call.args };
-    let verdict = this.#judge(nature, call);
-    if (verdict.kind === "classify") verdict = await this.#classify(nature, shown, call);
+    let verdict = this.judge(nature, call);
+    if (verdict.kind === "classify") verdict = await this.classify(nature, shown, call);
     if (verdict.kind === "refuse") throw new Error(PLAN_FIRST);
     if (verdict.kind === "ask") {
       const request = {
@@ -109,72 +107,75 @@ export class ApprovalGate {
         ...(verdict.remember && { remember: verdict.remember }),
         explain: (language: string, signal: AbortSignal) => explain(call, language, signal),
       } as const;
-      const answer = await this.#ask(request, nature, call);
+      const answer = await this.ask(request, nature, call);
       requireConsent(answer);
-      if (answer?.kind === "always" && verdict.remember) this.#remember(verdict.remember);
+      if (answer?.kind === "always" && verdict.remember) this.remember(verdict.remember);
     }
-    await this.#passSandbox(call);
+    await this.passSandbox(call);
   }
 
-  #judge(nature: CallNature, { context, askedFor }: CallPermit): Verdict {
+  private judge(nature: CallNature, { context, askedFor }: CallPermit): Verdict {
     const verdict = judge(nature, {
-      mode: this.#options.mode(),
+      mode: this.options.mode(),
       classifyAllShell: context.settingsManager.getSettings().permissions?.autoMode?.classifyAllShell ?? false,
-      allowedRoots: this.#allowedRoots,
-      allowedTools: this.#allowedTools,
+      allowedRoots: this.allowedRoots,
+      allowedTools: this.allowedTools,
     });
     return askedFor && verdict.kind !== "refuse" ? { kind: "ask", cause: { kind: "hook", ...askedFor } } : verdict;
   }
 
   /** Throws when the call is blocked. */
-  async #classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
+  private async classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
     const found = await classify(call, subject);
     call.signal.throwIfAborted();
     // The user may have chosen another mode meanwhile.
-    const verdict = this.#judge(nature, call);
+    const verdict = this.judge(nature, call);
     if (verdict.kind !== "classify") return verdict;
     if (found.kind === "unavailable") return { kind: "ask", cause: { kind: "auto-unavailable" } };
-    if (found.kind === "block" && ++this.#blocks < BLOCKS_IN_A_ROW) {
+    if (found.kind === "block" && ++this.blocks < BLOCKS_IN_A_ROW) {
       throw new Error(
         `Auto-approve blocked this call: ${found.reason}\nDo not work around this. Take a safer way, or ask the user.`,
       );
     }
-    this.#blocks = 0;
+    this.blocks = 0;
     if (found.kind === "allow") return { kind: "run" };
     return { kind: "ask", cause: { kind: "auto-blocked", reason: found.reason } };
   }
 
-  async #ask(request: ApprovalRequest, nature: CallNature, call: CallPermit): Promise<ApprovalAnswer | undefined> {
+  private async ask(
+    request: ApprovalRequest,
+    nature: CallNature,
+    call: CallPermit,
+  ): Promise<ApprovalAnswer | undefined> {
     const needless = new AbortController();
     const recheck = () => {
-      if (this.#judge(nature, call).kind === "run") needless.abort();
+      if (this.judge(nature, call).kind === "run") needless.abort();
     };
     // Making the diff took time, in which the same may have been allowed for good.
     recheck();
     const signal = AbortSignal.any([call.signal, needless.signal]);
-    this.#rechecks.add(recheck);
+    this.rechecks.add(recheck);
     try {
       const answer = signal.aborted ? undefined : await call.context.ui.approve(request, { signal });
       return answer ?? (needless.signal.aborted ? { kind: "once" } : undefined);
     } finally {
-      this.#rechecks.delete(recheck);
+      this.rechecks.delete(recheck);
     }
   }
 
-  #remember(scope: ApprovalScope): void {
-    if (scope.kind === "shell") for (const root of scope.roots) this.#allowedRoots.add(root);
-    if (scope.kind === "tool") this.#allowedTools.add(scope.name);
+  private remember(scope: ApprovalScope): void {
+    if (scope.kind === "shell") for (const root of scope.roots) this.allowedRoots.add(root);
+    if (scope.kind === "tool") this.allowedTools.add(scope.name);
     // The user may have chosen another mode while the question was open; that choice stands.
-    if (scope.kind === "edits" && ["default", "auto"].includes(this.#options.mode()))
-      this.#options.setMode("auto-edit");
-    for (const recheck of this.#rechecks) recheck();
+    if (scope.kind === "edits" && ["default", "auto"].includes(this.options.mode())) this.options.setMode("auto-edit");
+    for (const recheck of this.rechecks) recheck();
   }
 
-  async #passSandbox({ tool, args, context, signal }: CallPermit): Promise<void> {
+  private async passSandbox({ tool, args, context, signal }: CallPermit): Promise<void> {
     if (tool.origin !== "built-in") return;
     const action = sandboxAction(tool.definition.name, args, context.cwd, context.settingsManager.getSandboxSettings());
     if (!action) return;
-    if (this.#options.mode() === "yolo") {
+    if (this.options.mode() === "yolo") {
       const reason = action.kind === "write" ? action.reason : "The sandbox is on, and cannot confine commands here.";
       throw new Error(`${reason} With full access nobody is asked to lift it, so this call was not run.`);
     }

@@ -1,1 +1,2 @@
+export { CLASSIFIER_TIMEOUT_MS } from "./classifier";
 export { ApprovalGate } from "./gate";

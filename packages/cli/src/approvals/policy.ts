@@ -1,6 +1,6 @@
 // Which calls run, which ask, which are refused and which go to the classifier, in each approval mode.
 import type { ApprovalCause, ApprovalMode, ApprovalScope } from "../api/decisions";
-import type { FilePlace } from "../environment/guarded-places";
+import type { FilePlace } from "../environment";
 import { commandRoots, isReadOnlyCommand, runsGitElsewhere } from "./commands";
 
 export type CallNature =

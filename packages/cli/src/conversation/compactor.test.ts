@@ -1,7 +1,7 @@
 import { contextTooLong, createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
 import type { Rig } from "../testing";
-import { conversationOf, sessionFileOf, testRig } from "../testing/test-rig";
+import { conversationOf, sessionFileOf, testRig } from "../testing/in-tests";
 
 async function talk(rig: Rig, ...texts: string[]): Promise<void> {
   for (const text of texts) {

@@ -1,10 +1,9 @@
 // Compactions and branch summaries: one at a time, each of which can be stopped.
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { CompactionOutcome, CompactionReason } from "../api/events";
 import type { NavigateOptions } from "../api/extension-api";
 import { textOf } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
-import { unlessAborted } from "../waiting";
 import { branchContext, contextItems, contextTokens, estimateAll, modelMessages } from "./context";
 import type { ConversationParts } from "./parts";
 import { firstKeptIndex, type SummaryRequest, summarize } from "./summaries";
@@ -23,61 +22,61 @@ export interface Move {
 }
 
 export class Compactor {
-  readonly #parts: ConversationParts;
-  #work: Work | undefined;
+  private readonly parts: ConversationParts;
+  private work: Work | undefined;
 
   constructor(parts: ConversationParts) {
-    this.#parts = parts;
+    this.parts = parts;
   }
 
   /** There while something is being summarized; it never rejects. */
   get ended(): Promise<unknown> | undefined {
-    return this.#work?.ended;
+    return this.work?.ended;
   }
 
   abort(source?: Source): void {
-    if (source === undefined || this.#work?.source === source) this.#work?.controller.abort();
+    if (source === undefined || this.work?.source === source) this.work?.controller.abort();
   }
 
   /** The context has grown into the reserve, and there is an older part to summarize. */
   isDue(): boolean {
-    const model = this.#parts.model();
-    const { enabled, reserveTokens } = this.#parts.settingsManager.getCompactionSettings(model);
-    const tokens = contextTokens(this.#parts.sessionManager.getBranch()) ?? 0;
-    return enabled && tokens > model.contextWindow - reserveTokens && this.#plan("threshold").older.length > 0;
+    const model = this.parts.model();
+    const { enabled, reserveTokens } = this.parts.settingsManager.getCompactionSettings(model);
+    const tokens = contextTokens(this.parts.sessionManager.getBranch()) ?? 0;
+    return enabled && tokens > model.contextWindow - reserveTokens && this.plan("threshold").older.length > 0;
   }
 
   async compact(reason: CompactionReason, instructions?: string): Promise<CompactionOutcome> {
-    const outcome = await this.#exclusively("compaction", async (signal) => {
-      this.#parts.emit({ type: "compaction_start", reason });
+    const outcome = await this.exclusively("compaction", async (signal) => {
+      this.parts.emit({ type: "compaction_start", reason });
       try {
-        return await this.#writeCompaction(reason, instructions, signal);
+        return await this.writeCompaction(reason, instructions, signal);
       } catch (error) {
         return { errorMessage: `The conversation could not be compacted: ${errorMessage(error)}` };
       }
     });
-    this.#parts.emit({ type: "compaction_end", ...outcome });
-    this.#parts.hooks?.afterCompaction(reason, outcome);
+    this.parts.emit({ type: "compaction_end", ...outcome });
+    this.parts.hooks?.afterCompaction(reason, outcome);
     return outcome;
   }
 
   /** A user's message is moved in front of, so that it can be sent again; any other entry becomes the leaf. */
   async move(entryId: string, options: NavigateOptions): Promise<Move> {
-    const { sessionManager } = this.#parts;
+    const { sessionManager } = this.parts;
     const target = sessionManager.getEntry(entryId);
     if (!target) throw new Error(`The session has no entry ${entryId}.`);
     const asked = target.type === "message" && target.message.role === "user" ? target.message : undefined;
     const leafId = asked ? target.parentId : target.id;
     const fromId = sessionManager.getLeafId();
-    const messages = options.summarize ? contextItems(this.#entriesLeft(leafId)).map((item) => item.message) : [];
+    const messages = options.summarize ? contextItems(this.entriesLeft(leafId)).map((item) => item.message) : [];
     const moved = { cancelled: false, ...(asked && { editorText: textOf(asked.content) }) };
     if (fromId === null || messages.length === 0) {
       sessionManager.moveLeaf(leafId);
       return moved;
     }
-    return this.#exclusively("branch", async (signal) => {
+    return this.exclusively("branch", async (signal) => {
       const request = { source: "branch", messages, instructions: options.customInstructions } as const;
-      const written = await summarize(this.#parts, request, signal);
+      const written = await summarize(this.parts, request, signal);
       if (!written) return { cancelled: true };
       sessionManager.moveLeaf(leafId);
       sessionManager.append({ type: "branch_summary", fromId, ...written });
@@ -85,8 +84,8 @@ export class Compactor {
     });
   }
 
-  #entriesLeft(leafId: string | null): SessionEntry[] {
-    const { sessionManager } = this.#parts;
+  private entriesLeft(leafId: string | null): SessionEntry[] {
+    const { sessionManager } = this.parts;
     const staying = new Set<string>();
     for (let id = leafId; id !== null && !staying.has(id); id = sessionManager.getEntry(id)?.parentId ?? null) {
       staying.add(id);
@@ -94,20 +93,20 @@ export class Compactor {
     return sessionManager.getBranch().filter((entry) => !staying.has(entry.id));
   }
 
-  async #exclusively<Value>(source: Source, task: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+  private async exclusively<Value>(source: Source, task: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
     const controller = new AbortController();
     const result = Promise.resolve(controller.signal)
       .then(task)
       .finally(() => {
-        this.#work = undefined;
+        this.work = undefined;
       });
-    this.#work = { source, controller, ended: Promise.allSettled([result]) };
+    this.work = { source, controller, ended: Promise.allSettled([result]) };
     return result;
   }
 
-  #plan(reason: CompactionReason) {
-    const { sessionManager, settingsManager } = this.#parts;
-    const model = this.#parts.model();
+  private plan(reason: CompactionReason) {
+    const { sessionManager, settingsManager } = this.parts;
+    const model = this.parts.model();
     const context = branchContext(sessionManager.getBranch());
     const { items } = context;
     const { keepRecentTokens } = settingsManager.getCompactionSettings(model);
@@ -121,19 +120,19 @@ export class Compactor {
     return { context, older, firstKeptEntryId: items[first]?.entryId ?? "" };
   }
 
-  async #writeCompaction(
+  private async writeCompaction(
     reason: CompactionReason,
     instructions: string | undefined,
     signal: AbortSignal,
   ): Promise<CompactionOutcome> {
-    const { sessionManager, hooks } = this.#parts;
-    const { context, older, firstKeptEntryId } = this.#plan(reason);
+    const { sessionManager, hooks } = this.parts;
+    const { context, older, firstKeptEntryId } = this.plan(reason);
     if (older.length === 0) return { errorMessage: "There is nothing to compact yet." };
     if (hooks && !(await unlessAborted(hooks.mayCompact(reason, instructions), signal))) return { aborted: true };
 
     const tokensBefore = contextTokens(sessionManager.getBranch()) ?? estimateAll(modelMessages(context));
     const request = { source: "compaction", messages: older, earlier: context.summary, instructions } as const;
-    const written = await summarize(this.#parts, request, signal);
+    const written = await summarize(this.parts, request, signal);
     if (!written) return { aborted: true };
     sessionManager.append({ type: "compaction", tokensBefore, firstKeptEntryId, ...written });
     return { result: { summary: written.summary, tokensBefore } };

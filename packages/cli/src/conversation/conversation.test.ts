@@ -1,11 +1,12 @@
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { Type } from "@sinclair/typebox";
 import { createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { allowErrors } from "@tolvan-ai/base/testing";
+import { describe, expect, test } from "vitest";
 import type { AgentSessionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
-import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
+import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 
 function tool(name: string, execute: ToolDefinition["execute"], more: Partial<ToolDefinition> = {}): ToolDefinition {
   const facts = {
@@ -62,8 +63,7 @@ describe("a run", () => {
     const rig = await testRig();
     const { session } = rig;
     const seen: string[] = [];
-    const logged = vi.spyOn(console, "error").mockImplementation(() => {});
-    onTestFinished(() => logged.mockRestore());
+    const logged = allowErrors(/A listener's own fault/);
     let again = true;
     session.subscribe((event) => {
       if (event.type === "message_end") session.sessionManager.appendCustomEntry("mark");
@@ -94,7 +94,7 @@ describe("a run", () => {
       "agent_settled streaming: false",
     ];
     expect(seen).toEqual([...run, ...run]);
-    expect(logged).toHaveBeenCalledTimes(2);
+    expect(logged).toHaveLength(2);
   });
 
   test("puts waiting notes and those of extensions after the message that starts it", async () => {

@@ -1,7 +1,8 @@
 // Decides what becomes of each message: it starts a run, joins the one that goes on, or is only written down.
+
+import { TaskQueue } from "@tolvan-ai/base";
 import type { DeliveryOptions, NavigateOptions, PromptOptions } from "../api/extension-api";
 import type { CustomMessageInput } from "../api/messages";
-import { TaskLine } from "../waiting";
 import { Compactor, type Move } from "./compactor";
 import { History } from "./history";
 import type { ConversationParts } from "./parts";
@@ -19,33 +20,33 @@ export class Conversation {
   readonly queue: MessageQueue;
   readonly replies: Replies;
   readonly compactor: Compactor;
-  readonly #parts: ConversationParts;
-  readonly #runParts: RunParts;
+  private readonly parts: ConversationParts;
+  private readonly runParts: RunParts;
   /**
    * Everything that may start a run passes here. That keeps messages in their order, and keeps a listener that sends
    * one from starting a run while others have yet to see the present event.
    */
-  readonly #intake = new TaskLine();
-  #current: StartedRun | undefined;
-  #closed = false;
+  private readonly intake = new TaskQueue();
+  private current: StartedRun | undefined;
+  private closed = false;
 
   constructor(parts: ConversationParts) {
     const history = new History(parts.sessionManager, parts.emit);
-    this.#parts = parts;
+    this.parts = parts;
     this.queue = new MessageQueue((texts) => parts.emit({ type: "queue_update", ...texts }));
     this.replies = new Replies(parts, history);
     this.compactor = new Compactor(parts);
     const { queue, replies, compactor } = this;
-    this.#runParts = { parts, history, queue, replies, compactor, intake: this.#intake, nextTurn: [] };
+    this.runParts = { parts, history, queue, replies, compactor, intake: this.intake, nextTurn: [] };
   }
 
   /** The signal of the run that goes on. */
   get signal(): AbortSignal | undefined {
-    return this.#current?.run.signal;
+    return this.current?.run.signal;
   }
 
   get isStreaming(): boolean {
-    return this.#current !== undefined;
+    return this.current !== undefined;
   }
 
   get isCompacting(): boolean {
@@ -53,7 +54,7 @@ export class Conversation {
   }
 
   get isIdle(): boolean {
-    return !this.isStreaming && !this.isCompacting && !this.#intake.busy;
+    return !this.isStreaming && !this.isCompacting && !this.intake.busy;
   }
 
   /** `read` gives the message, or nothing when it was dealt with otherwise. Gives the end of the run it started. */
@@ -61,14 +62,14 @@ export class Conversation {
     read: () => Promise<Incoming | undefined>,
     behavior?: PromptOptions["streamingBehavior"],
   ): Promise<RunEnd | undefined> {
-    const started = await this.#intake.add(async () => {
+    const started = await this.intake.run(async () => {
       const incoming = await read();
       if (!incoming) return undefined;
-      for (let busy = this.#inTheWay(); busy; busy = this.#inTheWay()) await busy;
+      for (let busy = this.inTheWay(); busy; busy = this.inTheWay()) await busy;
       this.requireOpen();
-      if (!this.#current) {
-        this.#parts.model();
-        return this.#start(incoming);
+      if (!this.current) {
+        this.parts.model();
+        return this.start(incoming);
       }
       if (!behavior) throw new Error("The agent is still answering; wait for it or stop it first.");
       this.queue.add(behavior === "steer" ? "steering" : "followUp", incoming);
@@ -79,17 +80,17 @@ export class Conversation {
 
   async sendCustom(message: CustomMessageInput, { deliverAs, triggerTurn }: DeliveryOptions = {}): Promise<void> {
     if (deliverAs === "nextTurn") {
-      this.#runParts.nextTurn.push(message);
+      this.runParts.nextTurn.push(message);
       return;
     }
     const incoming = { kind: "custom", message } as const;
-    const started = await this.#intake.add(async () => {
-      const before = this.#current?.run.signal;
-      for (let busy = this.#inTheWay(); busy; busy = this.#inTheWay()) await busy;
-      if (this.#current) this.queue.add(deliverAs === "followUp" ? "followUp" : "steering", incoming);
+    const started = await this.intake.run(async () => {
+      const before = this.current?.run.signal;
+      for (let busy = this.inTheWay(); busy; busy = this.inTheWay()) await busy;
+      if (this.current) this.queue.add(deliverAs === "followUp" ? "followUp" : "steering", incoming);
       // A run that the user has just stopped is not started again behind their back.
-      else if (triggerTurn && !this.#closed && !before?.aborted) return this.#start(incoming);
-      else this.#runParts.history.deliver(incoming);
+      else if (triggerTurn && !this.closed && !before?.aborted) return this.start(incoming);
+      else this.runParts.history.deliver(incoming);
       return undefined;
     });
     await started?.settled;
@@ -97,7 +98,7 @@ export class Conversation {
 
   /** No run starts while the task goes on. */
   holdMessages<Value>(task: () => Promise<Value>): Promise<Value> {
-    return this.#intake.add(task);
+    return this.intake.run(task);
   }
 
   /** Waits until nothing else goes on, and lets nothing begin until the task is done. */
@@ -121,7 +122,7 @@ export class Conversation {
   }
 
   async move(entryId: string, options: NavigateOptions): Promise<Move> {
-    while (this.#intake.busy && !this.isStreaming && !this.isCompacting) await this.#intake.passed();
+    while (this.intake.busy && !this.isStreaming && !this.isCompacting) await this.intake.ended();
     if (!this.isIdle) throw new Error("Wait for the agent to finish before moving in the tree.");
     this.requireOpen();
     return this.compactor.move(entryId, options);
@@ -129,63 +130,63 @@ export class Conversation {
 
   /** Also stops a run that a message sent before this call is about to start. The queue stays as it is. */
   async abort(): Promise<void> {
-    this.#stop();
-    if (this.#intake.busy) {
-      await this.#intake.passed();
-      this.#stop();
+    this.stop();
+    if (this.intake.busy) {
+      await this.intake.ended();
+      this.stop();
     }
-    await (this.#current?.settled ?? this.compactor.ended);
+    await (this.current?.settled ?? this.compactor.ended);
   }
 
   async waitForIdle(): Promise<void> {
-    while (!this.isIdle) await (this.#current?.settled ?? this.compactor.ended ?? this.#intake.passed());
+    while (!this.isIdle) await (this.current?.settled ?? this.compactor.ended ?? this.intake.ended());
   }
 
   /** From now on nothing starts a run; notifications are still written down. */
   close(): Promise<void> {
-    this.#closed = true;
+    this.closed = true;
     return this.abort();
   }
 
   /** The file of a closed session may be deleted or another session's by now, so nothing new may write to it. */
   requireOpen(): void {
-    if (this.#closed) throw new Error("The session is closed.");
+    if (this.closed) throw new Error("The session is closed.");
   }
 
-  #stop(): void {
-    this.#current?.run.abort();
+  private stop(): void {
+    this.current?.run.abort();
     this.compactor.abort();
   }
 
   /** What a message must wait for, since it can neither join a run nor start one. */
-  #inTheWay(): Promise<unknown> | undefined {
-    if (!this.#current) return this.compactor.ended;
-    return this.#current.run.takesMessages ? undefined : this.#current.settled;
+  private inTheWay(): Promise<unknown> | undefined {
+    if (!this.current) return this.compactor.ended;
+    return this.current.run.takesMessages ? undefined : this.current.settled;
   }
 
-  #start(first: Incoming): StartedRun {
-    const run = new Run(this.#runParts);
-    const settled = Promise.resolve().then(async () => this.#settle(await run.work(first)));
+  private start(first: Incoming): StartedRun {
+    const run = new Run(this.runParts);
+    const settled = Promise.resolve().then(async () => this.settle(await run.work(first)));
     const started = { run, settled };
-    this.#current = started;
-    this.#parts.emit({ type: "agent_start" });
+    this.current = started;
+    this.parts.emit({ type: "agent_start" });
     return started;
   }
 
-  #settle(end: RunEnd): RunEnd {
-    this.#current = undefined;
-    this.#parts.emit({ type: "agent_settled", outcome: end.outcome });
-    if (this.#closed) return end;
-    this.#parts.hooks?.afterSettled(end.outcome, end.lastReply);
+  private settle(end: RunEnd): RunEnd {
+    this.current = undefined;
+    this.parts.emit({ type: "agent_settled", outcome: end.outcome });
+    if (this.closed) return end;
+    this.parts.hooks?.afterSettled(end.outcome, end.lastReply);
     // While nothing can be stored, each further run would lose the message that it took.
-    if (end.outcome !== "aborted" && end.isStored) this.#startQueued();
+    if (end.outcome !== "aborted" && end.isStored) this.startQueued();
     return end;
   }
 
   /** A run that a tool or a failure of ours ended early may have left the user's messages waiting. */
-  #startQueued(): void {
+  private startQueued(): void {
     const lane = this.queue.texts().steering.length > 0 ? "steering" : "followUp";
     const [first] = this.queue.take(lane, "one-at-a-time");
-    if (first) this.#start(first);
+    if (first) this.start(first);
   }
 }

@@ -6,46 +6,46 @@ import { customMessageOf } from "./context";
 import type { Incoming } from "./queue";
 
 export class History {
-  readonly #sessionManager: SessionManager;
-  readonly #emit: (event: AgentSessionEvent) => void;
-  readonly #callIds = new Set<string>();
-  #lastUserTime = 0;
+  private readonly sessionManager: SessionManager;
+  private readonly emit: (event: AgentSessionEvent) => void;
+  private readonly callIds = new Set<string>();
+  private lastUserTime = 0;
 
   constructor(sessionManager: SessionManager, emit: (event: AgentSessionEvent) => void) {
-    this.#sessionManager = sessionManager;
-    this.#emit = emit;
-    for (const entry of sessionManager.getEntries()) if (entry.type === "message") this.#note(entry.message);
+    this.sessionManager = sessionManager;
+    this.emit = emit;
+    for (const entry of sessionManager.getEntries()) if (entry.type === "message") this.note(entry.message);
   }
 
   /** Over all branches, also those parts that a compaction took out of the context. */
-  readonly isCallIdTaken = (id: string): boolean => this.#callIds.has(id);
+  readonly isCallIdTaken = (id: string): boolean => this.callIds.has(id);
 
   /** Gives the id of the message's entry. */
   deliver(incoming: Incoming): string {
     if (incoming.kind === "user") {
       // Images are named by their message's time, so no two messages of the user may share one.
-      const timestamp = Math.max(Date.now(), this.#lastUserTime + 1);
+      const timestamp = Math.max(Date.now(), this.lastUserTime + 1);
       return this.add({ role: "user", content: incoming.content, timestamp });
     }
     const { customType, content, display, details } = incoming.message;
     const stored = { type: "custom_message", customType, content, display, details } as const;
-    const entry = this.#sessionManager.append(stored);
+    const entry = this.sessionManager.append(stored);
     const message = customMessageOf({ ...entry, ...stored });
-    this.#emit({ type: "message_start", message });
-    this.#emit({ type: "message_end", message });
+    this.emit({ type: "message_start", message });
+    this.emit({ type: "message_end", message });
     return entry.id;
   }
 
   add(message: Message): string {
-    this.#emit({ type: "message_start", message });
+    this.emit({ type: "message_start", message });
     return this.finish(message);
   }
 
   /** For a message whose start was announced. */
   finish(message: Message): string {
-    const { id } = this.#sessionManager.append({ type: "message", message });
-    this.#note(message);
-    this.#emit({ type: "message_end", message });
+    const { id } = this.sessionManager.append({ type: "message", message });
+    this.note(message);
+    this.emit({ type: "message_end", message });
     return id;
   }
 
@@ -55,14 +55,14 @@ export class History {
       this.add(message);
       return true;
     } catch {
-      this.#emit({ type: "message_end", message });
+      this.emit({ type: "message_end", message });
       return false;
     }
   }
 
-  #note(message: Message | { role: "custom" | "bashExecution" }): void {
-    if (message.role === "user" && message.timestamp > this.#lastUserTime) this.#lastUserTime = message.timestamp;
+  private note(message: Message | { role: "custom" | "bashExecution" }): void {
+    if (message.role === "user" && message.timestamp > this.lastUserTime) this.lastUserTime = message.timestamp;
     if (message.role !== "assistant") return;
-    for (const part of message.content) if (part.type === "toolCall") this.#callIds.add(part.id);
+    for (const part of message.content) if (part.type === "toolCall") this.callIds.add(part.id);
   }
 }

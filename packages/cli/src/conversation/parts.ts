@@ -10,8 +10,8 @@ import type {
   ToolResultMessage,
 } from "@tolvan-ai/ai";
 import type { AgentSessionEvent, CompactionOutcome, CompactionReason } from "../api/events";
-import type { RunOutcome } from "../api/extension-api";
 import type { CustomMessageInput } from "../api/messages";
+import type { RunOutcome } from "../api/records";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 

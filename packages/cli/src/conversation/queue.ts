@@ -11,49 +11,49 @@ export type QueuedTexts = Record<Lane, string[]>;
 const isUser = (incoming: Incoming) => incoming.kind === "user";
 
 export class MessageQueue {
-  readonly #lanes: Record<Lane, Incoming[]> = { steering: [], followUp: [] };
-  readonly #onTextsChange: (texts: QueuedTexts) => void;
+  private readonly lanes: Record<Lane, Incoming[]> = { steering: [], followUp: [] };
+  private readonly onTextsChange: (texts: QueuedTexts) => void;
 
   constructor(onTextsChange: (texts: QueuedTexts) => void) {
-    this.#onTextsChange = onTextsChange;
+    this.onTextsChange = onTextsChange;
   }
 
   /** The user's messages as typed, oldest first. */
   texts(): QueuedTexts {
-    const typed = (lane: Lane) => this.#lanes[lane].filter(isUser).map((incoming) => incoming.typed);
+    const typed = (lane: Lane) => this.lanes[lane].filter(isUser).map((incoming) => incoming.typed);
     return { steering: typed("steering"), followUp: typed("followUp") };
   }
 
   add(lane: Lane, incoming: Incoming): void {
-    this.#lanes[lane].push(incoming);
-    if (isUser(incoming)) this.#onTextsChange(this.texts());
+    this.lanes[lane].push(incoming);
+    if (isUser(incoming)) this.onTextsChange(this.texts());
   }
 
   /** "one-at-a-time" counts the user's messages only: notifications do not each cost a request. */
   take(lane: Lane, mode: "one-at-a-time" | "all"): Incoming[] {
-    const waiting = this.#lanes[lane];
+    const waiting = this.lanes[lane];
     const first = mode === "all" ? -1 : waiting.findIndex(isUser);
     const taken = waiting.splice(0, first === -1 ? waiting.length : first + 1);
-    if (taken.some(isUser)) this.#onTextsChange(this.texts());
+    if (taken.some(isUser)) this.onTextsChange(this.texts());
     return taken;
   }
 
   takeCustom(): Incoming[] {
-    return this.#remove((incoming) => !isUser(incoming));
+    return this.remove((incoming) => !isUser(incoming));
   }
 
   /** Takes the user's messages back. Notifications stay: the user never saw them wait. */
   clear(): QueuedTexts {
     const texts = this.texts();
-    this.#remove(isUser);
-    this.#onTextsChange(this.texts());
+    this.remove(isUser);
+    this.onTextsChange(this.texts());
     return texts;
   }
 
-  #remove(matches: (incoming: Incoming) => boolean): Incoming[] {
-    const { steering, followUp } = this.#lanes;
-    this.#lanes.steering = steering.filter((incoming) => !matches(incoming));
-    this.#lanes.followUp = followUp.filter((incoming) => !matches(incoming));
+  private remove(matches: (incoming: Incoming) => boolean): Incoming[] {
+    const { steering, followUp } = this.lanes;
+    this.lanes.steering = steering.filter((incoming) => !matches(incoming));
+    this.lanes.followUp = followUp.filter((incoming) => !matches(incoming));
     return [...steering, ...followUp].filter(matches);
   }
 }

@@ -6,7 +6,7 @@ import type { AgentSessionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import type { AgentSession } from "../session";
 import { SessionManager } from "../session-manager";
-import { testRig } from "../testing/test-rig";
+import { testRig } from "../testing/in-tests";
 
 const STEPS = 80;
 const SEEDS = [2, 9, 13, 15, 17, 20];
@@ -46,12 +46,15 @@ function watchOrder(session: AgentSession, faults: string[]): () => string[] {
   const open = new Set<string>();
   const check = (holds: boolean, event: AgentSessionEvent, what: string) =>
     holds || faults.push(`${event.type}: ${what}`);
-  session.subscribe((event) => {
+  const checkPairs = (event: AgentSessionEvent) => {
     for (const [start, end] of PAIRS) {
       if (event.type === start)
         check(start === "auto_retry_start" || !open.has(start), event, "twice") && open.add(start);
       if (event.type === end) check(open.delete(start) || end === "auto_retry_end", event, "without a start");
     }
+  };
+  session.subscribe((event) => {
+    checkPairs(event);
     if (event.type === "agent_start") check(!session.isCompacting, event, "while summarizing");
     if (event.type === "turn_start") check(open.has("agent_start") && !session.isCompacting, event, "out of turn");
     if (event.type === "compaction_end") check(!session.isCompacting, event, "still compacting");

@@ -30,22 +30,22 @@ export function endingReply(model: Model | undefined, errorMessage?: string): As
 }
 
 export class Replies {
-  readonly #parts: ConversationParts;
-  readonly #history: History;
+  private readonly parts: ConversationParts;
+  private readonly history: History;
   /** From "auto_retry_start" to "auto_retry_end". */
-  #retry: AbortController | undefined;
+  private retry: AbortController | undefined;
 
   constructor(parts: ConversationParts, history: History) {
-    this.#parts = parts;
-    this.#history = history;
+    this.parts = parts;
+    this.history = history;
   }
 
   get isRetrying(): boolean {
-    return this.#retry !== undefined;
+    return this.retry !== undefined;
   }
 
   abortRetry(): void {
-    this.#retry?.abort();
+    this.retry?.abort();
   }
 
   async next(runSignal: AbortSignal): Promise<AssistantMessage> {
@@ -53,38 +53,38 @@ export class Replies {
     let signal = runSignal;
     try {
       for (;;) {
-        const reply = await this.#stream(signal, () => this.#retry && this.#endRetry(attempt));
+        const reply = await this.stream(signal, () => this.retry && this.endRetry(attempt));
         const retry = signal.aborted
           ? undefined
-          : nextRetry(reply, attempt, this.#parts.settingsManager.getRetrySettings());
+          : nextRetry(reply, attempt, this.parts.settingsManager.getRetrySettings());
         if (!retry) {
-          if (attempt > 0) this.#endLastAttempt(attempt, reply);
+          if (attempt > 0) this.endLastAttempt(attempt, reply);
           return reply;
         }
         attempt = retry.attempt;
-        this.#retry = new AbortController();
-        signal = AbortSignal.any([runSignal, this.#retry.signal]);
-        this.#parts.emit({ type: "auto_retry_start", ...retry });
+        this.retry = new AbortController();
+        signal = AbortSignal.any([runSignal, this.retry.signal]);
+        this.parts.emit({ type: "auto_retry_start", ...retry });
         if (!(await waitToRetry(retry, signal))) return reply;
       }
     } finally {
-      if (this.#retry) this.#endRetry(attempt, RETRY_CANCELLED);
+      if (this.retry) this.endRetry(attempt, RETRY_CANCELLED);
     }
   }
 
-  #endLastAttempt(attempt: number, reply: AssistantMessage): void {
-    if (reply.stopReason === "error") this.#endRetry(attempt, reply.errorMessage ?? "");
-    else if (this.#retry && reply.stopReason !== "aborted") this.#endRetry(attempt);
+  private endLastAttempt(attempt: number, reply: AssistantMessage): void {
+    if (reply.stopReason === "error") this.endRetry(attempt, reply.errorMessage ?? "");
+    else if (this.retry && reply.stopReason !== "aborted") this.endRetry(attempt);
   }
 
-  #endRetry(attempt: number, finalError?: string): void {
-    this.#retry = undefined;
+  private endRetry(attempt: number, finalError?: string): void {
+    this.retry = undefined;
     const end = finalError === undefined ? { success: true } : { success: false, finalError };
-    this.#parts.emit({ type: "auto_retry_end", attempt, ...end });
+    this.parts.emit({ type: "auto_retry_end", attempt, ...end });
   }
 
-  async #stream(signal: AbortSignal, onFirstUpdate: () => void): Promise<AssistantMessage> {
-    const parts = this.#parts;
+  private async stream(signal: AbortSignal, onFirstUpdate: () => void): Promise<AssistantMessage> {
+    const parts = this.parts;
     const { sessionManager, emit } = parts;
     const model = parts.model();
     const messages = modelMessages(branchContext(sessionManager.getBranch()));
@@ -96,7 +96,7 @@ export class Replies {
       signal,
       thinkingLevel,
       sessionId: sessionManager.getSessionId(),
-      isToolCallIdTaken: this.#history.isCallIdTaken,
+      isToolCallIdTaken: this.history.isCallIdTaken,
     });
 
     let started = false;
@@ -109,8 +109,8 @@ export class Replies {
       emit({ type: "message_update", message: event.partial, assistantMessageEvent: event });
     }
     const reply = await stream.result();
-    if (started) this.#history.finish(reply);
-    else this.#history.add(reply);
+    if (started) this.history.finish(reply);
+    else this.history.add(reply);
     parts.hooks?.afterReply({ model, context, thinkingLevel }, reply);
     return reply;
   }

@@ -21,7 +21,7 @@ export function nextRetry(
   };
 }
 
-/** False when the signal cut the wait short. */
+/** Waits before the next attempt. False when the signal cut the wait short. */
 export function waitToRetry({ delayMs }: RetryNotice, signal: AbortSignal): Promise<boolean> {
   return sleep(delayMs, true, { signal }).catch(() => false);
 }

@@ -1,9 +1,9 @@
 // One run: from the message that starts it, through replies and their calls, until nothing is left to answer.
 import { setMaxListeners } from "node:events";
-import { type AssistantMessage, errorMessage, failureOf, type Model, type ToolCallPart } from "@tolvan-ai/ai";
-import type { RunOutcome } from "../api/extension-api";
+import { type AssistantMessage, failureOf, type Model, type ToolCallPart } from "@tolvan-ai/ai";
+import { errorMessage, type TaskQueue, unlessAborted } from "@tolvan-ai/base";
 import { type CustomMessageInput, textOf } from "../api/messages";
-import { type TaskLine, unlessAborted } from "../waiting";
+import type { RunOutcome } from "../api/records";
 import type { Compactor } from "./compactor";
 import type { History } from "./history";
 import type { ConversationParts } from "./parts";
@@ -17,7 +17,7 @@ export interface RunParts {
   readonly compactor: Compactor;
   readonly queue: MessageQueue;
   /** Messages on their way to the queue. */
-  readonly intake: TaskLine;
+  readonly intake: TaskQueue;
   /** Messages that wait for the start of a run. */
   readonly nextTurn: CustomMessageInput[];
 }
@@ -36,129 +36,129 @@ const CUT_OFF =
   "The reply reached the output limit, so this call may be incomplete and was not run. Make it again, in smaller pieces.";
 
 export class Run {
-  readonly #with: RunParts;
-  readonly #controller = new AbortController();
-  readonly signal = this.#controller.signal;
-  #looked = false;
-  #isStored = true;
-  #model: Model | undefined;
-  #lastReply: AssistantMessage | undefined;
+  private readonly with: RunParts;
+  private readonly controller = new AbortController();
+  readonly signal = this.controller.signal;
+  private looked = false;
+  private isStored = true;
+  private model: Model | undefined;
+  private lastReply: AssistantMessage | undefined;
   /** A compaction that failed or was cancelled is not tried again after every reply. */
-  #compactionFailed = false;
+  private compactionFailed = false;
 
   constructor(parts: RunParts) {
-    this.#with = parts;
+    this.with = parts;
     setMaxListeners(0, this.signal);
   }
 
   /** False once the run has had its last look at the queue. */
   get takesMessages(): boolean {
-    return !this.#looked && !this.signal.aborted;
+    return !this.looked && !this.signal.aborted;
   }
 
   abort(): void {
-    this.#controller.abort();
+    this.controller.abort();
   }
 
   /** Never rejects: whatever goes wrong ends the run with a reply that says so. */
   async work(first: Incoming): Promise<RunEnd> {
-    const { parts, history, queue } = this.#with;
+    const { parts, history, queue } = this.with;
     let turnId: string | undefined;
-    let outcome = await this.#guarded(async () => {
+    let outcome = await this.guarded(async () => {
       parts.hooks?.beforeFirstMessage();
-      turnId = this.#deliver([first]);
-      await this.#prepare(first);
-      return this.#turns();
+      turnId = this.deliver([first]);
+      await this.prepare(first);
+      return this.turns();
     });
-    this.#looked = true;
-    outcome = await this.#guarded(async () => {
+    this.looked = true;
+    outcome = await this.guarded(async () => {
       for (const incoming of queue.takeCustom()) history.deliver(incoming);
       if (turnId !== undefined) await parts.hooks?.beforeSettled(turnId);
       return outcome;
     });
-    return { outcome: this.signal.aborted ? "aborted" : outcome, lastReply: this.#lastReply, isStored: this.#isStored };
+    return { outcome: this.signal.aborted ? "aborted" : outcome, lastReply: this.lastReply, isStored: this.isStored };
   }
 
-  async #guarded(step: () => Promise<RunOutcome>): Promise<RunOutcome> {
+  private async guarded(step: () => Promise<RunOutcome>): Promise<RunOutcome> {
     try {
       return await step();
     } catch (error) {
-      this.#lastReply = endingReply(this.#model, errorMessage(error));
-      if (!this.#with.history.addFailure(this.#lastReply)) this.#isStored = false;
+      this.lastReply = endingReply(this.model, errorMessage(error));
+      if (!this.with.history.addFailure(this.lastReply)) this.isStored = false;
       return "error";
     }
   }
 
   /** Gives the last entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
-  #deliver(messages: readonly Incoming[]): string | undefined {
-    const { history, queue } = this.#with;
+  private deliver(messages: readonly Incoming[]): string | undefined {
+    const { history, queue } = this.with;
     let id: string | undefined;
     for (const [index, incoming] of messages.entries()) {
       try {
         id = history.deliver(incoming);
       } catch (error) {
         for (const left of messages.slice(index)) if (left.kind === "user") queue.add("steering", left);
-        this.#isStored = false;
+        this.isStored = false;
         throw error;
       }
     }
     return id;
   }
 
-  async #prepare(first: Incoming): Promise<void> {
-    const { parts, history, nextTurn } = this.#with;
-    this.#model = parts.model();
+  private async prepare(first: Incoming): Promise<void> {
+    const { parts, history, nextTurn } = this.with;
+    this.model = parts.model();
     const prompt = textOf(first.kind === "user" ? first.content : first.message.content);
     const added = parts.hooks && (await unlessAborted(parts.hooks.afterFirstMessage(prompt), this.signal));
     for (const message of [...nextTurn.splice(0), ...(added ?? [])]) history.deliver({ kind: "custom", message });
   }
 
-  async #turns(): Promise<RunOutcome> {
-    const { history, intake } = this.#with;
+  private async turns(): Promise<RunOutcome> {
+    const { history, intake } = this.with;
     while (!this.signal.aborted) {
-      const end = await this.#turn();
+      const end = await this.turn();
       if (end === "aborted" || end === "terminated") return end;
-      if (end !== "error") await this.#compactWhenDue();
+      if (end !== "error") await this.compactWhenDue();
       // What was sent in answer to the last events, "compaction_end" above all, still belongs to this run.
-      await unlessAborted(intake.passed(), this.signal);
+      await unlessAborted(intake.ended(), this.signal);
       if (this.signal.aborted && end === "completed") return "aborted";
       if (this.signal.aborted) break;
 
-      const next = this.#look(end);
-      this.#deliver(next);
+      const next = this.look(end);
+      this.deliver(next);
       if (next.length > 0 || end === "more") continue;
-      this.#looked = true;
+      this.looked = true;
       return end;
     }
     // The last reply is how callers tell a stopped run from a finished one, also after a reopening.
-    this.#lastReply = endingReply(this.#model);
-    history.add(this.#lastReply);
+    this.lastReply = endingReply(this.model);
+    history.add(this.lastReply);
     return "aborted";
   }
 
-  #look(end: TurnEnd): Incoming[] {
-    const { queue, parts } = this.#with;
+  private look(end: TurnEnd): Incoming[] {
+    const { queue, parts } = this.with;
     const steering = queue.take("steering", parts.settingsManager.getSteeringMode());
     if (steering.length > 0 || end === "more") return steering;
     return queue.take("followUp", parts.settingsManager.getFollowUpMode());
   }
 
-  async #turn(): Promise<TurnEnd> {
-    const reply = await this.#reply();
-    this.#lastReply = reply;
+  private async turn(): Promise<TurnEnd> {
+    const reply = await this.reply();
+    this.lastReply = reply;
     if (reply.stopReason === "aborted" || reply.stopReason === "error") return reply.stopReason;
-    const { parts, history } = this.#with;
+    const { parts, history } = this.with;
     const calls = reply.content.filter((part) => part.type === "toolCall");
     let terminated = false;
-    if (reply.stopReason === "length") for (const call of calls) this.#refuseCutCall(call);
+    if (reply.stopReason === "length") for (const call of calls) this.refuseCutCall(call);
     else terminated = await parts.runCalls(calls, this.signal, (result) => history.add(result));
     parts.hooks?.afterTurn(reply);
     if (terminated) return "terminated";
     return calls.length > 0 ? "more" : "completed";
   }
 
-  async #reply(): Promise<AssistantMessage> {
-    const { replies, compactor, parts } = this.#with;
+  private async reply(): Promise<AssistantMessage> {
+    const { replies, compactor, parts } = this.with;
     const reply = await replies.next(this.signal);
     const tooLong = failureOf(reply)?.kind === "context-too-long";
     if (!tooLong || this.signal.aborted || !parts.settingsManager.getCompactionEnabled()) return reply;
@@ -166,15 +166,15 @@ export class Run {
     return result ? replies.next(this.signal) : reply;
   }
 
-  async #compactWhenDue(): Promise<void> {
-    const { compactor } = this.#with;
-    if (this.#compactionFailed || this.signal.aborted || !compactor.isDue()) return;
+  private async compactWhenDue(): Promise<void> {
+    const { compactor } = this.with;
+    if (this.compactionFailed || this.signal.aborted || !compactor.isDue()) return;
     const { result } = await compactor.compact("threshold");
-    this.#compactionFailed = result === undefined;
+    this.compactionFailed = result === undefined;
   }
 
-  #refuseCutCall({ id: toolCallId, name: toolName, arguments: args }: ToolCallPart): void {
-    const { parts, history } = this.#with;
+  private refuseCutCall({ id: toolCallId, name: toolName, arguments: args }: ToolCallPart): void {
+    const { parts, history } = this.with;
     const content = [{ type: "text" as const, text: CUT_OFF }];
     parts.emit({ type: "tool_execution_start", toolCallId, toolName, args });
     parts.emit({ type: "tool_execution_end", toolCallId, toolName, result: { content }, isError: true });

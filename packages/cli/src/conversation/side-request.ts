@@ -1,8 +1,8 @@
 // One question to the fast model, beside the conversation.
 import { resolveFastModel } from "@tolvan-ai/ai";
-import type { ExtensionContext } from "../api/extension-api";
+import type { ExtensionContext } from "../api/extension-context";
 import { textOf } from "../api/messages";
-import { userMessage } from ".";
+import { userMessage } from "./context";
 
 export function fastModel({ settingsManager, modelRuntime, model }: ExtensionContext) {
   const found = model && resolveFastModel(settingsManager.getSettings(), modelRuntime, model);

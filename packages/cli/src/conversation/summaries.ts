@@ -75,7 +75,7 @@ function fileBlocks(messages: readonly Message[], earlier = ""): string {
   return block("read-files", onlyRead) + block("modified-files", [...modified]);
 }
 
-/** Undefined when the signal fired. */
+/** Has the model write a summary. Undefined when the signal fired. */
 export async function summarize(
   parts: ConversationParts,
   { source, messages, earlier, instructions }: SummaryRequest,

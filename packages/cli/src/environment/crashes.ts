@@ -1,6 +1,5 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { errorMessage, writeFileAtomicSync } from "@tolvan-ai/ai";
+import { errorMessage, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
 import { getAgentDir } from "./places";
 
 const KEPT_CRASHES = 20;
@@ -19,7 +18,7 @@ export function recordCrash(error: unknown): void {
 
 function earlierCrashes(file: string): unknown[] {
   try {
-    const crashes: unknown = JSON.parse(readFileSync(file, "utf8"));
+    const crashes = parseJson(readTextFileSync(file));
     return Array.isArray(crashes) ? crashes : [];
   } catch {
     return [];

@@ -1,8 +1,9 @@
 import { chmodSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
+import { findProgram } from "@tolvan-ai/base";
 import { afterEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
-import { findOnPath, getPackageDir, getShellConfig, recordCrash, VERSION } from ".";
+import { getPackageDir, getShellConfig, recordCrash, VERSION } from ".";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -25,7 +26,7 @@ test("programs are not taken from relative folders, and a shell that does not re
   const folder = tempFolder({ fish: "" });
   chmodSync(join(folder, "fish"), 0o755);
   vi.stubEnv("PATH", relative(process.cwd(), folder));
-  expect(findOnPath("fish")).toBeUndefined();
+  expect(findProgram("fish")).toBeUndefined();
   vi.stubEnv("SHELL", join(folder, "fish"));
   expect(getShellConfig().shell).toBe("/bin/bash");
   expect(() => getShellConfig(join(folder, "missing"))).toThrow("was not found");

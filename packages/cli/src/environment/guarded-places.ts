@@ -1,8 +1,8 @@
 // The files that decide what runs later. Whoever may write them unasked may run anything unasked.
 import { homedir } from "node:os";
 import { basename, dirname, join, relative, sep } from "node:path";
-import { isInside, realTarget } from "../paths";
-import { PROJECT_DIR } from ".";
+import { isInside, realPath } from "@tolvan-ai/base";
+import { PROJECT_DIR } from "./places";
 
 export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 
@@ -14,7 +14,7 @@ export function plansFolder(cwd: string): string {
 
 /** Where a write to the absolute path would land, links followed. */
 export function placeOfFile(file: string, { cwd, agentDir }: { cwd: string; agentDir: string }): FilePlace {
-  const [root, target, home] = [realTarget(cwd), realTarget(file), realTarget(homedir())];
+  const [root, target, home] = [realPath(cwd), realPath(file), realPath(homedir())];
   // The agent checks off the steps of its plans there.
   if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";
   const inProject = isInside(root, target);
@@ -22,7 +22,7 @@ export function placeOfFile(file: string, { cwd, agentDir }: { cwd: string; agen
   const names = (inProject ? relative(root, target) : target).toLowerCase().split(sep);
   const homeSettings = isInside(home, target) ? [join(home, relative(home, target).split(sep)[0] ?? "")] : [];
   const folders = [
-    ...[agentDir, ...GUARDED_FOLDERS.map((name) => join(cwd, name))].map((folder) => realTarget(folder)),
+    ...[agentDir, ...GUARDED_FOLDERS.map((name) => join(cwd, name))].map((folder) => realPath(folder)),
     ...homeSettings.filter((path) => basename(path).startsWith(".")),
   ];
   const isGuarded =

@@ -1,4 +1,13 @@
-/** Where the agent's files are, and what this computer offers it. */
+// Where the agent's files are, and what this computer offers it.
 export { recordCrash } from "./crashes";
+export { withFileAdvice } from "./file-advice";
+export { type FilePlace, GUARDED_FOLDERS, placeOfFile, plansFolder } from "./guarded-places";
 export { expandHome, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";
-export { findOnPath, getPowerShellConfig, getShellConfig, type ShellConfig } from "./shells";
+export { getPowerShellConfig, getShellConfig, type ShellConfig } from "./shells";
+export {
+  findTrustRequiringProjectResources,
+  getProjectTrustOptions,
+  getProjectTrustParentPath,
+  ProjectTrustStore,
+  type TrustOption,
+} from "./trust";

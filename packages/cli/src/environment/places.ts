@@ -17,7 +17,7 @@ export function getAgentDir(): string {
   return resolve(expandHome(process.env["TOLVAN_CODING_AGENT_DIR"] || "~/.tolvan/agent"));
 }
 
-/** This module lies two folders below it as a source file, one as part of the bundle. */
+/** The package's root folder. This module lies two folders below it as a source file, one as part of the bundle. */
 export function getPackageDir(): string {
   const parent = dirname(dirname(fileURLToPath(import.meta.url)));
   return existsSync(join(parent, "package.json")) ? parent : dirname(parent);

@@ -1,9 +1,9 @@
-/** Which project folders may load resources of their own, and the ways to answer that question. */
-import { existsSync, realpathSync } from "node:fs";
+// Which project folders may load resources of their own, and the ways to answer that question.
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import { readJsonObject, updateJsonFileSync } from "@tolvan-ai/ai";
-import { PROJECT_DIR } from ".";
+import { comparablePath, readJsonObject, updateJsonFileSync } from "@tolvan-ai/base";
+import { PROJECT_DIR } from "./places";
 
 export interface TrustUpdate {
   path: string;
@@ -26,12 +26,7 @@ const NEEDS_TRUST = [
   .map((name) => `${PROJECT_DIR}/${name}`)
   .concat(".lsp.json");
 
-/** One spelling per folder, so that a link inside a trusted folder does not lend that trust to where it leads. */
-function folderKey(folder: string): string {
-  const path = existsSync(folder) ? realpathSync.native(folder) : resolve(folder);
-  return process.platform === "win32" ? path.toLowerCase() : path;
-}
-
+/** Folders are compared by their real paths, so that a link inside a trusted one does not lend that trust to its target. */
 export class ProjectTrustStore {
   private readonly file: string;
 
@@ -47,9 +42,9 @@ export class ProjectTrustStore {
   getEntry(folder: string): { path: string; decision: boolean } | null {
     const entries = new Map<string, { path: string; decision: boolean }>();
     for (const [path, decision] of Object.entries(this.read())) {
-      if (typeof decision === "boolean") entries.set(folderKey(path), { path, decision });
+      if (typeof decision === "boolean") entries.set(comparablePath(path), { path, decision });
     }
-    for (let key = folderKey(folder); ; key = dirname(key)) {
+    for (let key = comparablePath(folder); ; key = dirname(key)) {
       const entry = entries.get(key);
       if (entry || dirname(key) === key) return entry ?? null;
     }
@@ -62,8 +57,8 @@ export class ProjectTrustStore {
   setMany(updates: readonly TrustUpdate[]): void {
     updateJsonFileSync(this.file, (decisions) => {
       for (const { path, trusted } of updates) {
-        const key = folderKey(path);
-        for (const stored of Object.keys(decisions).filter((other) => folderKey(other) === key))
+        const key = comparablePath(path);
+        for (const stored of Object.keys(decisions).filter((other) => comparablePath(other) === key))
           delete decisions[stored];
         if (trusted !== null) decisions[resolve(path)] = trusted;
       }
@@ -94,11 +89,14 @@ function declaresPackages(folder: string): boolean {
   }
 }
 
-/** Nothing where trusting the parent would trust nearly everything: a root, the home folder, or one above it. */
+/**
+ * The parent folder to offer for trust. Nothing where trusting the parent would trust nearly everything: a root, the
+ * home folder, or one above it.
+ */
 export function getProjectTrustParentPath(folder: string): string | undefined {
   const parent = dirname(resolve(folder));
-  const home = folderKey(homedir());
-  const tooWide = dirname(parent) === parent || [home, dirname(home)].includes(folderKey(parent));
+  const home = comparablePath(homedir());
+  const tooWide = dirname(parent) === parent || [home, dirname(home)].includes(comparablePath(parent));
   return tooWide ? undefined : parent;
 }
 

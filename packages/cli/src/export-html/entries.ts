@@ -1,5 +1,6 @@
 // How each entry of a session shows in the exported page.
-import { type AssistantMessage, isRecord, type ToolCallPart, type ToolResultMessage } from "@tolvan-ai/ai";
+import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 import type { MessageContent, SessionMessage } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
 import { escapeHtml, type Markdown } from "./markup";

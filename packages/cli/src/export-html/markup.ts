@@ -11,7 +11,10 @@ function link(address: string, html: string): string {
   return `<a href="${escapeHtml(address)}" rel="noreferrer">${html}</a>`;
 }
 
-/** HTML in the text shows as text, and an image becomes a link: opening the page fetches nothing. */
+/**
+ * Loads the Markdown renderer. HTML in the text shows as text, and an image becomes a link: opening the page fetches
+ * nothing.
+ */
 export async function loadMarkdown(): Promise<Markdown> {
   const { Marked } = await import("marked");
   const marked = new Marked({

@@ -1,5 +1,6 @@
 // Runs extension factories and keeps what they register, until a session takes the extensions on.
-import { errorMessage, type ProviderDefinition } from "@tolvan-ai/ai";
+import type { ProviderDefinition } from "@tolvan-ai/ai";
+import { errorMessage } from "@tolvan-ai/base";
 import type {
   Command,
   DiscoveredResources,
@@ -72,7 +73,7 @@ function loadError(path: string, error: unknown): ExtensionLoadError {
   return { path, error: errorMessage(error) };
 }
 
-/** A factory that throws is left out, with everything it had registered. */
+/** Runs the extensions' factories. A factory that throws is left out, with everything it had registered. */
 export async function loadExtensions(
   sources: readonly ExtensionSource[],
 ): Promise<{ extensions: LoadedExtension[]; errors: ExtensionLoadError[] }> {

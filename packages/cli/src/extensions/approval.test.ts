@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { PlanRequest } from "../api/decisions";
-import { resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
+import { resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 import { createWriteToolDefinition } from "../tools";
 
 const present = toolCall("exit_plan_mode", { plan: "# Add a file\n- [ ] write a" });

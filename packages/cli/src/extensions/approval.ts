@@ -1,14 +1,15 @@
 // Plan mode: entering it, and leaving it with a plan that the user approves. The gate itself is the session's.
 import { randomBytes } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
-import { errorCode, errorMessage } from "@tolvan-ai/ai";
+import { errorCode, errorMessage, readTextFile, realPath } from "@tolvan-ai/base";
 import type { PlanAnswer } from "../api/decisions";
-import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../api/extension-api";
-import { defineTool, type ToolResult, textResult } from "../api/tool-definition";
-import { plansFolder } from "../environment/guarded-places";
-import { realTarget } from "../paths";
+import type { ExtensionAPI, ExtensionFactory } from "../api/extension-api";
+import type { ExtensionContext } from "../api/extension-context";
+import type { ToolResult } from "../api/records";
+import { defineTool, textResult } from "../api/tool-definition";
+import { plansFolder } from "../environment";
 import { controlsOf } from "../session";
 
 export const EXIT_PLAN_MODE_TOOL_NAME = "exit_plan_mode";
@@ -23,7 +24,7 @@ function planFileName(plan: string): string {
 /** A plan that cannot be saved can still be approved. */
 async function savePlan(plan: string, ctx: ExtensionContext): Promise<string | undefined> {
   // Nobody is asked about this write, so a link in the project must not choose its place.
-  const isOwnFolder = realTarget(plansFolder(ctx.cwd)) === plansFolder(realTarget(ctx.cwd));
+  const isOwnFolder = realPath(plansFolder(ctx.cwd)) === plansFolder(realPath(ctx.cwd));
   const folder =
     controlsOf(ctx).isLocalTool("write") && isOwnFolder ? plansFolder(ctx.cwd) : join(ctx.agentDir, "plans");
   const file = join(folder, planFileName(plan));
@@ -54,7 +55,7 @@ async function beginWork(
 ): Promise<ToolResult> {
   const controls = controlsOf(ctx);
   // The user may have edited the file while deciding, or removed it.
-  const approved = planFile === undefined ? plan : await readFile(planFile, "utf8").catch(() => plan);
+  const approved = planFile === undefined ? plan : await readTextFile(planFile).catch(() => plan);
   if (model) controls.setModel(model);
   if (thinkingLevel) controls.setThinkingLevel(thinkingLevel);
   controls.setApprovalMode(mode);

@@ -10,6 +10,7 @@ import { questionsExtension } from "./questions";
 import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
 
+export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
 
@@ -24,3 +25,5 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "cron", builtin: true, factory: cronExtension },
   { name: "hooks", builtin: true, factory: hooksExtension },
 ];
+export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
+export { createMcpExtension, type McpServer, type McpServerSpec, projectMcpFile, readMcpServers } from "./mcp";

@@ -1,7 +1,7 @@
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { QuestionAnswer } from "../api/decisions";
-import { resultTexts, testRig } from "../testing/test-rig";
+import { resultTexts, testRig } from "../testing/in-tests";
 
 test("the model reads the answers, a dismissal, or what is wrong with its questions", async () => {
   const rig = await testRig();

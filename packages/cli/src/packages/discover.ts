@@ -1,7 +1,7 @@
 // Finds the files of each kind of resource below a path.
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
-import { kindOfPath } from "../paths";
+import { kindOfPath } from "@tolvan-ai/base";
 
 export const RESOURCE_KINDS = ["extensions", "skills", "prompts", "themes"] as const;
 export type ResourceKind = (typeof RESOURCE_KINDS)[number];
@@ -41,7 +41,7 @@ function inSubfolder(kind: ResourceKind, folder: string, depth: number): string[
   return childrenOf(folder).flatMap((child) => inSubfolder(kind, child, depth + 1));
 }
 
-/** `path` is one resource, as a file or a folder, or a folder of them. */
+/** Finds the resource files at a path. `path` is one resource, as a file or a folder, or a folder of them. */
 export function resourceFiles(kind: ResourceKind, path: string): string[] {
   const main = isFile(path) ? path : mainFile(kind, path);
   if (main) return [main];

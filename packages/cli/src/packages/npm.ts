@@ -1,26 +1,21 @@
 // Runs npm in a scope's own package folder.
-import { execFile } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { promisify } from "node:util";
-import { errorMessage, isRecord } from "@tolvan-ai/ai";
-import { findOnPath } from "../environment";
-import { changeAlone } from "../paths";
+import { errorMessage, findProgram, programOutput, withPathLock } from "@tolvan-ai/base";
 
 const TIME_LIMIT_MS = 600_000;
-const MAX_OUTPUT_BYTES = 16 * 1024 ** 2;
 const SHOWN_ERROR_CHARACTERS = 2000;
 
 /** On Windows npm is a batch file, which only a shell could start, so its script is run directly. */
 function npmCommand(): [program: string, ...args: string[]] {
-  const npm = findOnPath("npm");
+  const npm = findProgram("npm");
   if (!npm) throw new Error("npm was not found. Install Node.js to use npm packages.");
   if (!npm.endsWith(".cmd")) return [npm];
-  return [findOnPath("node") ?? process.execPath, join(dirname(npm), "node_modules", "npm", "bin", "npm-cli.js")];
+  return [findProgram("node") ?? process.execPath, join(dirname(npm), "node_modules", "npm", "bin", "npm-cli.js")];
 }
 
 export function runNpm(action: "install" | "uninstall", request: string, folder: string): Promise<void> {
-  return changeAlone(folder, async () => {
+  return withPathLock(folder, async () => {
     const [program, ...first] = npmCommand();
     mkdirSync(folder, { recursive: true });
     if (!existsSync(join(folder, "package.json"))) {
@@ -29,11 +24,10 @@ export function runNpm(action: "install" | "uninstall", request: string, folder:
     }
     // Our own packages, which extensions name as peers, come from the running application.
     const args = [...first, action, "--prefix", folder, "--no-audit", "--no-fund", "--legacy-peer-deps", "--", request];
-    const options = { cwd: folder, timeout: TIME_LIMIT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
     try {
-      await promisify(execFile)(program, args, options);
+      await programOutput(program, args, { cwd: folder, timeoutMs: TIME_LIMIT_MS });
     } catch (error) {
-      const said = (isRecord(error) && String(error["stderr"] ?? "").trim()) || errorMessage(error);
+      const said = errorMessage(error);
       throw new Error(`npm could not ${action} ${request}: ${said.slice(-SHOWN_ERROR_CHARACTERS)}`, { cause: error });
     }
   });

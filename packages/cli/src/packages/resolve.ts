@@ -1,10 +1,9 @@
 // Works out from folders and settings lists which resources there are and which of them are on.
-import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { isInside, parseJson, readTextFileSync } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
-import { isInside } from "../paths";
 import { type ResourceKind, resourceFiles } from "./discover";
 
 export const BUILTIN = "builtin:";
@@ -54,7 +53,10 @@ export function builtinResource(
   return { path, enabled: choice(scope) ?? true, metadata: { scope, origin: "top-level", source: "builtin" } };
 }
 
-/** Signed entries name resources too: switching a declared file replaces its bare entry, and it must stay listed. */
+/**
+ * The resources that belong to no package. Signed entries name resources too: switching a declared file replaces its
+ * bare entry, and it must stay listed.
+ */
 export function topLevelResources(
   kind: ResourceKind,
   scope: ResourceScope,
@@ -81,7 +83,7 @@ const Paths = Type.Array(Type.String());
 /** What a package's manifest lists of a kind; without a list there, the folder of that name. */
 function declaredPaths(kind: ResourceKind, folder: string): readonly string[] {
   try {
-    const manifest: unknown = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+    const manifest = parseJson(readTextFileSync(join(folder, "package.json")));
     const paths = Value.Check(Manifest, manifest) && manifest.tolvan[kind];
     return Value.Check(Paths, paths) ? paths : [kind];
   } catch {
@@ -89,7 +91,7 @@ function declaredPaths(kind: ResourceKind, folder: string): readonly string[] {
   }
 }
 
-/** A filter with bare entries takes only what they name. */
+/** The resources of a package. A filter with bare entries takes only what they name. */
 export function packageResources(
   kind: ResourceKind,
   { source, scope, baseDir }: { source: string; scope: ResourceScope; baseDir: string },

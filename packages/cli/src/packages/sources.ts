@@ -14,7 +14,7 @@ export function npmFolder(scopeFolder: string): string {
   return join(scopeFolder, "npm");
 }
 
-/** A relative folder counts from `base`. */
+/** Reads where a package comes from. A relative folder counts from `base`. */
 export function parseSource(source: string, scopeFolder: string, base = scopeFolder): Source {
   if (/^(?:git:|(?:https?|ssh):\/\/)/i.test(source)) {
     return {
@@ -30,7 +30,7 @@ export function parseSource(source: string, scopeFolder: string, base = scopeFol
   return { kind: "npm", name, request, folder: join(npmFolder(scopeFolder), "node_modules", name) };
 }
 
-/** Equal for two versions of one package. */
+/** What identifies a package. Equal for two versions of one package. */
 export function identityOf(source: string, scopeFolder: string, base = scopeFolder): string {
   const parsed = parseSource(source, scopeFolder, base);
   if (parsed.kind === "refused") return source;

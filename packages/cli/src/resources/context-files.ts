@@ -1,6 +1,6 @@
 // The files in which people tell the agent how to work in a folder.
-import { readFileSync, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { kindOfPath, readTextFileSync } from "@tolvan-ai/base";
 
 const NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
 const MAX_BYTES = 1_048_576;
@@ -14,12 +14,9 @@ export interface ContextFile {
 export function readFirstFile(paths: readonly string[]): ContextFile | undefined {
   for (const path of paths) {
     try {
-      const facts = statSync(path, { throwIfNoEntry: false });
-      if (facts?.isFile() && facts.size <= MAX_BYTES) {
-        return { path, content: readFileSync(path, "utf8").replace(/^\uFEFF/, "") };
-      }
+      if (kindOfPath(path) === "file") return { path, content: readTextFileSync(path, MAX_BYTES) };
     } catch {
-      // A parent folder may well be closed to this user.
+      // Too large, or closed to this user, as a file in a parent folder may well be.
     }
   }
   return undefined;

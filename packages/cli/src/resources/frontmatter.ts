@@ -1,11 +1,11 @@
 // Markdown files that begin with fields in YAML between two lines of "---".
 import { createRequire } from "node:module";
-import { isRecord } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 
 // Loaded at first need, and by `require` because callers cannot wait.
 const yaml = (): typeof import("yaml") => createRequire(import.meta.url)("yaml");
 
-/** Throws for front matter that is not YAML. */
+/** Splits a text into its front matter and its body. Throws for front matter that is not YAML. */
 export function parseFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
   const plain = text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   const [head, fields = ""] = /^---[ \t]*\n(.*?\n)??---[ \t]*(?:\n|$)/s.exec(plain) ?? [];

@@ -1,8 +1,6 @@
 // Loads resources that are known by a name, of which the first wins.
-import { readFileSync } from "node:fs";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, readTextFileSync, samePath } from "@tolvan-ai/base";
 import type { ResourceDiagnostic } from "../api/records";
-import { comparablePath } from "../paths";
 
 export function loadNamed<Resource extends { name: string; filePath: string }>(
   what: string,
@@ -13,10 +11,10 @@ export function loadNamed<Resource extends { name: string; filePath: string }>(
   const diagnostics: ResourceDiagnostic[] = [];
   for (const path of files) {
     try {
-      const resource = read(readFileSync(path, "utf8"), path);
+      const resource = read(readTextFileSync(path), path);
       const winner = byName.get(resource.name);
       if (!winner) byName.set(resource.name, resource);
-      else if (comparablePath(winner.filePath) !== comparablePath(path)) {
+      else if (!samePath(winner.filePath, path)) {
         const message = `The ${what} "${resource.name}" is not used, because ${winner.filePath} has the same name.`;
         diagnostics.push({ type: "collision", message, path });
       }

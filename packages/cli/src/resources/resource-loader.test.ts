@@ -1,5 +1,7 @@
 import { join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
+// The entry sets what extensions get when they import this package.
+import "..";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { getPackageDir } from "../environment";
 import { SettingsManager } from "../settings";

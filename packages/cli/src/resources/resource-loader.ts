@@ -1,6 +1,6 @@
 // Gathers what a session works with: extensions, skills, prompt templates and the files that shape its system prompt.
 import { join, resolve } from "node:path";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage } from "@tolvan-ai/base";
 import type { DiscoveredResources, ExtensionDescriptor, NamedExtension } from "../api/extension-api";
 import { isOffline, PROJECT_DIR } from "../environment";
 import type { ExtensionLoadError, ExtensionSource } from "../extension-host/extension-loading";
@@ -41,39 +41,39 @@ const enabledPaths = (resources: readonly ResolvedResource[]) =>
   resources.filter((resource) => resource.enabled).map((resource) => resource.path);
 
 export class DefaultResourceLoader {
-  readonly #options: Place & ResourceLoaderOptions;
-  readonly #own: readonly NamedExtension[];
-  readonly #packages: DefaultPackageManager;
-  #extensions: FoundExtensions = { extensions: [], errors: [], warnings: [] };
-  #skillPaths: readonly string[] = [];
-  #promptPaths: readonly string[] = [];
-  #skills: LoadedSkills | undefined;
-  #prompts: LoadedPrompts | undefined;
+  private readonly options: Place & ResourceLoaderOptions;
+  private readonly own: readonly NamedExtension[];
+  private readonly packages: DefaultPackageManager;
+  private extensions: FoundExtensions = { extensions: [], errors: [], warnings: [] };
+  private skillPaths: readonly string[] = [];
+  private promptPaths: readonly string[] = [];
+  private skills: LoadedSkills | undefined;
+  private prompts: LoadedPrompts | undefined;
 
   constructor(options: Place & ResourceLoaderOptions) {
-    this.#options = options;
-    this.#own = (options.extensionFactories ?? []).map((descriptor, index) =>
+    this.options = options;
+    this.own = (options.extensionFactories ?? []).map((descriptor, index) =>
       typeof descriptor === "function" ? { name: String(index + 1), factory: descriptor } : descriptor,
     );
-    const builtinExtensions = this.#own.filter(({ builtin }) => builtin).map(({ name }) => name);
-    this.#packages = new DefaultPackageManager({ ...options, builtinExtensions });
+    const builtinExtensions = this.own.filter(({ builtin }) => builtin).map(({ name }) => name);
+    this.packages = new DefaultPackageManager({ ...options, builtinExtensions });
   }
 
   /** Finds everything anew and imports the extensions' files. Their factories are the session's to run. */
   async reload(): Promise<void> {
-    const resolved = await this.#packages.resolve();
-    this.#extensions = await this.#findExtensions(this.#options.noExtensions ? [] : resolved.extensions);
-    this.#skillPaths = enabledPaths(resolved.skills);
-    this.#promptPaths = enabledPaths(resolved.prompts);
-    this.#skills = undefined;
-    this.#prompts = undefined;
+    const resolved = await this.packages.resolve();
+    this.extensions = await this.findExtensions(this.options.noExtensions ? [] : resolved.extensions);
+    this.skillPaths = enabledPaths(resolved.skills);
+    this.promptPaths = enabledPaths(resolved.prompts);
+    this.skills = undefined;
+    this.prompts = undefined;
   }
 
   /** Installs the npm packages that are declared but not there. True when a reload would now find more. */
   async installMissingPackages(): Promise<boolean> {
-    if (isOffline() || this.#extensions.warnings.length === 0) return false;
+    if (isOffline() || this.extensions.warnings.length === 0) return false;
     let wasMissing = false;
-    await this.#packages.resolve(() => {
+    await this.packages.resolve(() => {
       wasMissing = true;
       return "install";
     });
@@ -82,52 +82,52 @@ export class DefaultResourceLoader {
 
   /** What extensions bring comes last, so that the user's own of the same name wins. */
   extendResources({ skillPaths = [], promptPaths = [] }: DiscoveredResources): void {
-    this.#skillPaths = [...this.#skillPaths, ...skillPaths];
-    this.#promptPaths = [...this.#promptPaths, ...promptPaths];
-    this.#skills = undefined;
-    this.#prompts = undefined;
+    this.skillPaths = [...this.skillPaths, ...skillPaths];
+    this.promptPaths = [...this.promptPaths, ...promptPaths];
+    this.skills = undefined;
+    this.prompts = undefined;
   }
 
   reportExtensionError(path: string, error: unknown): void {
-    const errors = [...this.#extensions.errors, { path, error: errorMessage(error) }];
-    this.#extensions = { ...this.#extensions, errors };
+    const errors = [...this.extensions.errors, { path, error: errorMessage(error) }];
+    this.extensions = { ...this.extensions, errors };
   }
 
   getExtensions(): FoundExtensions {
-    return this.#extensions;
+    return this.extensions;
   }
 
   getSkills(): LoadedSkills {
-    const { cwd, agentDir, noSkills } = this.#options;
-    this.#skills ??= loadSkills({
+    const { cwd, agentDir, noSkills } = this.options;
+    this.skills ??= loadSkills({
       cwd,
       agentDir,
-      skillPaths: noSkills ? [] : this.#skillPaths,
+      skillPaths: noSkills ? [] : this.skillPaths,
       includeDefaults: false,
     });
-    return this.#skills;
+    return this.skills;
   }
 
   getPrompts(): LoadedPrompts {
-    const { cwd, noPromptTemplates } = this.#options;
-    const paths = noPromptTemplates ? [] : this.#promptPaths;
-    this.#prompts ??= loadTemplates(paths.flatMap((path) => resourceFiles("prompts", resolve(cwd, path))));
-    return this.#prompts;
+    const { cwd, noPromptTemplates } = this.options;
+    const paths = noPromptTemplates ? [] : this.promptPaths;
+    this.prompts ??= loadTemplates(paths.flatMap((path) => resourceFiles("prompts", resolve(cwd, path))));
+    return this.prompts;
   }
 
   /** Read at each call, like the two below: an edit applies from the next message. */
   getContextFiles(): ContextFile[] {
-    const found = loadProjectContextFiles(this.#options);
-    return this.#options.contextFiles?.(found) ?? found;
+    const found = loadProjectContextFiles(this.options);
+    return this.options.contextFiles?.(found) ?? found;
   }
 
   /** What takes the place of the default system prompt. */
   getSystemPrompt(): string | undefined {
-    return this.#promptFile("SYSTEM.md");
+    return this.promptFile("SYSTEM.md");
   }
 
   getAppendSystemPrompt(): string[] {
-    return [this.#promptFile("APPEND_SYSTEM.md") ?? [], this.#options.appendSystemPrompt ?? []].flat();
+    return [this.promptFile("APPEND_SYSTEM.md") ?? [], this.options.appendSystemPrompt ?? []].flat();
   }
 
   /** "/skill:<name> words" and "/<template> arguments" as the model gets them; any other text as it is. */
@@ -140,15 +140,15 @@ export class DefaultResourceLoader {
     return template ? fillTemplate(template.content, rest) : text;
   }
 
-  #promptFile(name: string): string | undefined {
-    const { cwd, agentDir, settingsManager } = this.#options;
+  private promptFile(name: string): string | undefined {
+    const { cwd, agentDir, settingsManager } = this.options;
     const folders = settingsManager.isProjectTrusted() ? [join(cwd, PROJECT_DIR), agentDir] : [agentDir];
     return readFirstFile(folders.map((folder) => join(folder, name)))?.content.trim() || undefined;
   }
 
-  async #findExtensions(resolved: readonly ResolvedResource[]): Promise<FoundExtensions> {
+  private async findExtensions(resolved: readonly ResolvedResource[]): Promise<FoundExtensions> {
     const enabled = resolved.filter((resource) => resource.enabled);
-    const extensions = this.#own.flatMap((extension) => this.#ownSource(extension, enabled) ?? []);
+    const extensions = this.own.flatMap((extension) => this.ownSource(extension, enabled) ?? []);
     const errors: ExtensionLoadError[] = [];
     for (const { path, metadata } of enabled.filter((resource) => !resource.path.startsWith(BUILTIN))) {
       const { source, scope, origin } = metadata;
@@ -166,21 +166,21 @@ export class DefaultResourceLoader {
         errors.push({ path, error: errorMessage(error) });
       }
     }
-    const warnings = this.#packages
+    const warnings = this.packages
       .listConfiguredPackages()
       .filter(({ installedPath }) => installedPath === undefined)
       .map(({ source }) => ({ text: `The package ${source.replace(/\/\/[^/]*@/, "//")} is not installed.` }));
     return { extensions, errors, warnings };
   }
 
-  #ownSource(
+  private ownSource(
     { name, builtin, hidden = false, factory }: NamedExtension,
     enabled: readonly ResolvedResource[],
   ): ExtensionSource | undefined {
     const facts = { origin: "top-level", hidden, own: true, factory };
     if (!builtin) return { path: `inline:${name}`, source: "inline", scope: "user", ...facts };
     const found = enabled.find(({ path }) => path === `${BUILTIN}${name}`);
-    if (!found || this.#options.disabledBuiltins?.includes(name)) return undefined;
+    if (!found || this.options.disabledBuiltins?.includes(name)) return undefined;
     return { path: found.path, source: found.metadata.source, scope: found.metadata.scope, ...facts };
   }
 }

@@ -1,13 +1,12 @@
 // Skills: instructions for one kind of task, which the model reads when it needs them or the user calls by name.
-import { readFileSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, readTextFileSync } from "@tolvan-ai/base";
 import type { ResourceDiagnostic } from "../api/records";
+import { formatSkillBlock } from "../api/skill-block";
 import { expandHome, PROJECT_DIR } from "../environment";
 import { resourceFiles } from "../packages";
 import { parseFrontmatter, textField } from "./frontmatter";
 import { loadNamed } from "./named";
-import { formatSkillBlock } from "./skill-block";
 
 export interface Skill {
   readonly name: string;
@@ -50,7 +49,7 @@ export function loadSkills({ cwd, agentDir, skillPaths, includeDefaults }: LoadS
 /** The user message for "/skill:<name> words". */
 export function invokeSkill({ name, filePath }: Skill, words: string): string {
   try {
-    const { body } = parseFrontmatter(readFileSync(filePath, "utf8"));
+    const { body } = parseFrontmatter(readTextFileSync(filePath));
     return formatSkillBlock(name, `Paths in this skill are relative to ${dirname(filePath)}.\n\n${body}`, words);
   } catch (error) {
     throw new Error(`The skill "${name}" cannot be read: ${errorMessage(error)}`, { cause: error });

@@ -1,6 +1,8 @@
 // Prompt templates: Markdown files that the user sends by their name, as "/<name> arguments".
+
 import { basename } from "node:path";
 import type { ResourceDiagnostic } from "../api/records";
+import { firstFileAt } from "../shared/attached-files";
 import { parseFrontmatter, textField } from "./frontmatter";
 import { loadNamed } from "./named";
 
@@ -37,9 +39,12 @@ export function loadTemplates(files: readonly string[]): LoadedPrompts {
   return { prompts: resources, diagnostics };
 }
 
-/** Quotes make one argument of several words. Attached files are no arguments: they follow the filled text. */
+/**
+ * Fills a prompt template with its arguments. Quotes make one argument of several words. Attached files are no
+ * arguments: they follow the filled text.
+ */
 export function fillTemplate(content: string, typed: string): string {
-  const filesAt = typed.search(/^<file name="[^"]*">/m);
+  const filesAt = firstFileAt(typed);
   const [args, files] = filesAt < 0 ? [typed, ""] : [typed.slice(0, filesAt).trim(), typed.slice(filesAt)];
   const words = [...args.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map((word) => word[1] ?? word[2] ?? word[0]);
   const filled = content.replace(PLACEHOLDER, (_all, key) => (key === "ARGUMENTS" ? args : (words[key - 1] ?? "")));

@@ -1,10 +1,8 @@
 // Entries on their way into another session file. They keep their ids: turns and designs are named by them.
 import { isAbsolute } from "node:path";
 import { APPROVAL_MODE_ENTRY } from "../api/decisions";
-import { getAgentDir } from "../environment";
-import { placeOfFile } from "../environment/guarded-places";
-import { type FileChange, readTurnRecord } from "../turn-files/record";
-import { shareSnapshots, snapshotDirOf } from "../turn-files/snapshots";
+import { getAgentDir, placeOfFile } from "../environment";
+import { type FileChange, readTurnRecord, shareSnapshots, snapshotDirOf } from "../turn-records";
 import type { SessionEntry } from "./entries";
 
 /** The copy gets snapshots of its own; else deleting the source would take its diffs and its undo. */
@@ -27,12 +25,13 @@ export function withOwnSnapshots(
   return copies;
 }
 
-/** A file from elsewhere brings no approval mode, and no undo that writes anything but plain files of its new folder. */
-export function withoutPowers(entry: SessionEntry, cwd: string): SessionEntry {
+/** Makes an imported entry harmless: it sets no approval mode, and its undo writes only plain files of its new folder. */
+export function untrustedEntry(entry: SessionEntry, cwd: string): SessionEntry {
   if (entry.type !== "custom") return entry;
   if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, customType: "tolvan.imported", data: {} };
   const record = readTurnRecord(entry);
   if (!record) return entry;
+  // An undo refuses a turn with a "too-large" file, the stored format's one way to say that it cannot be restored.
   const confined = (file: FileChange): FileChange =>
     isAbsolute(file.path) && placeOfFile(file.path, { cwd, agentDir: getAgentDir() }) === "project"
       ? file

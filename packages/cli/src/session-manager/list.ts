@@ -1,12 +1,11 @@
 // Lists the sessions of a folder. A file is read again only when its size or time changed.
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { errorCode } from "@tolvan-ai/ai";
+import { comparablePath, errorCode, MAX_FILE_BYTES, readRegularFile, tryParseJson } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
-import { comparablePath } from "../paths";
-import type { SessionHeader, SessionListItem } from "./entries";
-import { lineBlocks, parseLine } from "./read";
+import type { SessionEntry, SessionHeader, SessionListItem } from "./entries";
+import { lineBlocks } from "./read";
 import { isEntry, isHeader } from "./schema";
 import { ownWords } from "./text";
 
@@ -21,41 +20,41 @@ interface Known {
 
 const knownByFolder = new Map<string, Map<string, Known>>();
 
+/** What the list shows of a session, gathered entry by entry. */
+interface Tally {
+  name: string;
+  firstMessage?: string;
+  messageCount: number;
+  readonly texts: string[];
+}
+
+function addEntry(tally: Tally, entry: SessionEntry): void {
+  if (entry.type === "session_info") tally.name = entry.name;
+  if (entry.type !== "message") return;
+  const { message } = entry;
+  if (String(message.role) !== "system") tally.messageCount++;
+  if (message.role === "user") tally.firstMessage ??= ownWords(message.content);
+  if (message.role === "user" || message.role === "assistant") tally.texts.push(textOf(message.content));
+}
+
 async function summarize(path: string, modified: Date): Promise<SessionListItem | undefined> {
   let header: SessionHeader | undefined;
-  let name = "";
-  let firstMessage: string | undefined;
-  let messageCount = 0;
-  const texts: string[] = [];
-  for (const lines of lineBlocks(await readFile(path))) {
-    for (const value of lines.filter((line) => line.trim() !== "").map(parseLine)) {
-      if (!header) {
-        if (!isHeader(value)) return undefined;
-        header = value;
-      }
-      if (!isEntry(value)) continue;
-      if (value.type === "session_info") name = value.name;
-      if (value.type !== "message") continue;
-      const { message } = value;
-      if (String(message.role) !== "system") messageCount++;
-      if (message.role === "user") firstMessage ??= ownWords(message.content);
-      if (message.role === "user" || message.role === "assistant") texts.push(textOf(message.content));
+  const tally: Tally = { name: "", messageCount: 0, texts: [] };
+  for (const lines of lineBlocks(await readRegularFile(path, MAX_FILE_BYTES))) {
+    const values = lines.filter((line) => line.trim() !== "").map(tryParseJson);
+    if (!header && values.length > 0) {
+      const [first] = values;
+      if (!isHeader(first)) return undefined;
+      header = first;
     }
+    for (const entry of values.filter(isEntry)) addEntry(tally, entry);
     await setImmediate();
   }
   if (!header) return undefined;
+  const { name, firstMessage = "", messageCount, texts } = tally;
   const allMessagesText = texts.filter((text) => text !== "").join("\n");
   const { id, cwd } = header;
-  return {
-    id,
-    path,
-    cwd,
-    ...(name && { name }),
-    firstMessage: firstMessage ?? "",
-    modified,
-    messageCount,
-    allMessagesText,
-  };
+  return { id, path, cwd, ...(name && { name }), firstMessage, modified, messageCount, allMessagesText };
 }
 
 async function sessionFiles(folder: string): Promise<string[]> {
@@ -84,7 +83,7 @@ export function damagedSessionFiles(): string[] {
   return files.filter(([, { item, size }]) => !item && size > 0).map(([path]) => path);
 }
 
-/** Newest first. */
+/** Lists the sessions of a project that are stored in `folder`. Newest first. */
 export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
   const waiting = (await sessionFiles(folder)).values();
   const before = knownByFolder.get(folder);

@@ -1,8 +1,8 @@
 // Where session files lie and what they are called.
 import { createHash } from "node:crypto";
 import { basename, join } from "node:path";
+import { comparablePath } from "@tolvan-ai/base";
 import { getAgentDir } from "../environment";
-import { comparablePath } from "../paths";
 import { SettingsManager } from "../settings";
 import type { SessionHeader } from "./entries";
 

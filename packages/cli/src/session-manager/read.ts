@@ -1,5 +1,6 @@
 // Reads a session file, keeping what is sound of a damaged one.
-import { readFileSync } from "node:fs";
+
+import { MAX_FILE_BYTES, readRegularFileSync, tryParseJson } from "@tolvan-ai/base";
 import { CURRENT_SESSION_VERSION, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
@@ -34,17 +35,12 @@ export function* lineBlocks(bytes: Buffer): Generator<string[]> {
   }
 }
 
-/** Undefined for a line that is not JSON. */
-export function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
+function* linesOf(bytes: Buffer): Generator<string> {
+  for (const lines of lineBlocks(bytes)) yield* lines;
 }
 
 function readHeader(line: string, file: string): SessionHeader {
-  const header = parseLine(line);
+  const header = tryParseJson(line);
   if (!isHeader(header)) throw new Error(`${file} is not a session file.`);
   if (header.version > CURRENT_SESSION_VERSION) {
     throw new Error(`${file} was written by a newer version of Tolvan; update Tolvan to open it.`);
@@ -59,37 +55,35 @@ function leftOutWarning(lines: readonly number[], file: string): string {
 }
 
 export function readSessionFile(file: string): StoredSession {
-  const bytes = readFileSync(file);
+  const bytes = readRegularFileSync(file, MAX_FILE_BYTES);
   const entries = new Map<string, SessionEntry>();
   const damaged: number[] = [];
   let header: SessionHeader | undefined;
   let previousId: string | null = null;
   let lineNumber = 0;
-  for (const lines of lineBlocks(bytes)) {
-    for (const line of lines) {
-      lineNumber++;
-      if (line.trim() === "") continue;
-      if (!header) {
-        header = readHeader(line, file);
-        continue;
-      }
-      const entry = parseLine(line);
-      if (!isEntry(entry) || entries.has(entry.id)) {
-        damaged.push(lineNumber);
-        continue;
-      }
-      // The child of a lost entry hangs below the entry before it, so that the conversation above stays on its branch.
-      const hasParent = entry.parentId === previousId || entry.parentId === null || entries.has(entry.parentId);
-      entries.set(entry.id, hasParent ? entry : { ...entry, parentId: previousId });
-      previousId = entry.id;
+  for (const line of linesOf(bytes)) {
+    lineNumber++;
+    if (line.trim() === "") continue;
+    if (!header) {
+      header = readHeader(line, file);
+      continue;
     }
+    const entry = tryParseJson(line);
+    if (!isEntry(entry) || entries.has(entry.id)) {
+      damaged.push(lineNumber);
+      continue;
+    }
+    // The child of a lost entry hangs below the entry before it, so that the conversation above stays on its branch.
+    const hasParent = entry.parentId === previousId || entry.parentId === null || entries.has(entry.parentId);
+    entries.set(entry.id, hasParent ? entry : { ...entry, parentId: previousId });
+    previousId = entry.id;
   }
   if (!header) throw new Error(`${file} is not a session file.`);
 
   const lastLineStart = bytes.lastIndexOf(LINE_FEED) + 1;
   const isOpen = lastLineStart < bytes.length;
   const isCut =
-    isOpen && damaged.at(-1) === lineNumber && parseLine(bytes.toString("utf8", lastLineStart)) === undefined;
+    isOpen && damaged.at(-1) === lineNumber && tryParseJson(bytes.toString("utf8", lastLineStart)) === undefined;
   if (isCut) damaged.pop();
   return {
     header,

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import { textOf } from "../api/messages";
-import { formatSkillBlock } from "../resources/skill-block";
+import { formatSkillBlock } from "../api/skill-block";
 import { type SessionEntry, SessionManager } from "./index";
 
 const say = (session: SessionManager, content: string) =>

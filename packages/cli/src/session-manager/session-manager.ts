@@ -1,9 +1,9 @@
 // One session's tree of entries, and the file that it is appended to.
 import { randomUUID } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
-import { errorCode, uuidv7 } from "@tolvan-ai/ai";
-import { comparablePath } from "../paths";
-import { withOwnSnapshots, withoutPowers } from "./copy";
+import { uuidv7 } from "@tolvan-ai/ai";
+import { errorCode, samePath } from "@tolvan-ai/base";
+import { untrustedEntry, withOwnSnapshots } from "./copy";
 import {
   CURRENT_SESSION_VERSION,
   type EntryContent,
@@ -38,25 +38,25 @@ function isWorthAFile(entry: SessionEntry): boolean {
 const byId = (entries: readonly SessionEntry[]) => new Map(entries.map((entry) => [entry.id, entry]));
 
 export class SessionManager {
-  readonly #cwd: string;
+  private readonly cwd: string;
   /** Absent for a session in memory. */
-  readonly #sessionDir: string | undefined;
-  readonly #listeners = new Set<(entry: SessionEntry) => void>();
-  #header: SessionHeader;
-  #file: string | undefined;
-  #openEnd: OpenEnd | undefined;
-  #warnings: readonly string[] = [];
-  #entries = new Map<string, SessionEntry>();
-  #branch: SessionEntry[] = [];
-  #name: string | undefined;
+  private readonly sessionDir: string | undefined;
+  private readonly listeners = new Set<(entry: SessionEntry) => void>();
+  private header: SessionHeader;
+  private file: string | undefined;
+  private openEnd: OpenEnd | undefined;
+  private warnings: readonly string[] = [];
+  private entries = new Map<string, SessionEntry>();
+  private branch: SessionEntry[] = [];
+  private name: string | undefined;
   // What callers were given stays as it was; these are made again at the first read after a change.
-  #branchView: readonly SessionEntry[] | undefined;
-  #entriesView: readonly SessionEntry[] | undefined;
+  private branchView: readonly SessionEntry[] | undefined;
+  private entriesView: readonly SessionEntry[] | undefined;
 
   private constructor(cwd: string, sessionDir: string | undefined, header = newHeader(cwd)) {
-    this.#cwd = cwd;
-    this.#sessionDir = sessionDir;
-    this.#header = header;
+    this.cwd = cwd;
+    this.sessionDir = sessionDir;
+    this.header = header;
   }
 
   static create(cwd: string, sessionDir?: string): SessionManager {
@@ -67,32 +67,32 @@ export class SessionManager {
   static open(file: string, sessionDir?: string, cwd?: string): SessionManager {
     const { header, entries, warnings, openEnd } = readSessionFile(file);
     const manager = new SessionManager(cwd ?? header.cwd, resolve(sessionDir ?? dirname(file)), header);
-    manager.#hold(header, entries, resolve(file));
-    manager.#warnings = warnings;
-    manager.#openEnd = openEnd;
+    manager.hold(header, entries, resolve(file));
+    manager.warnings = warnings;
+    manager.openEnd = openEnd;
     return manager;
   }
 
   static inMemory(cwd: string, _sessionDir?: undefined, entries: readonly SessionEntry[] = []): SessionManager {
     const manager = new SessionManager(cwd, undefined);
-    manager.#hold(manager.#header, byId(entries), undefined);
+    manager.hold(manager.header, byId(entries), undefined);
     return manager;
   }
 
   static forkFrom(file: string, cwd: string, sessionDir?: string): SessionManager {
     const source = SessionManager.open(file);
     const manager = SessionManager.create(cwd, sessionDir);
-    manager.#holdCopy(newHeader(cwd, source.#file), source.getEntries(), source.#file);
-    manager.#warnings = source.#warnings;
+    manager.holdCopy(newHeader(cwd, source.file), source.getEntries(), source.file);
+    manager.warnings = source.warnings;
     return manager;
   }
 
   static importFrom(file: string, cwd: string, sessionDir?: string): SessionManager {
     const source = SessionManager.open(file);
     const manager = SessionManager.create(cwd, sessionDir);
-    const entries = source.getEntries().map((entry) => withoutPowers(entry, cwd));
-    manager.#holdCopy(newHeader(cwd), entries, source.#file);
-    manager.#warnings = source.#warnings;
+    const entries = source.getEntries().map((entry) => untrustedEntry(entry, cwd));
+    manager.holdCopy(newHeader(cwd), entries, source.file);
+    manager.warnings = source.warnings;
     return manager;
   }
 
@@ -101,33 +101,33 @@ export class SessionManager {
   }
 
   getHeader(): SessionHeader {
-    return this.#header;
+    return this.header;
   }
 
   getSessionId(): string {
-    return this.#header.id;
+    return this.header.id;
   }
 
   getCwd(): string {
-    return this.#cwd;
+    return this.cwd;
   }
 
   getSessionDir(): string {
-    return this.#sessionDir ?? defaultSessionDir(this.#cwd);
+    return this.sessionDir ?? defaultSessionDir(this.cwd);
   }
 
   /** Absent until there is something worth keeping. */
   getSessionFile(): string | undefined {
-    return this.#file;
+    return this.file;
   }
 
   getSessionName(): string | undefined {
-    return this.#name;
+    return this.name;
   }
 
   /** Sentences on what was left out of a damaged file. */
   getWarnings(): readonly string[] {
-    return this.#warnings;
+    return this.warnings;
   }
 
   getLeafId(): string | null {
@@ -135,29 +135,29 @@ export class SessionManager {
   }
 
   getLeafEntry(): SessionEntry | undefined {
-    return this.#branch.at(-1);
+    return this.branch.at(-1);
   }
 
   getEntry(id: string): SessionEntry | undefined {
-    return this.#entries.get(id);
+    return this.entries.get(id);
   }
 
   /** Root first, leaf last. */
   getBranch(): readonly SessionEntry[] {
-    this.#branchView ??= this.#branch.slice();
-    return this.#branchView;
+    this.branchView ??= this.branch.slice();
+    return this.branchView;
   }
 
   /** All branches, in file order. */
   getEntries(): readonly SessionEntry[] {
-    this.#entriesView ??= [...this.#entries.values()];
-    return this.#entriesView;
+    this.entriesView ??= [...this.entries.values()];
+    return this.entriesView;
   }
 
   getTree(): TreeNode[] {
     const roots: TreeNode[] = [];
     const nodes = new Map<string | null, TreeNode>();
-    for (const entry of this.#entries.values()) {
+    for (const entry of this.entries.values()) {
       const node: TreeNode = { entry, children: [] };
       (nodes.get(entry.parentId)?.children ?? roots).push(node);
       nodes.set(entry.id, node);
@@ -174,26 +174,26 @@ export class SessionManager {
 
   /** The listener hears of each entry once it is on disk. */
   onAppend(listener: (entry: SessionEntry) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
   }
 
   /** Hangs the entry below the leaf and makes it the leaf. When it cannot be written, this throws and nothing changes. */
   append(content: EntryContent): SessionEntry {
     const place = {
       type: content.type,
-      id: this.#newId(),
+      id: this.newId(),
       parentId: this.getLeafId(),
       timestamp: new Date().toISOString(),
     };
     const entry: SessionEntry = { ...place, ...content };
-    this.#write(entry);
-    this.#entries.set(entry.id, entry);
-    this.#branch.push(entry);
-    this.#branchView = undefined;
-    this.#entriesView = undefined;
-    if (entry.type === "session_info") this.#name = entry.name || undefined;
-    for (const listener of [...this.#listeners]) listener(entry);
+    this.write(entry);
+    this.entries.set(entry.id, entry);
+    this.branch.push(entry);
+    this.branchView = undefined;
+    this.entriesView = undefined;
+    if (entry.type === "session_info") this.name = entry.name || undefined;
+    for (const listener of [...this.listeners]) listener(entry);
     return entry;
   }
 
@@ -202,7 +202,7 @@ export class SessionManager {
   }
 
   appendLabelChange(entryId: string, label: string | null): string {
-    return this.append({ type: "label", targetId: this.#require(entryId).id, label }).id;
+    return this.append({ type: "label", targetId: this.require(entryId).id, label }).id;
   }
 
   appendSessionInfo(name: string): string {
@@ -211,64 +211,64 @@ export class SessionManager {
 
   /** The next entry hangs below this one; with null it starts a new root. */
   moveLeaf(entryId: string | null): void {
-    this.#branch = entryId === null ? [] : this.#pathTo(this.#require(entryId));
-    this.#branchView = undefined;
+    this.branch = entryId === null ? [] : this.pathTo(this.require(entryId));
+    this.branchView = undefined;
   }
 
   /** From now on this manager holds a new session with the path from the root through the entry. */
   createBranchedSession(entryId: string): void {
-    this.#holdCopy(newHeader(this.#cwd, this.#file), this.#pathTo(this.#require(entryId)), this.#file);
+    this.holdCopy(newHeader(this.cwd, this.file), this.pathTo(this.require(entryId)), this.file);
   }
 
   newSession(options: { readonly parentSession?: string } = {}): void {
-    this.#hold(newHeader(this.#cwd, options.parentSession), new Map(), undefined);
+    this.hold(newHeader(this.cwd, options.parentSession), new Map(), undefined);
   }
 
   /** Writes the current branch as a session file of its own. */
   exportJsonl(file: string): void {
-    if (this.#file && comparablePath(file) === comparablePath(this.#file)) {
+    if (this.file && samePath(file, this.file)) {
       throw new Error("A session cannot be exported onto its own file.");
     }
-    writeSessionFile(file, newHeader(this.#cwd), withOwnSnapshots(this.#branch, this.#file, resolve(file)));
+    writeSessionFile(file, newHeader(this.cwd), withOwnSnapshots(this.branch, this.file, resolve(file)));
   }
 
-  #hold(header: SessionHeader, entries: Map<string, SessionEntry>, file: string | undefined): void {
-    this.#header = header;
-    this.#entries = entries;
-    this.#file = file;
-    this.#openEnd = undefined;
-    this.#warnings = [];
-    this.#entriesView = undefined;
+  private hold(header: SessionHeader, entries: Map<string, SessionEntry>, file: string | undefined): void {
+    this.header = header;
+    this.entries = entries;
+    this.file = file;
+    this.openEnd = undefined;
+    this.warnings = [];
+    this.entriesView = undefined;
     const all = this.getEntries();
-    this.#name = all.findLast((entry) => entry.type === "session_info")?.name || undefined;
+    this.name = all.findLast((entry) => entry.type === "session_info")?.name || undefined;
     this.moveLeaf(all.at(-1)?.id ?? null);
   }
 
-  #holdCopy(header: SessionHeader, entries: readonly SessionEntry[], sourceFile: string | undefined): void {
-    if (this.#sessionDir === undefined || !entries.some(isWorthAFile)) {
-      this.#hold(header, byId(entries), undefined);
+  private holdCopy(header: SessionHeader, entries: readonly SessionEntry[], sourceFile: string | undefined): void {
+    if (this.sessionDir === undefined || !entries.some(isWorthAFile)) {
+      this.hold(header, byId(entries), undefined);
       return;
     }
-    const file = join(this.#sessionDir, sessionFileName(header));
+    const file = join(this.sessionDir, sessionFileName(header));
     const copies = withOwnSnapshots(entries, sourceFile, file);
     writeSessionFile(file, header, copies);
-    this.#hold(header, byId(copies), file);
+    this.hold(header, byId(copies), file);
   }
 
-  #write(entry: SessionEntry): void {
-    if (this.#sessionDir === undefined) return;
-    if (this.#file ? this.#appendLine(this.#file, entry) : !isWorthAFile(entry)) return;
-    const file = this.#file ?? join(this.#sessionDir, sessionFileName(this.#header));
-    writeSessionFile(file, this.#header, [...this.#entries.values(), entry]);
-    this.#file = file;
-    this.#openEnd = undefined;
+  private write(entry: SessionEntry): void {
+    if (this.sessionDir === undefined) return;
+    if (this.file ? this.appendLine(this.file, entry) : !isWorthAFile(entry)) return;
+    const file = this.file ?? join(this.sessionDir, sessionFileName(this.header));
+    writeSessionFile(file, this.header, [...this.entries.values(), entry]);
+    this.file = file;
+    this.openEnd = undefined;
   }
 
   /** False when the file was removed under the open session. */
-  #appendLine(file: string, entry: SessionEntry): boolean {
+  private appendLine(file: string, entry: SessionEntry): boolean {
     try {
-      if (this.#openEnd) closeOpenEnd(file, this.#openEnd);
-      this.#openEnd = undefined;
+      if (this.openEnd) closeOpenEnd(file, this.openEnd);
+      this.openEnd = undefined;
       appendEntryLine(file, entry);
       return true;
     } catch (error) {
@@ -277,7 +277,7 @@ export class SessionManager {
     }
   }
 
-  #pathTo(leaf: SessionEntry): SessionEntry[] {
+  private pathTo(leaf: SessionEntry): SessionEntry[] {
     const path = [leaf];
     // Parents stand before their children, so one pass backwards finds them all.
     let wanted = leaf.parentId;
@@ -289,16 +289,16 @@ export class SessionManager {
     return path.reverse();
   }
 
-  #require(entryId: string): SessionEntry {
-    const entry = this.#entries.get(entryId);
+  private require(entryId: string): SessionEntry {
+    const entry = this.entries.get(entryId);
     if (!entry) throw new Error(`The session has no entry ${entryId}.`);
     return entry;
   }
 
-  #newId(): string {
+  private newId(): string {
     for (;;) {
       const id = randomUUID().slice(0, 8);
-      if (!this.#entries.has(id)) return id;
+      if (!this.entries.has(id)) return id;
     }
   }
 }

@@ -1,65 +1,44 @@
 // Writes session files: whole, or one line more.
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from "node:fs";
-import { dirname } from "node:path";
+import { closeSync, constants, fstatSync, openSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { writeFileAtomicSync } from "@tolvan-ai/base";
 import type { SessionEntry, SessionHeader } from "./entries";
 import type { OpenEnd } from "./read";
 
 const BATCH_CHARACTERS = 1 << 20;
 
-function withFile(file: string, flags: string | number, use: (descriptor: number) => void): void {
-  const descriptor = openSync(file, flags, 0o600);
+function* batchesOf(header: SessionHeader, entries: Iterable<SessionEntry>): Generator<string> {
+  let batch = `${JSON.stringify(header)}\n`;
+  for (const entry of entries) {
+    batch += `${JSON.stringify(entry)}\n`;
+    if (batch.length < BATCH_CHARACTERS) continue;
+    yield batch;
+    batch = "";
+  }
+  yield batch;
+}
+
+/** Writes a session to a file, which is there whole or not at all. */
+export function writeSessionFile(file: string, header: SessionHeader, entries: Iterable<SessionEntry>): void {
+  writeFileAtomicSync(file, batchesOf(header, entries));
+}
+
+/**
+ * Adds an entry to the end of a session file. Fails with ENOENT for a file that is gone: a line alone would make one
+ * without a header.
+ */
+export function appendEntryLine(file: string, entry: SessionEntry): void {
+  const line = `${JSON.stringify(entry)}\n`;
+  const descriptor = openSync(file, constants.O_WRONLY | constants.O_APPEND);
+  const { size } = fstatSync(descriptor);
   try {
-    use(descriptor);
+    writeFileSync(descriptor, line);
+  } catch (error) {
+    // Half a line on a full disk would take the next entry with it.
+    truncateSync(file, size);
+    throw error;
   } finally {
     closeSync(descriptor);
   }
-}
-
-/** The file is there whole or not at all. */
-export function writeSessionFile(file: string, header: SessionHeader, entries: Iterable<SessionEntry>): void {
-  mkdirSync(dirname(file), { recursive: true });
-  const temporary = `${file}.${process.pid}.tmp`;
-  try {
-    withFile(temporary, "w", (descriptor) => {
-      let batch = `${JSON.stringify(header)}\n`;
-      for (const entry of entries) {
-        batch += `${JSON.stringify(entry)}\n`;
-        if (batch.length < BATCH_CHARACTERS) continue;
-        writeFileSync(descriptor, batch);
-        batch = "";
-      }
-      writeFileSync(descriptor, batch);
-    });
-    renameSync(temporary, file);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
-}
-
-/** Fails with ENOENT for a file that is gone: a line alone would make one without a header. */
-export function appendEntryLine(file: string, entry: SessionEntry): void {
-  const line = `${JSON.stringify(entry)}\n`;
-  withFile(file, constants.O_WRONLY | constants.O_APPEND, (descriptor) => {
-    const { size } = fstatSync(descriptor);
-    try {
-      writeFileSync(descriptor, line);
-    } catch (error) {
-      // Half a line on a full disk would take the next entry with it.
-      truncateSync(file, size);
-      throw error;
-    }
-  });
 }
 
 /** Makes the file end at a line's end, so that the next entry starts a line of its own. */

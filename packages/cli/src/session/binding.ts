@@ -5,17 +5,17 @@ import { absentUser, type UIContext } from "../api/ui-context";
 const needsApplication = () => Promise.reject(new Error("This session cannot be replaced by another."));
 
 export class Binding {
-  #bound: ExtensionBindings | undefined;
-  #ui = absentUser;
+  private bound: ExtensionBindings | undefined;
+  private boundUi = absentUser;
   /** The status lines and widgets that show. */
-  #shown = { setStatus: new Set<string>(), setWidget: new Set<string>() };
+  private shown = { setStatus: new Set<string>(), setWidget: new Set<string>() };
 
   get isBound(): boolean {
-    return this.#bound !== undefined;
+    return this.bound !== undefined;
   }
 
   get ui(): UIContext {
-    return this.#ui;
+    return this.boundUi;
   }
 
   bind(bindings: ExtensionBindings): void {
@@ -24,35 +24,35 @@ export class Binding {
       content === undefined ? keys.delete(key) : keys.add(key);
     const watched: Pick<UIContext, "setStatus" | "setWidget"> = {
       setStatus: (key, text) => {
-        note(this.#shown.setStatus, key, text);
+        note(this.shown.setStatus, key, text);
         uiContext.setStatus(key, text);
       },
       setWidget: (key, content) => {
-        note(this.#shown.setWidget, key, content);
+        note(this.shown.setWidget, key, content);
         uiContext.setWidget(key, content);
       },
     };
-    this.#bound = bindings;
-    this.#ui = { ...uiContext, ...watched };
+    this.bound = bindings;
+    this.boundUi = { ...uiContext, ...watched };
   }
 
   commandActions(own: Pick<CommandContextActions, "waitForIdle" | "navigateTree" | "reload">): CommandContextActions {
     const replacing = { newSession: needsApplication, fork: needsApplication, switchSession: needsApplication };
-    return this.#bound?.commandContextActions ?? { ...own, ...replacing };
+    return this.bound?.commandContextActions ?? { ...own, ...replacing };
   }
 
   readonly reportError = (error: ExtensionError): void => {
-    if (this.#bound) this.#bound.onError(error);
+    if (this.bound) this.bound.onError(error);
     else console.error(`The extension ${error.extensionPath} failed on "${error.event}": ${error.error}`);
   };
 
   /** Removes the status lines and widgets that nobody sets again during `restart`. */
   async dropStaleDisplays(restart: () => Promise<unknown>): Promise<void> {
-    const before = this.#shown;
-    this.#shown = { setStatus: new Set(), setWidget: new Set() };
+    const before = this.shown;
+    this.shown = { setStatus: new Set(), setWidget: new Set() };
     await restart();
     for (const kind of ["setStatus", "setWidget"] as const) {
-      for (const key of before[kind]) if (!this.#shown[kind].has(key)) this.#ui[kind](key, undefined);
+      for (const key of before[kind]) if (!this.shown[kind].has(key)) this.boundUi[kind](key, undefined);
     }
   }
 }

@@ -1,6 +1,6 @@
 // Tells a problem report's reader what happened in a session, without handing them the conversation itself.
 import type { Model } from "@tolvan-ai/ai";
-import type { ExtensionContext } from "../api/extension-api";
+import type { ExtensionContext } from "../api/extension-context";
 import { textOf } from "../api/messages";
 import { branchContext, modelMessages, TRANSCRIPT_IS_DATA, transcriptText, userMessage } from "../conversation";
 

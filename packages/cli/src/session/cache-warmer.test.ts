@@ -1,7 +1,7 @@
 import { createHold, type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Rig, RigOptions } from "../testing";
-import { conversationOf, testRig } from "../testing/test-rig";
+import { conversationOf, testRig } from "../testing/in-tests";
 
 const MINUTE = 60_000;
 const WRITTEN = { input: 0, cacheWrite: 100_000 };

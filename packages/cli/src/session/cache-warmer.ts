@@ -1,12 +1,6 @@
 // Repeats a session's last request shortly before the provider forgets it, so that the next one is read from the cache.
-import {
-  type AssistantMessage,
-  cacheRenewal,
-  errorMessage,
-  type Model,
-  type ModelRuntime,
-  type Usage,
-} from "@tolvan-ai/ai";
+import { type AssistantMessage, cacheRenewal, type Model, type ModelRuntime, type Usage } from "@tolvan-ai/ai";
+import { errorMessage } from "@tolvan-ai/base";
 import type { CacheWarmingStatus } from "../api/records";
 import type { ModelRequest } from "../conversation";
 import type { SessionManager } from "../session-manager";
@@ -52,62 +46,62 @@ function inactive(reason?: string): CacheWarmingStatus {
 }
 
 export class CacheWarmer {
-  readonly #options: CacheWarmerOptions;
-  #prompt: CachedPrompt | undefined;
-  #status: CacheWarmingStatus | undefined;
-  #timer: NodeJS.Timeout | undefined;
-  #warmUp: AbortController | undefined;
-  #disposed = false;
+  private readonly options: CacheWarmerOptions;
+  private prompt: CachedPrompt | undefined;
+  private lastStatus: CacheWarmingStatus | undefined;
+  private timer: NodeJS.Timeout | undefined;
+  private warmUp: AbortController | undefined;
+  private disposed = false;
 
   constructor(options: CacheWarmerOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   /** Absent while warming is off. */
   get status(): CacheWarmingStatus | undefined {
-    return this.#status;
+    return this.lastStatus;
   }
 
   keep(request: ModelRequest, { usage, timestamp, stopReason }: AssistantMessage): void {
-    if (stopReason === "error" || this.#disposed) return;
-    this.#prompt = { request, usage, repliedAt: Date.now(), renewedAt: timestamp, spent: 0 };
+    if (stopReason === "error" || this.disposed) return;
+    this.prompt = { request, usage, repliedAt: Date.now(), renewedAt: timestamp, spent: 0 };
     this.update();
   }
 
   /** The next request will not begin as the last one did, or is on its way. */
   forget(): void {
-    this.#prompt = undefined;
+    this.prompt = undefined;
     this.update();
   }
 
   dispose(): void {
-    this.#disposed = true;
-    this.#warmUp?.abort();
+    this.disposed = true;
+    this.warmUp?.abort();
     this.forget();
   }
 
   /** Decides anew; to be called when anything that the decision rests on has changed. */
   update(): void {
-    clearTimeout(this.#timer);
-    const plan = this.#plan();
+    clearTimeout(this.timer);
+    const plan = this.plan();
     const { nextWarmAt, decision } = plan ?? {};
-    const prompt = this.#prompt;
-    if (prompt && nextWarmAt !== undefined && !this.#warmUp) {
-      if (nextWarmAt <= Date.now()) void this.#warm(prompt);
-      else this.#timer = setTimeout(() => this.update(), nextWarmAt - Date.now()).unref();
+    const prompt = this.prompt;
+    if (prompt && nextWarmAt !== undefined && !this.warmUp) {
+      if (nextWarmAt <= Date.now()) void this.warm(prompt);
+      else this.timer = setTimeout(() => this.update(), nextWarmAt - Date.now()).unref();
     }
-    const status: typeof plan = this.#warmUp && decision ? { state: "refreshing", decision } : plan;
-    if (JSON.stringify(status) === JSON.stringify(this.#status)) return;
-    this.#status = status;
-    if (!this.#disposed) this.#options.onChange();
+    const status: typeof plan = this.warmUp && decision ? { state: "refreshing", decision } : plan;
+    if (JSON.stringify(status) === JSON.stringify(this.lastStatus)) return;
+    this.lastStatus = status;
+    if (!this.disposed) this.options.onChange();
   }
 
-  #plan(): CacheWarmingStatus | undefined {
-    const mode = this.#options.settingsManager.getCacheWarmingMode();
+  private plan(): CacheWarmingStatus | undefined {
+    const mode = this.options.settingsManager.getCacheWarmingMode();
     if (mode === "off") return undefined;
-    const prompt = this.#prompt;
-    const isRunning = this.#options.isRunning();
-    if (!prompt || !this.#options.isCurrent(prompt.request) || (mode === "streaming" && !isRunning)) return inactive();
+    const prompt = this.prompt;
+    const isRunning = this.options.isRunning();
+    if (!prompt || !this.options.isCurrent(prompt.request) || (mode === "streaming" && !isRunning)) return inactive();
     const { model, thinkingLevel } = prompt.request;
     const renewal = cacheRenewal(model, thinkingLevel);
     if (!renewal) return inactive("This model's cache cannot be kept warm.");
@@ -122,29 +116,32 @@ export class CacheWarmer {
     return { state: "scheduled", nextWarmAt, decision: { economicsAvailable: true, expectedSavings: savings } };
   }
 
-  async #warm(prompt: CachedPrompt): Promise<void> {
+  private async warm(prompt: CachedPrompt): Promise<void> {
     const stop = new AbortController();
     const limit = setTimeout(() => stop.abort(), LEAD_MS).unref();
-    this.#warmUp = stop;
+    this.warmUp = stop;
     try {
-      const { usage, provider, model, timestamp } = await this.#repeat(prompt.request, stop);
-      if (this.#disposed) return;
+      const { usage, provider, model, timestamp } = await this.repeat(prompt.request, stop);
+      if (this.disposed) return;
       prompt.renewedAt = timestamp;
       prompt.spent += usage.cost.total;
       if (usage.totalTokens === 0) prompt.givenUp = "The last refresh failed.";
       else if (usage.cacheRead <= usage.cacheWrite) prompt.givenUp = "The last refresh missed the cache.";
-      if (usage.totalTokens > 0) this.#options.sessionManager.append({ type: "usage", provider, model, usage });
+      if (usage.totalTokens > 0) this.options.sessionManager.append({ type: "usage", provider, model, usage });
     } catch (error) {
       prompt.givenUp = `The last refresh failed: ${errorMessage(error)}`;
     } finally {
       clearTimeout(limit);
-      this.#warmUp = undefined;
+      this.warmUp = undefined;
       this.update();
     }
   }
 
-  async #repeat({ model, context, thinkingLevel }: ModelRequest, stop: AbortController): Promise<AssistantMessage> {
-    const { modelRuntime, settingsManager, sessionManager } = this.#options;
+  private async repeat(
+    { model, context, thinkingLevel }: ModelRequest,
+    stop: AbortController,
+  ): Promise<AssistantMessage> {
+    const { modelRuntime, settingsManager, sessionManager } = this.options;
     const maxTokens = cacheRenewal(model, thinkingLevel)?.maxTokens;
     const stream = modelRuntime.stream(model, context, {
       ...settingsManager.getRequestSettings(),

@@ -1,12 +1,6 @@
 // The model, the thinking level and the approval mode of a session, and the entries that record them.
-import {
-  fitThinkingLevel,
-  isRecord,
-  type Model,
-  type ModelRuntime,
-  THINKING_LEVELS,
-  type ThinkingLevel,
-} from "@tolvan-ai/ai";
+import { fitThinkingLevel, type Model, type ModelRuntime, THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 import { APPROVAL_MODE_ENTRY, APPROVAL_MODES, type ApprovalMode } from "../api/decisions";
 import type { AgentSessionEvent } from "../api/events";
 import type { SessionEntry, SessionManager } from "../session-manager";
@@ -49,40 +43,44 @@ function recordedLevel(branch: readonly SessionEntry[]): ThinkingLevel | undefin
 }
 
 export class Choices {
-  readonly #options: ChoicesOptions;
-  #model: Model | undefined;
+  private readonly options: ChoicesOptions;
+  private chosenModel: Model | undefined;
   /** Kept unfitted, so that a stay on a model that cannot think does not lose it. */
-  #wantedLevel: ThinkingLevel | undefined;
-  #approval: Approval;
+  private wantedLevel: ThinkingLevel | undefined;
+  private chosenApproval: Approval;
 
   constructor(options: ChoicesOptions) {
     const branch = options.sessionManager.getBranch();
     const recorded = recordedModel(branch);
-    this.#options = options;
-    this.#model = options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
-    this.#model ??= this.#defaultModel();
-    this.#wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.#startingLevel();
-    this.#approval = recordedApproval(branch) ?? approvalIn(options.settingsManager.getApprovalMode());
+    this.options = options;
+    this.chosenModel =
+      options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
+    this.chosenModel ??= this.defaultModel();
+    this.wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.startingLevel();
+    this.chosenApproval = recordedApproval(branch) ?? approvalIn(options.settingsManager.getApprovalMode());
   }
 
   /** Read anew from the catalog: the user may have added a first provider, or changed this one's address. */
   get model(): Model | undefined {
-    this.#model ??= this.#defaultModel();
-    return this.#model && (this.#options.modelRuntime.getModel(this.#model.provider, this.#model.id) ?? this.#model);
+    this.chosenModel ??= this.defaultModel();
+    return (
+      this.chosenModel &&
+      (this.options.modelRuntime.getModel(this.chosenModel.provider, this.chosenModel.id) ?? this.chosenModel)
+    );
   }
 
   get thinkingLevel(): ThinkingLevel {
     const { model } = this;
-    return model ? fitThinkingLevel(model, this.#wantedLevel ?? this.#startingLevel() ?? "off") : "off";
+    return model ? fitThinkingLevel(model, this.wantedLevel ?? this.startingLevel() ?? "off") : "off";
   }
 
   get approval(): Approval {
-    return this.#approval;
+    return this.chosenApproval;
   }
 
   usableModel(model = this.model): Model {
     if (!model) throw new Error("No model is set up yet. Add a provider in the settings, then pick a model.");
-    const { modelRuntime } = this.#options;
+    const { modelRuntime } = this.options;
     const { provider } = model;
     if (modelRuntime.getAvailableSnapshot().some((available) => available.provider === provider)) return model;
     const name = modelRuntime.getProvider(provider)?.name ?? provider;
@@ -93,77 +91,77 @@ export class Choices {
 
   setModel(model: Model): void {
     const before = this.thinkingLevel;
-    this.#model = this.usableModel(model);
-    this.#wantedLevel = this.#ownLevel() ?? this.#wantedLevel;
-    this.#recordModel();
-    this.#levelChangedFrom(before);
+    this.chosenModel = this.usableModel(model);
+    this.wantedLevel = this.ownLevel() ?? this.wantedLevel;
+    this.recordModel();
+    this.levelChangedFrom(before);
   }
 
   setThinkingLevel(level: ThinkingLevel): void {
     const before = this.thinkingLevel;
-    this.#wantedLevel = level;
-    this.#levelChangedFrom(before);
+    this.wantedLevel = level;
+    this.levelChangedFrom(before);
   }
 
   setApprovalMode(mode: ApprovalMode): void {
-    if (mode === this.#approval.mode) return;
-    this.#approval = approvalIn(mode, this.#approval.mode);
-    this.#recordApproval();
+    if (mode === this.chosenApproval.mode) return;
+    this.chosenApproval = approvalIn(mode, this.chosenApproval.mode);
+    this.recordApproval();
   }
 
   /** Appends what the branch does not say yet: at a session's first run, and after a move in the tree. */
   record(): void {
-    this.#recordModel();
-    this.#recordLevel();
-    const recorded = recordedApproval(this.#branch());
-    const { mode, prePlanMode } = this.#approval;
-    if (recorded?.mode !== mode || recorded.prePlanMode !== prePlanMode) this.#recordApproval();
+    this.recordModel();
+    this.recordLevel();
+    const recorded = recordedApproval(this.branch());
+    const { mode, prePlanMode } = this.chosenApproval;
+    if (recorded?.mode !== mode || recorded.prePlanMode !== prePlanMode) this.recordApproval();
   }
 
-  #branch(): readonly SessionEntry[] {
-    return this.#options.sessionManager.getBranch();
+  private branch(): readonly SessionEntry[] {
+    return this.options.sessionManager.getBranch();
   }
 
-  #defaultModel(): Model | undefined {
-    const { modelRuntime, settingsManager } = this.#options;
+  private defaultModel(): Model | undefined {
+    const { modelRuntime, settingsManager } = this.options;
     const available = modelRuntime.getAvailableSnapshot();
     const isDefault = ({ provider, id }: Model) =>
       provider === settingsManager.getDefaultProvider() && id === settingsManager.getDefaultModel();
     return available.find(isDefault) ?? available[0];
   }
 
-  #ownLevel(): ThinkingLevel | undefined {
+  private ownLevel(): ThinkingLevel | undefined {
     return (
-      this.#model &&
-      this.#options.settingsManager.getAllModelThinkingLevels()[`${this.#model.provider}/${this.#model.id}`]
+      this.chosenModel &&
+      this.options.settingsManager.getAllModelThinkingLevels()[`${this.chosenModel.provider}/${this.chosenModel.id}`]
     );
   }
 
-  #startingLevel(): ThinkingLevel | undefined {
-    return this.#model && (this.#ownLevel() ?? this.#options.settingsManager.getDefaultThinkingLevel() ?? "off");
+  private startingLevel(): ThinkingLevel | undefined {
+    return this.chosenModel && (this.ownLevel() ?? this.options.settingsManager.getDefaultThinkingLevel() ?? "off");
   }
 
-  #levelChangedFrom(before: ThinkingLevel): void {
+  private levelChangedFrom(before: ThinkingLevel): void {
     const level = this.thinkingLevel;
     if (level === before) return;
-    this.#recordLevel();
-    this.#options.emit({ type: "thinking_level_changed", level });
+    this.recordLevel();
+    this.options.emit({ type: "thinking_level_changed", level });
   }
 
-  #recordModel(): void {
+  private recordModel(): void {
     const { model } = this;
-    const recorded = recordedModel(this.#branch());
+    const recorded = recordedModel(this.branch());
     if (!model || (recorded?.provider === model.provider && recorded.modelId === model.id)) return;
-    this.#options.sessionManager.append({ type: "model_change", provider: model.provider, modelId: model.id });
+    this.options.sessionManager.append({ type: "model_change", provider: model.provider, modelId: model.id });
   }
 
-  #recordLevel(): void {
+  private recordLevel(): void {
     const { thinkingLevel } = this;
-    if (recordedLevel(this.#branch()) === thinkingLevel) return;
-    this.#options.sessionManager.append({ type: "thinking_level_change", thinkingLevel });
+    if (recordedLevel(this.branch()) === thinkingLevel) return;
+    this.options.sessionManager.append({ type: "thinking_level_change", thinkingLevel });
   }
 
-  #recordApproval(): void {
-    this.#options.sessionManager.appendCustomEntry(APPROVAL_MODE_ENTRY, this.#approval);
+  private recordApproval(): void {
+    this.options.sessionManager.appendCustomEntry(APPROVAL_MODE_ENTRY, this.chosenApproval);
   }
 }

@@ -3,7 +3,8 @@
 import type { Model, Usage } from "@tolvan-ai/ai";
 import type { ApprovalMode } from "../api/decisions";
 import type { ToolExecutionEvent } from "../api/events";
-import type { ExtensionContext, ExtensionEvents } from "../api/extension-api";
+import type { ExtensionEvents } from "../api/extension-api";
+import type { ExtensionContext } from "../api/extension-context";
 
 export interface SubagentTask {
   /** The "agent" call that it works under. */

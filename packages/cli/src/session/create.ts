@@ -9,8 +9,8 @@ import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 import type { ToolChoice } from "../tool-calls";
 import type { AgentSession } from "./agent-session";
-import type { SessionOptions } from "./core";
-import { LiveSession } from "./live-session";
+import { DefaultAgentSession } from "./default-agent-session";
+import type { SessionOptions } from "./session-core";
 
 /** They serve one session. */
 export interface AgentSessionServices {
@@ -70,7 +70,7 @@ export async function createAgentSessionFromServices({
   readonly sessionManager: SessionManager;
   readonly sessionStartEvent?: SessionStartEvent | undefined;
 }): Promise<{ session: AgentSession }> {
-  return { session: new LiveSession({ ...services, ...options }) };
+  return { session: new DefaultAgentSession({ ...services, ...options }) };
 }
 
 /** A session from parts that the caller has made; the resource loader must have been loaded. */
@@ -79,5 +79,5 @@ export async function createAgentSession(
 ): Promise<{ session: AgentSession }> {
   const extensions = new Extensions(options);
   await extensions.load();
-  return { session: new LiveSession({ ...options, extensions }) };
+  return { session: new DefaultAgentSession({ ...options, extensions }) };
 }

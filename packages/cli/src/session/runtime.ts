@@ -1,11 +1,9 @@
 // Holds the session that a window shows, and puts another in its place when asked to.
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, samePath, TaskQueue } from "@tolvan-ai/base";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../api/extension-api";
 import type { Diagnostic } from "../api/records";
-import { withFileAdvice } from "../environment/file-advice";
-import { comparablePath } from "../paths";
+import { withFileAdvice } from "../environment";
 import { SessionManager } from "../session-manager";
-import { TaskLine } from "../waiting";
 import type { AgentSession } from "./agent-session";
 import type { AgentSessionServices } from "./create";
 
@@ -35,40 +33,40 @@ export async function createAgentSessionRuntime(
 }
 
 export class AgentSessionRuntime {
-  readonly #factory: SessionFactory;
-  readonly #agentDir: string;
-  readonly #changes = new TaskLine();
+  private readonly factory: SessionFactory;
+  private readonly agentDir: string;
+  private readonly changes = new TaskQueue();
   /** The messages that were handed out for the present session. */
-  readonly #reported = new Set<string>();
-  #made: MadeSession;
-  #rebind: ((session: AgentSession) => unknown) | undefined;
-  #disposed = false;
+  private readonly reported = new Set<string>();
+  private made: MadeSession;
+  private rebind: ((session: AgentSession) => unknown) | undefined;
+  private disposed = false;
 
   constructor(factory: SessionFactory, agentDir: string, made: MadeSession) {
-    this.#factory = factory;
-    this.#agentDir = agentDir;
-    this.#made = made;
+    this.factory = factory;
+    this.agentDir = agentDir;
+    this.made = made;
   }
 
   get session(): AgentSession {
-    return this.#made.session;
+    return this.made.session;
   }
 
   /** Called, and awaited, once another session is in `session`. */
   setRebindSession(callback: (session: AgentSession) => unknown): void {
-    this.#rebind = callback;
+    this.rebind = callback;
   }
 
   newSession(options: NewSessionOptions = {}): Promise<{ cancelled: boolean }> {
-    return this.#replace("new", () => this.#emptySession(options));
+    return this.replace("new", () => this.emptySession(options));
   }
 
   switchSession(path: string, { cwd }: SwitchSessionOptions = {}): Promise<{ cancelled: boolean }> {
-    return this.#replace("resume", () => SessionManager.open(path, undefined, cwd));
+    return this.replace("resume", () => SessionManager.open(path, undefined, cwd));
   }
 
   fork(entryId: string, { position = "before" }: ForkOptions = {}): Promise<{ cancelled: boolean }> {
-    return this.#replace("fork", () => {
+    return this.replace("fork", () => {
       const { sessionManager: source, sessionFile: file } = this.session;
       const entry = source.getEntry(entryId);
       if (!entry) throw new Error(`No entry ${entryId} to fork from.`);
@@ -77,7 +75,7 @@ export class AgentSessionRuntime {
         throw new Error("Only a user message can be forked before.");
       }
       const lastId = position === "at" ? entry.id : entry.parentId;
-      if (lastId === null) return this.#emptySession({ parentSession: file });
+      if (lastId === null) return this.emptySession({ parentSession: file });
       const copy = SessionManager.open(file, source.getSessionDir(), source.getCwd());
       copy.createBranchedSession(lastId);
       return copy;
@@ -86,7 +84,7 @@ export class AgentSessionRuntime {
 
   /** A copy of the file under a new id, working in `folder`. */
   importFromJsonl(file: string, folder = this.session.sessionManager.getCwd()): Promise<{ cancelled: boolean }> {
-    return this.#replace("import", () => {
+    return this.replace("import", () => {
       const { sessionManager } = this.session;
       const sessionDir = sessionManager.getSessionDir();
       // By default each working folder has a sessions folder of its own, and only there is the copy listed.
@@ -101,18 +99,18 @@ export class AgentSessionRuntime {
       ...settingsManager.drainErrors().map(({ error }) => withFileAdvice(errorMessage(error))),
       ...sessionManager.getWarnings(),
     ];
-    const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.#made.diagnostics];
-    return all.filter(({ message }) => !this.#reported.has(message) && this.#reported.add(message));
+    const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.made.diagnostics];
+    return all.filter(({ message }) => !this.reported.has(message) && this.reported.add(message));
   }
 
   async dispose(): Promise<void> {
-    this.#disposed = true;
+    this.disposed = true;
     await this.session.dispose();
-    await this.#changes.passed();
+    await this.changes.ended();
     await this.session.dispose();
   }
 
-  #emptySession(options: NewSessionOptions): SessionManager {
+  private emptySession(options: NewSessionOptions): SessionManager {
     const { sessionManager } = this.session;
     const next = SessionManager.create(sessionManager.getCwd(), sessionManager.getSessionDir());
     next.newSession(options);
@@ -120,31 +118,31 @@ export class AgentSessionRuntime {
   }
 
   /** `open` runs first, so that a file that cannot be read costs nobody their session. */
-  #replace(reason: Reason, open: () => SessionManager): Promise<{ cancelled: boolean }> {
-    return this.#changes.add(async () => {
-      if (this.#disposed) return { cancelled: true };
+  private replace(reason: Reason, open: () => SessionManager): Promise<{ cancelled: boolean }> {
+    return this.changes.run(async () => {
+      if (this.disposed) return { cancelled: true };
       const old = this.session;
       const opened = open();
       await old.dispose(reason);
       const [oldFile, newFile] = [old.sessionFile, opened.getSessionFile()];
       // The session that ended may have written its last entries to the very file that was just read.
-      const sameFile = oldFile && newFile && comparablePath(oldFile) === comparablePath(newFile);
+      const sameFile = oldFile && newFile && samePath(oldFile, newFile);
       const sessionStartEvent = { reason, ...(oldFile && { previousSessionFile: oldFile }) };
       try {
-        await this.#make(sameFile ? open() : opened, sessionStartEvent);
+        await this.make(sameFile ? open() : opened, sessionStartEvent);
       } catch (error) {
-        await this.#make(old.sessionManager, { reason: "resume" });
+        await this.make(old.sessionManager, { reason: "resume" });
         throw error;
       } finally {
-        if (this.session !== old && !this.#disposed) await this.#rebind?.(this.session);
+        if (this.session !== old && !this.disposed) await this.rebind?.(this.session);
       }
       return { cancelled: false };
     });
   }
 
-  async #make(sessionManager: SessionManager, sessionStartEvent: SessionStartEvent): Promise<void> {
-    const place = { cwd: sessionManager.getCwd(), agentDir: this.#agentDir, sessionManager };
-    this.#made = await this.#factory({ ...place, sessionStartEvent });
-    this.#reported.clear();
+  private async make(sessionManager: SessionManager, sessionStartEvent: SessionStartEvent): Promise<void> {
+    const place = { cwd: sessionManager.getCwd(), agentDir: this.agentDir, sessionManager };
+    this.made = await this.factory({ ...place, sessionStartEvent });
+    this.reported.clear();
   }
 }

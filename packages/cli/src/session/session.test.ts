@@ -5,7 +5,7 @@ import { describe, expect, test } from "vitest";
 import type { ExtensionFactory } from "../api/extension-api";
 import { DefaultResourceLoader } from "../resources";
 import { SessionManager } from "../session-manager";
-import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/test-rig";
+import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 import { createAgentSession, createAgentSessionFromServices, createAgentSessionServices } from "./create";
 import { createAgentSessionRuntime, type SessionFactory } from "./runtime";
 

@@ -1,12 +1,12 @@
 // A subagent: a conversation of its own in memory, whose calls take the same road as those of its session.
-import { emptyUsage, errorMessage, fitThinkingLevel, type Usage } from "@tolvan-ai/ai";
+import { emptyUsage, fitThinkingLevel, type Usage } from "@tolvan-ai/ai";
+import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import { Conversation, usageOf } from "../conversation";
 import type { Extensions } from "../extension-host/extension-runner";
 import { type SessionEntry, SessionManager } from "../session-manager";
 import { type CallScope, declarationOf, type Tool, type ToolCalls } from "../tool-calls";
-import { unlessAborted } from "../waiting";
 import { controlsOf, extendContext, type SubagentEnd, type SubagentTask } from "./controls";
 
 export interface SubagentHost {

@@ -1,4 +1,4 @@
-import { isRecord, ownValue } from "@tolvan-ai/ai";
+import { isRecord, ownValue } from "@tolvan-ai/base";
 import type { Settings } from "./schema";
 
 export const DEFAULT_TOOLS: readonly string[] = ["read", "bash", "edit", "write"];

@@ -1,7 +1,8 @@
-/** The layout of settings.json. Files are edited by hand, so a value of the wrong shape counts as unset. */
+// The layout of settings.json. Files are edited by hand, so a value of the wrong shape counts as unset.
 import { KindGuard, type Static, type TLiteral, type TProperties, type TSchema, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isRecord, ownValue, THINKING_LEVELS } from "@tolvan-ai/ai";
+import { THINKING_LEVELS } from "@tolvan-ai/ai";
+import { isRecord, ownValue } from "@tolvan-ai/base";
 import { APPROVAL_MODES } from "../api/decisions";
 
 export type SettingsScope = "global" | "project";

@@ -1,6 +1,13 @@
-/** The user's and a project's settings file, with the changes that are held until a flush. */
-import { errorMessage, isRecord, ownValue, readJsonObject, setOwnValue, updateJsonFile } from "@tolvan-ai/ai";
-import { TaskLine } from "../waiting";
+// The user's and a project's settings file, with the changes that are held until a flush.
+import {
+  errorMessage,
+  isRecord,
+  ownValue,
+  readJsonObject,
+  setOwnValue,
+  TaskQueue,
+  updateJsonFile,
+} from "@tolvan-ai/base";
 import { mergeSettings } from "./merge";
 import { checkSettings, type Settings, type SettingsScope } from "./schema";
 
@@ -34,7 +41,7 @@ export class SettingsFiles {
   private merged: Settings | undefined;
   private trustLost = false;
   private errors: SettingsError[] = [];
-  private readonly operations = new TaskLine();
+  private readonly operations = new TaskQueue();
 
   protected constructor(private readonly sources: SettingsSources) {
     this.raw = { global: structuredClone(sources.initial ?? {}), project: {} };
@@ -119,7 +126,7 @@ export class SettingsFiles {
   }
 
   private inTurn(operation: (scope: SettingsScope) => Promise<void>): Promise<void> {
-    return this.operations.add(async () => {
+    return this.operations.run(async () => {
       for (const scope of SCOPES) await operation(scope);
     });
   }

@@ -1,10 +1,12 @@
-/** Each setting with its default. Setters change the user's file unless they say otherwise; `flush` writes them. */
+// Each setting with its default. Setters change the user's file unless they say otherwise; `flush` writes them.
+
 import { randomUUID } from "node:crypto";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Model, RequestSettings, ThinkingLevel } from "@tolvan-ai/ai";
+import { findProgram } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";
-import { expandHome, findOnPath, PROJECT_DIR } from "../environment";
+import { expandHome, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsScope } from "./schema";
 import { SettingsFiles, type SettingsSources } from "./settings-files";
 
@@ -175,7 +177,7 @@ export class SettingsManager extends SettingsFiles {
   getShellPath(): string | undefined {
     const shell = this.getSettings().shellPath;
     if (!shell) return undefined;
-    return (/[\\/]/.test(shell) ? undefined : findOnPath(shell)) ?? resolve(expandHome(shell));
+    return (/[\\/]/.test(shell) ? undefined : findProgram(shell)) ?? resolve(expandHome(shell));
   }
 
   setShellPath(value?: string): void {

@@ -9,12 +9,14 @@ export const DEFAULT_GOAL_TOKENS = 30_000_000;
 /** The key of the goal's status line. */
 export const GOAL_STATUS = "goal";
 
-/** Each line break, with the white space around it, becomes one space. */
+/** Puts a text on one line. Each line break, with the white space around it, becomes one space. */
 export function oneLine(text: string): string {
   return text.trim().replace(/\s+/g, (space) => (/[\r\n]/.test(space) ? " " : space));
 }
 
-/** Null when the message is no "/goal" command, or one that lacks its objective. */
+/**
+ * Reads what a "/goal" message asks for. Null when the message is no "/goal" command, or one that lacks its objective.
+ */
 export function readGoalCommand(message: string): GoalCommand | null {
   const text = message.trim();
   if (!/^\/goal(\s|$)/.test(text)) return null;
@@ -30,7 +32,7 @@ export function readGoalCommand(message: string): GoalCommand | null {
   return { kind: "set", objective: oneLine(argument) };
 }
 
-/** "950", "12.5k", "30.0m". */
+/** Writes a count of tokens briefly: "950", "12.5k", "30.0m". */
 export function goalTokens(count: number): string {
   if (count < 1_000) return String(count);
   return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}m`;

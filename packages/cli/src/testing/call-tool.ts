@@ -1,6 +1,7 @@
 // Calls a tool without a session around it.
 import { textOf } from "../api/messages";
-import type { ToolContext, ToolDefinition, ToolResult } from "../api/tool-definition";
+import type { ToolResult } from "../api/records";
+import type { ToolContext, ToolDefinition } from "../api/tool-definition";
 import { SessionManager } from "../session-manager";
 import { type Settings, SettingsManager } from "../settings";
 

@@ -70,21 +70,21 @@ export class Rig {
   readonly server: ModelServer;
   readonly cwd: string;
   readonly agentDir: string;
-  readonly #factory: SessionFactory;
-  #runtime: AgentSessionRuntime | undefined;
+  private readonly factory: SessionFactory;
+  private startedRuntime: AgentSessionRuntime | undefined;
 
   constructor(server: ModelServer, options: RigOptions) {
     const root = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-rig-")));
     this.server = server;
     this.cwd = fill(join(root, "project"), options.files);
     this.agentDir = fill(join(root, "agent"), options.agentFiles);
-    this.#factory = sessionFactory(options);
+    this.factory = sessionFactory(options);
     server.install(this.agentDir, options);
   }
 
   get runtime(): AgentSessionRuntime {
-    if (!this.#runtime) throw new Error("The rig has opened no session yet.");
-    return this.#runtime;
+    if (!this.startedRuntime) throw new Error("The rig has opened no session yet.");
+    return this.startedRuntime;
   }
 
   get session(): AgentSession {
@@ -94,11 +94,11 @@ export class Rig {
   /** Ends the present runtime and starts a wholly new one: on the file, or on an empty session. */
   async open(file?: string): Promise<void> {
     const { cwd, agentDir } = this;
-    await this.#runtime?.dispose();
+    await this.startedRuntime?.dispose();
     const sessionManager = file ? SessionManager.open(file) : SessionManager.create(cwd, join(agentDir, "sessions"));
-    this.#runtime = await createAgentSessionRuntime(this.#factory, { cwd, agentDir, sessionManager });
-    this.#runtime.setRebindSession(() => this.#bind());
-    await this.#bind();
+    this.startedRuntime = await createAgentSessionRuntime(this.factory, { cwd, agentDir, sessionManager });
+    this.startedRuntime.setRebindSession(() => this.bind());
+    await this.bind();
   }
 
   eventsOf<Type extends AgentSessionEvent["type"]>(type: Type): EventOf<Type>[] {
@@ -122,12 +122,12 @@ export class Rig {
   }
 
   async close(): Promise<void> {
-    await this.#runtime?.dispose();
+    await this.startedRuntime?.dispose();
     await this.server.close();
     rmSync(dirname(this.cwd), { recursive: true, force: true, maxRetries: 3 });
   }
 
-  #bind(): Promise<void> {
+  private bind(): Promise<void> {
     const { session, runtime } = this;
     session.subscribe((event) => this.events.push(event));
     return session.bindExtensions({

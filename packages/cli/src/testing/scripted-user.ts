@@ -1,4 +1,6 @@
 // A user for tests: answers as told, and remembers what was asked and shown.
+
+import { unlessAborted } from "@tolvan-ai/base";
 import type {
   ApprovalAnswer,
   ApprovalRequest,
@@ -9,7 +11,6 @@ import type {
 } from "../api/decisions";
 import type { NoticeLevel } from "../api/records";
 import { absentUser, type DialogOptions, type UIContext } from "../api/ui-context";
-import { unlessAborted } from "../waiting";
 
 /** Undefined closes the question unanswered; a promise that never settles leaves it open until the run stops. */
 type Answerer<Request, Answer> = (request: Request) => Answer | undefined | Promise<Answer | undefined>;

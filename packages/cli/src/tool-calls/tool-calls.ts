@@ -1,11 +1,12 @@
 // The one road of every tool call, a subagent's too: checked, shown to extensions, approved, run, reported.
-import { errorMessage, type NestedCallRecord, type ToolCallPart, type ToolResultMessage } from "@tolvan-ai/ai";
+import type { NestedCallRecord, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
+import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
-import { type ToolContext, type ToolResult, textResult } from "../api/tool-definition";
+import type { ToolResult } from "../api/records";
+import { type ToolContext, textResult } from "../api/tool-definition";
 import type { Extensions } from "../extension-host/extension-runner";
 import { throttle } from "../tools";
-import { unlessAborted } from "../waiting";
 import { checkArguments } from "./arguments";
 import type { Tool } from "./toolbox";
 
@@ -72,12 +73,12 @@ function batches(calls: readonly ToolCallPart[], tools: readonly Tool[]): ToolCa
 }
 
 export class ToolCalls {
-  readonly #options: ToolCallsOptions;
+  private readonly options: ToolCallsOptions;
   /** For each of the session's own calls that runs, the calls that have ended under it. */
-  readonly #nested = new Map<string, NestedCallRecord[]>();
+  private readonly nested = new Map<string, NestedCallRecord[]>();
 
   constructor(options: ToolCallsOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   async run(
@@ -89,7 +90,7 @@ export class ToolCalls {
     let terminated = false;
     for (const batch of batches(calls, scope.tools())) {
       const skipped: boolean = terminated;
-      const running: Promise<CallEnd>[] = batch.map((call) => this.#runOne(scope, call, signal, skipped));
+      const running: Promise<CallEnd>[] = batch.map((call) => this.runOne(scope, call, signal, skipped));
       try {
         for (const call of running) {
           const { message, terminate } = await call;
@@ -104,31 +105,29 @@ export class ToolCalls {
     return terminated;
   }
 
-  async #runOne(scope: CallScope, call: ToolCallPart, signal: AbortSignal, skipped: boolean): Promise<CallEnd> {
+  private async runOne(scope: CallScope, call: ToolCallPart, signal: AbortSignal, skipped: boolean): Promise<CallEnd> {
     const { parentCallId } = scope;
     const { name: toolName } = call;
     const toolCallId = parentCallId === undefined ? call.id : `${parentCallId}/${call.id}`;
     const ids = { toolCallId, ...(parentCallId && { parentToolCallId: parentCallId }) };
     const nested: NestedCallRecord[] = [];
-    if (!parentCallId) this.#nested.set(toolCallId, nested);
+    if (!parentCallId) this.nested.set(toolCallId, nested);
 
     scope.emit({ type: "tool_execution_start", ...ids, toolName, args: call.arguments });
     const onUpdate = (partialResult: ToolResult) =>
       scope.emit({ type: "tool_execution_update", ...ids, partialResult });
     const { result, ...timing }: Ending = skipped
       ? { result: failure("This call was not run: an earlier one ended the run.") }
-      : await this.#attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
+      : await this.attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
     const { content, details, usage } = result;
     const output = { content, ...(details === undefined ? {} : { details }) };
     const isError = result.isError === true;
     scope.emit({ type: "tool_execution_end", ...ids, toolName, result: output, isError, ...timing });
 
-    this.#nested.delete(toolCallId);
+    this.nested.delete(toolCallId);
     const outcome = isError ? ({ status: "error", error: textOf(content) } as const) : ({ status: "ok" } as const);
     const [rootId = ""] = toolCallId.split("/");
-    this.#nested
-      .get(rootId)
-      ?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
+    this.nested.get(rootId)?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
     const message: ToolResultMessage = {
       role: "toolResult",
       toolCallId: call.id,
@@ -143,25 +142,25 @@ export class ToolCalls {
     return { message, terminate: result.terminate === true };
   }
 
-  async #attempt(
+  private async attempt(
     scope: CallScope,
     call: ToolCallPart,
     signal: AbortSignal,
     onUpdate: (partial: ToolResult) => void,
   ): Promise<Ending> {
     try {
-      const permit = signal.aborted ? undefined : await unlessAborted(this.#admit(scope, call, signal), signal);
+      const permit = signal.aborted ? undefined : await unlessAborted(this.admit(scope, call, signal), signal);
       if (!permit || signal.aborted) return { result: failure(STOPPED) };
       const startedAt = Date.now();
       const result = await execute(permit, onUpdate);
       const durationMs = Date.now() - startedAt;
-      return { result: (await unlessAborted(this.#review(permit, result), signal)) ?? result, durationMs };
+      return { result: (await unlessAborted(this.review(permit, result), signal)) ?? result, durationMs };
     } catch (error) {
       return { result: failure(signal.aborted ? STOPPED : errorMessage(error)) };
     }
   }
 
-  async #admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal): Promise<CallPermit> {
+  private async admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal): Promise<CallPermit> {
     const { id: callId, name } = call;
     const { context } = scope;
     const tools = scope.tools();
@@ -175,7 +174,7 @@ export class ToolCalls {
     await checkArguments(tool, args);
     let askedFor: CallPermit["askedFor"];
     const event = () => ({ toolName: name, toolCallId: callId, input: structuredClone(args) });
-    for await (const { block, ask, reason, input } of this.#options.extensions.ask("tool_call", event, context)) {
+    for await (const { block, ask, reason, input } of this.options.extensions.ask("tool_call", event, context)) {
       if (block) throw new Error(reason ?? "An extension blocked this call.");
       if (ask) askedFor = reason === undefined ? {} : { reason };
       if (!input) continue;
@@ -184,15 +183,15 @@ export class ToolCalls {
     }
     signal.throwIfAborted();
     const permit = { tool, callId, args, context, signal, askedFor };
-    await this.#options.permit(permit);
+    await this.options.permit(permit);
     return permit;
   }
 
-  async #review({ tool, callId, args, context }: CallPermit, first: ToolResult): Promise<ToolResult> {
+  private async review({ tool, callId, args, context }: CallPermit, first: ToolResult): Promise<ToolResult> {
     const { isError: failed, ...rest } = first;
     let result = { details: undefined, ...rest, isError: failed === true };
     const event = () => ({ toolName: tool.definition.name, toolCallId: callId, input: args, ...result });
-    for await (const answer of this.#options.extensions.ask("tool_result", event, context)) {
+    for await (const answer of this.options.extensions.ask("tool_result", event, context)) {
       const { content = result.content, details = result.details, isError = result.isError } = answer;
       result = { ...result, content, details, isError };
     }

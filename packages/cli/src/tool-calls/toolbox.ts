@@ -46,16 +46,16 @@ export function declarationOf({ definition: { name, description, parameters } }:
 }
 
 export class Toolbox {
-  readonly #options: ToolboxOptions;
+  private readonly options: ToolboxOptions;
   /** What extensions switched on or off; tools that come later start as they would have. */
-  #switched = new Map<string, boolean>();
+  private switched = new Map<string, boolean>();
 
   constructor(options: ToolboxOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   all(): Tool[] {
-    const { builtIn, extensionTools, customTools = [], excludeTools = [], tools } = this.#options;
+    const { builtIn, extensionTools, customTools = [], excludeTools = [], tools } = this.options;
     const byName = new Map<string, Tool>();
     const add = (definition: ToolDefinition, origin: Tool["origin"]) =>
       byName.set(definition.name, { definition, origin });
@@ -77,7 +77,7 @@ export class Toolbox {
     const reachable = this.reachable();
     const isActive = ({ definition }: Tool): boolean => {
       const companionOf = COMPANIONS.get(definition.name);
-      if (!companionOf) return this.#switched.get(definition.name) ?? this.#startsActive(definition);
+      if (!companionOf) return this.switched.get(definition.name) ?? this.startsActive(definition);
       return reachable.some((tool) => companionOf.includes(tool.definition.name) && isActive(tool));
     };
     return reachable.filter(isActive);
@@ -88,15 +88,15 @@ export class Toolbox {
   }
 
   setActive(names: readonly string[]): void {
-    this.#switched = new Map(this.all().map(({ definition: { name } }) => [name, names.includes(name)]));
+    this.switched = new Map(this.all().map(({ definition: { name } }) => [name, names.includes(name)]));
   }
 
   reset(): void {
-    this.#switched.clear();
+    this.switched.clear();
   }
 
-  #startsActive({ name, exposure = "direct" }: ToolDefinition): boolean {
-    const { builtIn, tools, settingsManager } = this.#options;
+  private startsActive({ name, exposure = "direct" }: ToolDefinition): boolean {
+    const { builtIn, tools, settingsManager } = this.options;
     if (tools) return true;
     if (!builtIn.some((tool) => tool.name === name)) return exposure === "direct";
     const defaults: readonly string[] = settingsManager.getDefaultTools() ?? DEFAULT_TOOLS;

@@ -91,7 +91,10 @@ function placesOf(original: string, edits: readonly Edit[], path: string): Place
   return places.sort((a, b) => a.start - b.start);
 }
 
-/** All edits or none; each is looked for in the file as it was. Throws what the model needs to do better. */
+/**
+ * Applies edits to a file's text. All edits or none; each is looked for in the file as it was. Throws what the model
+ * needs to do better.
+ */
 export function applyEdits(bytes: Buffer, edits: readonly Edit[], path: string): EditedFile {
   const encoding = encodingOf(bytes);
   if (encoding === "latin1" && edits.some((edit) => /\P{ASCII}/u.test(edit.oldText + edit.newText))) {

@@ -35,12 +35,12 @@ export function describeCommand({ id, status, exitCode, error }: BackgroundComma
 }
 
 export class BackgroundCommands {
-  readonly #options: BackgroundCommandsOptions;
-  readonly #jobs = new Map<string, Job>();
-  readonly #leftBehind: (() => Promise<void>)[] = [];
+  private readonly options: BackgroundCommandsOptions;
+  private readonly jobs = new Map<string, Job>();
+  private readonly leftBehind: (() => Promise<void>)[] = [];
 
   constructor(options: BackgroundCommandsOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   start(command: string, shell: BackgroundCommandRecord["shell"], run: Run): string {
@@ -60,24 +60,24 @@ export class BackgroundCommands {
       kept: new Tail(KEPT_BYTES),
       stop: new AbortController(),
     };
-    this.#jobs.set(id, job);
-    this.#options.emit({ type: "background_command_start", command: record });
-    job.ended = this.#follow(job, run).catch((error) => console.error(`Failed to report the end of ${id}`, error));
+    this.jobs.set(id, job);
+    this.options.emit({ type: "background_command_start", command: record });
+    job.ended = this.follow(job, run).catch((error) => console.error(`Failed to report the end of ${id}`, error));
     return id;
   }
 
   list(): BackgroundCommandRecord[] {
-    return [...this.#jobs.values()].map((job) => job.record);
+    return [...this.jobs.values()].map((job) => job.record);
   }
 
   /** The end of all its output, as the command wrote it. */
   readOutput(id: string): string | undefined {
-    return this.#jobs.get(id)?.kept.text();
+    return this.jobs.get(id)?.kept.text();
   }
 
   /** The output since the last call. */
   takeUnread(id: string): { record: BackgroundCommandRecord; output: OutputView } | undefined {
-    const job = this.#jobs.get(id);
+    const job = this.jobs.get(id);
     if (!job) return undefined;
     const { record, unread } = job;
     job.unread = new CommandOutput(record.shell);
@@ -87,7 +87,7 @@ export class BackgroundCommands {
 
   /** False when it is not running. */
   async stop(id: string): Promise<boolean> {
-    const job = this.#jobs.get(id);
+    const job = this.jobs.get(id);
     if (job?.record.status !== "running") return false;
     job.stop.abort();
     await job.ended;
@@ -95,30 +95,30 @@ export class BackgroundCommands {
   }
 
   async stopByUser(id: string): Promise<boolean> {
-    const job = this.#jobs.get(id);
+    const job = this.jobs.get(id);
     if (!job || job.stop.signal.aborted || !(await this.stop(id))) return false;
-    this.#notify(job.record, `The user stopped background command ${id}.`, false);
+    this.notify(job.record, `The user stopped background command ${id}.`, false);
     return true;
   }
 
   /** For processes that outlive their command: nothing lists them, but they end with the session. */
   readonly endAtDisposal = (end: () => Promise<void>): void => {
-    this.#leftBehind.push(end);
+    this.leftBehind.push(end);
   };
 
   async dispose(): Promise<void> {
-    const stopped = [...this.#jobs.keys()].map((id) => this.stop(id));
-    await Promise.all([...stopped, ...this.#leftBehind.splice(0).map((end) => end())]);
+    const stopped = [...this.jobs.keys()].map((id) => this.stop(id));
+    await Promise.all([...stopped, ...this.leftBehind.splice(0).map((end) => end())]);
   }
 
-  async #follow(job: Job, run: Run): Promise<void> {
+  private async follow(job: Job, run: Run): Promise<void> {
     const { id } = job.record;
     const decoder = new StringDecoder();
     let untold = new Tail(KEPT_BYTES);
     const tell = () => {
       const chunk = decoder.write(untold.bytes());
       untold = new Tail(KEPT_BYTES);
-      if (chunk !== "") this.#options.emit({ type: "background_command_output", id, chunk });
+      if (chunk !== "") this.options.emit({ type: "background_command_output", id, chunk });
     };
     const telling = throttle(tell);
     const onData = (chunk: Buffer) => {
@@ -138,18 +138,18 @@ export class BackgroundCommands {
       endedAt: Date.now(),
       ...(wasStopped ? { status: "stopped" } : { status: "exited", ...end }),
     };
-    this.#options.emit({ type: "background_command_end", command: job.record });
-    if (!wasStopped) this.#notify(job.record, describeCommand(job.record), true);
+    this.options.emit({ type: "background_command_end", command: job.record });
+    if (!wasStopped) this.notify(job.record, describeCommand(job.record), true);
   }
 
-  #notify(
+  private notify(
     { command, exitCode, error = "Stopped by the user." }: BackgroundCommandRecord,
     what: string,
     triggerTurn: boolean,
   ) {
     const content = `${what}\nThe command was: ${command}\nRead its output with bash_output if you need it.`;
     const details = exitCode === null ? { command, error } : { command, exitCode };
-    this.#options.notify(
+    this.options.notify(
       { customType: "background-command-notification", content, display: true, details },
       { triggerTurn },
     );

@@ -1,8 +1,7 @@
 // The tool "edit".
-import { readFile } from "node:fs/promises";
 import { Type } from "@sinclair/typebox";
+import { readRegularFile, withPathLock } from "@tolvan-ai/base";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
-import { changeAlone } from "../paths";
 import { applyEdits } from "./apply-edits";
 import { onPath, overwrite, requireRegularFile, throwIfAborted } from "./files";
 import { unifiedPatch } from "./patch";
@@ -23,7 +22,7 @@ const localOperations: EditOperations = {
     const size = await requireRegularFile(path);
     if (size > MAX_EDITED_BYTES) throw new Error(`The file has ${formatSize(size)}; change it with a command instead.`);
   },
-  readFile: (path) => readFile(path),
+  readFile: (path) => readRegularFile(path, MAX_EDITED_BYTES),
   writeFile: overwrite,
 };
 
@@ -55,7 +54,7 @@ export function createEditToolDefinition(
     parameters: EditArguments,
     execute: (_callId, { path, edits }, signal) =>
       onPath(path, cwd, async (file) => {
-        const { before, after } = await changeAlone(file, async () => {
+        const { before, after } = await withPathLock(file, async () => {
           await operations.access(file);
           const edited = applyEdits(await operations.readFile(file), edits, path);
           await beforeChange?.(file);

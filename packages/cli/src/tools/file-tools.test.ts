@@ -1,11 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { findProgram } from "@tolvan-ai/base";
 import { Jimp } from "jimp";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import { stubEnv } from "../../../../src/testing/git";
-import { findOnPath } from "../environment";
 import { callTool } from "../testing/call-tool";
 import {
   approvalDiff,
@@ -267,7 +267,7 @@ test("the sandbox judges a write by where it lands, and lets no command pass as 
   expect(sandboxAction("bash", { command: "ls" }, folder, { ...sandbox, mode: "off" })).toBeUndefined();
 });
 
-test.runIf(findOnPath("prlimit"))("a file that there is no room to rewrite stays as it was", async () => {
+test.runIf(findProgram("prlimit"))("a file that there is no room to rewrite stays as it was", async () => {
   const folder = tempFolder({ f: "precious" });
   const limitFiles = (bytes: string) => execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
   limitFiles("1000000");
@@ -277,4 +277,9 @@ test.runIf(findOnPath("prlimit"))("a file that there is no room to rewrite stays
 
   await callTool(createWriteToolDefinition(folder), { path: "f", content: "less" });
   expect(readFileSync(join(folder, "f"), "utf8")).toBe("less");
+});
+
+test("find refuses a glob that would take for ever", async () => {
+  const tool = createFindToolDefinition(tempFolder({ ["a".repeat(100)]: "" }));
+  await expect(callTool(tool, { pattern: `${"*?".repeat(24)}#` })).rejects.toThrow("takes too long");
 });

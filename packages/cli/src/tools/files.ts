@@ -1,9 +1,8 @@
 // What the file tools share: how a path is read and how a failure is worded.
 import { appendFile, stat, truncate, writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { errorCode, errorMessage } from "@tolvan-ai/ai";
+import { errorCode, errorMessage, kindOfPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
-import { kindOfPath } from "../paths";
 
 export const ABORTED = "Operation aborted";
 
@@ -51,7 +50,7 @@ function failureText(error: unknown, path: string, absolute: string): string {
   }
 }
 
-/** A pipe or a device would keep a read or a write waiting for ever. */
+/** Refuses what is no regular file. A pipe or a device would keep a read or a write waiting for ever. */
 export async function requireRegularFile(path: string): Promise<number> {
   const facts = await stat(path);
   if (facts.isFile()) return facts.size;

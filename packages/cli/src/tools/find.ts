@@ -1,13 +1,16 @@
 // The tool "find".
+
 import { stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { Type } from "@sinclair/typebox";
+import { boundedMatcher, TOO_SLOW } from "@tolvan-ai/base";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { exists, onPath } from "./files";
 import { listingResult } from "./listing";
 import { ripgrep } from "./ripgrep";
 
 const DEFAULT_LIMIT = 1000;
+const BATCH_SIZE = 256;
 
 export interface FindOperations {
   exists(path: string): Promise<boolean>;
@@ -15,14 +18,29 @@ export interface FindOperations {
   glob(pattern: string, folder: string, limit: number, signal: AbortSignal): Promise<string[]>;
 }
 
+/** Gives the function that keeps those of some paths that the glob matches. */
+async function globFilter(pattern: string): Promise<(paths: readonly string[]) => string[]> {
+  const { default: picomatch } = await import("picomatch");
+  let matches: ((path: string) => boolean) | undefined;
+  const filter = boundedMatcher((paths: readonly string[]) => {
+    matches ??= picomatch(pattern, { dot: true, nocase: pattern === pattern.toLowerCase(), windows: false });
+    return paths.filter((path) => matches?.(pattern.includes("/") ? path : posix.basename(path)));
+  });
+  return (paths) => {
+    const kept = filter(paths);
+    if (kept === TOO_SLOW) throw new Error("The pattern takes too long to match. Use one with fewer wildcards.");
+    return kept;
+  };
+}
+
 const localOperations: FindOperations = {
   exists,
   // The pattern is matched here: given to the search program, "*" would bring back all that git ignores.
   async glob(pattern, folder, limit, signal) {
     if (!(await stat(folder)).isDirectory()) throw new Error("The path must be a folder, but it names a file.");
-    const { default: picomatch } = await import("picomatch");
-    const matches = picomatch(pattern, { dot: true, nocase: pattern === pattern.toLowerCase(), windows: false });
+    const matching = await globFilter(pattern);
     const found: string[] = [];
+    const batch: string[] = [];
     for await (const record of ripgrep({
       options: ["--files", "--null"],
       folder,
@@ -30,11 +48,11 @@ const localOperations: FindOperations = {
       separator: "\0",
       signal,
     })) {
-      const path = record.replace(/^\.\//, "");
-      if (matches(pattern.includes("/") ? path : posix.basename(path))) found.push(path);
+      batch.push(record.replace(/^\.\//, ""));
+      if (batch.length === BATCH_SIZE) found.push(...matching(batch.splice(0)));
       if (found.length >= limit) break;
     }
-    return found;
+    return [...found, ...matching(batch)].slice(0, limit);
   },
 };
 

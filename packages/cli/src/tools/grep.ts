@@ -2,7 +2,8 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { type Static, Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
+import type { ToolResult } from "../api/records";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { onPath, requireRegularFile } from "./files";
 import { ripgrep } from "./ripgrep";
 import {

@@ -1,8 +1,8 @@
 // Recognises images and brings them to a size that providers take.
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
-import { errorMessage, type ImagePart } from "@tolvan-ai/ai";
-import { TaskLine } from "../waiting";
+import type { ImagePart } from "@tolvan-ai/ai";
+import { errorMessage, TaskQueue } from "@tolvan-ai/base";
 
 const MAX_SIDE = 2000;
 // Five million characters of base64, the lowest limit among providers.
@@ -46,11 +46,11 @@ function sizeOf(bytes: Buffer, mimeType: string): Size {
   return mimeType === "image/jpeg" ? jpegSize(bytes) : webpSize(bytes);
 }
 
-const scalings = new TaskLine();
+const scalings = new TaskQueue();
 
 /** One at a time: each takes hundreds of megabytes, and a message may bring twenty images. */
 function scaleInWorker(bytes: Buffer, mimeType: string): Promise<ImagePart> {
-  return scalings.add<ImagePart>(async () => {
+  return scalings.run<ImagePart>(async () => {
     const workerData = { bytes, mimeType, maxSide: MAX_SIDE, maxBytes: MAX_BYTES };
     const worker = new Worker(new URL("./image.worker.js", import.meta.url), { workerData });
     const [scaled] = await once(worker, "message");
@@ -58,7 +58,7 @@ function scaleInWorker(bytes: Buffer, mimeType: string): Promise<ImagePart> {
   });
 }
 
-/** Throws for an image that is damaged or cannot be made to fit. */
+/** Makes an image fit what a model accepts. Throws for an image that is damaged or cannot be made to fit. */
 export async function fittedImage(bytes: Buffer): Promise<ImagePart> {
   try {
     const mimeType = imageMimeType(bytes);
@@ -72,7 +72,10 @@ export async function fittedImage(bytes: Buffer): Promise<ImagePart> {
   }
 }
 
-/** An image of the user's that cannot be scaled goes as it is: the provider may still take it. */
+/**
+ * Scales an image for the model. An image of the user's that cannot be scaled goes as it is: the provider may still
+ * take it.
+ */
 export function fitImage(image: ImagePart): Promise<ImagePart> {
   return fittedImage(Buffer.from(image.data, "base64")).catch(() => image);
 }

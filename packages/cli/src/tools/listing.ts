@@ -1,5 +1,7 @@
 // The result of a tool that answers with a list of names.
-import { type ToolResult, textResult } from "../api/tool-definition";
+
+import type { ToolResult } from "../api/records";
+import { textResult } from "../api/tool-definition";
 import { DEFAULT_MAX_BYTES, formatSize, truncateHead, withNotices } from "./truncate";
 
 export function listingResult(names: readonly string[], limitNotice: string | false): ToolResult {

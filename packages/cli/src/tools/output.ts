@@ -23,26 +23,26 @@ export function wholeOutputPath(tool: string): string {
 
 /** The last bytes of a stream. */
 export class Tail {
-  readonly #capacity: number;
-  #chunks: Buffer[] = [];
-  #length = 0;
+  private readonly capacity: number;
+  private chunks: Buffer[] = [];
+  private length = 0;
 
   constructor(capacity: number) {
-    this.#capacity = capacity;
+    this.capacity = capacity;
   }
 
   push(chunk: Buffer): void {
-    this.#chunks.push(chunk);
-    this.#length += chunk.length;
-    while (this.#length - (this.#chunks[0]?.length ?? 0) >= this.#capacity) {
-      this.#length -= this.#chunks.shift()?.length ?? 0;
+    this.chunks.push(chunk);
+    this.length += chunk.length;
+    while (this.length - (this.chunks[0]?.length ?? 0) >= this.capacity) {
+      this.length -= this.chunks.shift()?.length ?? 0;
     }
   }
 
   bytes(): Buffer {
-    const bytes = Buffer.concat(this.#chunks).subarray(-this.#capacity);
-    this.#chunks = [bytes];
-    this.#length = bytes.length;
+    const bytes = Buffer.concat(this.chunks).subarray(-this.capacity);
+    this.chunks = [bytes];
+    this.length = bytes.length;
     return bytes;
   }
 
@@ -55,53 +55,53 @@ export class Tail {
 }
 
 export class CommandOutput {
-  readonly #tool: string;
-  readonly #tail = new Tail(DEFAULT_MAX_BYTES);
-  #bytes = 0;
-  #lineFeeds = 0;
-  #endsOpen = false;
-  #path: string | undefined;
-  #descriptor: number | undefined;
-  #savedBytes = 0;
+  private readonly tool: string;
+  private readonly tail = new Tail(DEFAULT_MAX_BYTES);
+  private bytes = 0;
+  private lineFeeds = 0;
+  private endsOpen = false;
+  private path: string | undefined;
+  private descriptor: number | undefined;
+  private savedBytes = 0;
 
   constructor(tool: string) {
-    this.#tool = tool;
+    this.tool = tool;
   }
 
   push(chunk: Buffer): void {
     if (chunk.length === 0) return;
-    const wasWhole = this.#isWhole();
-    this.#bytes += chunk.length;
-    this.#lineFeeds += countLineFeeds(chunk);
-    this.#endsOpen = chunk.at(-1) !== LINE_FEED;
-    if (!this.#isWhole()) this.#save(wasWhole ? Buffer.concat([this.#tail.bytes(), chunk]) : chunk, wasWhole);
-    this.#tail.push(chunk);
+    const wasWhole = this.isWhole();
+    this.bytes += chunk.length;
+    this.lineFeeds += countLineFeeds(chunk);
+    this.endsOpen = chunk.at(-1) !== LINE_FEED;
+    if (!this.isWhole()) this.save(wasWhole ? Buffer.concat([this.tail.bytes(), chunk]) : chunk, wasWhole);
+    this.tail.push(chunk);
   }
 
   close(): void {
-    if (this.#descriptor !== undefined) closeSync(this.#descriptor);
-    this.#descriptor = undefined;
+    if (this.descriptor !== undefined) closeSync(this.descriptor);
+    this.descriptor = undefined;
   }
 
   view(): OutputView {
-    const lines = this.#tail
+    const lines = this.tail
       .text()
       .replace(/\r?\n$/, "")
       .split("\n");
-    if (this.#isWhole()) return { text: stripVTControlCharacters(lines.join("\n")) };
-    const startsInsideLine = this.#bytes > DEFAULT_MAX_BYTES && lines.length > 1;
+    if (this.isWhole()) return { text: stripVTControlCharacters(lines.join("\n")) };
+    const startsInsideLine = this.bytes > DEFAULT_MAX_BYTES && lines.length > 1;
     const shown = lines.slice(Number(startsInsideLine)).slice(-DEFAULT_MAX_LINES);
     const text = shown.join("\n");
     const truncation = {
       truncated: true,
-      totalLines: this.#lines(),
+      totalLines: this.lines(),
       outputLines: shown.length,
-      totalBytes: this.#bytes,
+      totalBytes: this.bytes,
       outputBytes: Buffer.byteLength(text),
     };
     return {
       text: stripVTControlCharacters(text),
-      details: { truncation, ...(this.#path && { fullOutputPath: this.#path }) },
+      details: { truncation, ...(this.path && { fullOutputPath: this.path }) },
     };
   }
 
@@ -110,33 +110,33 @@ export class CommandOutput {
     const view = this.view();
     if (!view.details) return view;
     const { outputLines, totalLines } = view.details.truncation;
-    const saved = this.#savedBytes < this.#bytes ? `Its first ${formatSize(this.#savedBytes)}` : "All of it";
-    const where = this.#path ? ` ${saved}: ${this.#path}` : "";
-    const notice = `[Showing the end of the output: ${outputLines} of ${totalLines} lines, ${formatSize(this.#bytes)} in all.${where}]`;
+    const saved = this.savedBytes < this.bytes ? `Its first ${formatSize(this.savedBytes)}` : "All of it";
+    const where = this.path ? ` ${saved}: ${this.path}` : "";
+    const notice = `[Showing the end of the output: ${outputLines} of ${totalLines} lines, ${formatSize(this.bytes)} in all.${where}]`;
     return { ...view, text: `${view.text}\n\n${notice}` };
   }
 
-  #lines(): number {
-    return this.#lineFeeds + Number(this.#endsOpen);
+  private lines(): number {
+    return this.lineFeeds + Number(this.endsOpen);
   }
 
-  #isWhole(): boolean {
-    return this.#bytes <= DEFAULT_MAX_BYTES && this.#lines() <= DEFAULT_MAX_LINES;
+  private isWhole(): boolean {
+    return this.bytes <= DEFAULT_MAX_BYTES && this.lines() <= DEFAULT_MAX_LINES;
   }
 
   // Synchronous, so that a fast command waits for the disk and nothing piles up in between.
-  #save(bytes: Buffer, isFirst: boolean): void {
+  private save(bytes: Buffer, isFirst: boolean): void {
     try {
       if (isFirst) {
-        const path = wholeOutputPath(this.#tool);
-        this.#descriptor = openSync(path, "wx", 0o600);
-        this.#path = path;
+        const path = wholeOutputPath(this.tool);
+        this.descriptor = openSync(path, "wx", 0o600);
+        this.path = path;
       }
-      if (this.#descriptor === undefined) return;
-      const part = bytes.subarray(0, MAX_FILE_BYTES - this.#savedBytes);
-      writeFileSync(this.#descriptor, part);
-      this.#savedBytes += part.length;
-      if (this.#savedBytes === MAX_FILE_BYTES) this.close();
+      if (this.descriptor === undefined) return;
+      const part = bytes.subarray(0, MAX_FILE_BYTES - this.savedBytes);
+      writeFileSync(this.descriptor, part);
+      this.savedBytes += part.length;
+      if (this.savedBytes === MAX_FILE_BYTES) this.close();
     } catch {
       // A full disk must not fail the command; the report says how much was kept.
       this.close();

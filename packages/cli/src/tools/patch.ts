@@ -9,7 +9,7 @@ async function hunksOf(before: string, after: string) {
   return found?.hunks;
 }
 
-/** Absent when the texts differ too much to compare in time. */
+/** The difference of two texts as a unified patch. Absent when the texts differ too much to compare in time. */
 export async function unifiedPatch(path: string, before: string, after: string): Promise<string | undefined> {
   const hunks = await hunksOf(before, after);
   if (!hunks) return undefined;
@@ -21,7 +21,7 @@ export async function unifiedPatch(path: string, before: string, after: string):
   return `${[`--- ${path}`, `+++ ${path}`, ...body].join("\n")}\n`;
 }
 
-/** Texts that differ too much to compare in time count as replaced whole. */
+/** Counts added and removed lines. Texts that differ too much to compare in time count as replaced whole. */
 export async function countChangedLines(
   before: string,
   after: string,

@@ -1,14 +1,9 @@
 // Runs a command of the model in a shell, and ends it with everything it started.
-import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, type Program, startProgram } from "@tolvan-ai/base";
 import { exists } from "./files";
-import { endWithThisProcess } from "./orphans";
 
-const TERM_GRACE_MS = 2000;
-const SILENT_GRACE_MS = 300;
-const POLL_MS = 20;
 const QUIET_MS = 500;
 const MAX_QUIET_WAITS = 4;
 const MAX_TIMER_MS = 2 ** 31 - 1;
@@ -32,33 +27,9 @@ export interface BashOperations {
   exec(command: string, folder: string, options: ExecOptions): Promise<{ exitCode: number | null }>;
 }
 
-/** False when the group has no process left. */
-function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(-leader, signal);
-  } catch {
-    return false;
-  }
-}
-
-async function endGroup(leader: number, isSilent: () => boolean): Promise<void> {
-  if (process.platform === "win32") {
-    const taskkill = join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", "taskkill.exe");
-    await new Promise((done) => execFile(taskkill, ["/pid", String(leader), "/t", "/f"], { windowsHide: true }, done));
-    return;
-  }
-  signalGroup(leader, "SIGTERM");
-  // The dead count as members until the system collects them, which in a container may be never.
-  for (let waited = 0; waited < (isSilent() ? SILENT_GRACE_MS : TERM_GRACE_MS); waited += POLL_MS) {
-    await sleep(POLL_MS);
-    if (!signalGroup(leader, 0)) return;
-  }
-  signalGroup(leader, "SIGKILL");
-}
-
 /** Passes output on. The function it gives waits for the last of it: a server left running holds the pipes for ever. */
 function forwardOutput(
-  child: ChildProcess,
+  child: Program["child"],
   onData: (chunk: Buffer) => void,
   onErrorData = onData,
 ): () => Promise<void> {
@@ -90,11 +61,11 @@ interface ShellOptions extends ExecOptions {
   readonly input?: string;
   /** Keeps the error output apart from the rest. */
   onErrorData?(chunk: Buffer): void;
-  /** Gets the means to end what the command started with "&" and left writing to its output. */
+  /** Gets the means to end what the command started with "&" and left running. */
   readonly onLeftBehind?: ((end: () => Promise<void>) => void) | undefined;
 }
 
-/** `args` end with the command. */
+/** Runs a command in a shell. `args` end with the command. */
 export async function runShell(
   shell: string,
   args: readonly string[],
@@ -104,14 +75,12 @@ export async function runShell(
   if (!(await exists(folder))) throw new Error("The working folder no longer exists.");
   if (signal.aborted) throw new Error("aborted");
   const needsPipe = process.platform === "linux" && basename(shell) === "bash";
-  const child = spawn(shell, needsPipe ? ["-c", onErrorData ? THROUGH_PIPES : THROUGH_PIPE, shell, ...args] : args, {
+  const words = needsPipe ? ["-c", onErrorData ? THROUGH_PIPES : THROUGH_PIPE, shell, ...args] : args;
+  const { child, ...group } = startProgram(shell, words, {
     cwd: folder,
     env: { ...process.env, ...env },
     stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
-    detached: process.platform !== "win32",
-    windowsHide: true,
   });
-  if (child.pid !== undefined) child.once("close", endWithThisProcess(-child.pid));
   // A command need not read its input.
   child.stdin?.on("error", () => {}).end(input);
   const lastOutput = forwardOutput(child, onData, onErrorData);
@@ -126,13 +95,10 @@ export async function runShell(
   });
   clearTimeout(timer);
   signal.removeEventListener("abort", abort);
-  const isSilent = () => child.stdout?.closed ?? true;
-  const endAll = async () => (child.pid === undefined ? undefined : endGroup(child.pid, isSilent));
-  if (typeof end === "string") await endAll();
+  if (typeof end === "string") await group.end();
   await lastOutput();
   if (typeof end === "string") throw new Error(end);
-  // Once the output is closed, and on Windows once the shell has ended, its id may be a stranger's.
-  if (!isSilent() && process.platform !== "win32") onLeftBehind?.(async () => (isSilent() ? undefined : endAll()));
+  if (group.hasMembers()) onLeftBehind?.(group.end);
   return end;
 }
 

@@ -1,9 +1,10 @@
 // The tool "read". It goes through a file in pieces, so that a page of a huge log costs no more memory than any other.
 import { createReadStream } from "node:fs";
-import { open, readFile } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { Type } from "@sinclair/typebox";
-import { defineTool, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
+import { BINARY_PROBE_BYTES, MAX_FILE_BYTES, readFileStart, readRegularFile } from "@tolvan-ai/base";
+import type { ToolResult } from "../api/records";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { onPath, requireRegularFile, throwIfAborted } from "./files";
 import { fittedImage, IMAGE_SIGNATURE_BYTES, imageMimeType } from "./images";
 import {
@@ -16,7 +17,6 @@ import {
   withNotices,
 } from "./truncate";
 
-const BINARY_PROBE_BYTES = 8000;
 // Enough to fill a page and to tell that more follows.
 const PAGE_BYTES = DEFAULT_MAX_BYTES + 8;
 
@@ -29,15 +29,8 @@ export interface ReadOperations {
 
 const localOperations: ReadOperations = {
   access: requireRegularFile,
-  readFile: (path) => readFile(path),
-  async detectImageMimeType(path) {
-    const file = await open(path);
-    try {
-      return imageMimeType((await file.read(Buffer.alloc(IMAGE_SIGNATURE_BYTES))).buffer);
-    } finally {
-      await file.close();
-    }
-  },
+  readFile: (path) => readRegularFile(path, MAX_FILE_BYTES),
+  detectImageMimeType: async (path) => imageMimeType(await readFileStart(path, IMAGE_SIGNATURE_BYTES)),
 };
 
 type Chunks = AsyncIterable<Buffer> | Iterable<Buffer>;

@@ -1,5 +1,5 @@
 // Runs the search program that comes with the package.
-import { spawn } from "node:child_process";
+import { startProgram } from "@tolvan-ai/base";
 import { ABORTED, throwIfAborted } from "./files";
 
 // Hidden files are a project's own; what git ignores, and its own folder, are not.
@@ -16,12 +16,15 @@ export interface Search {
   readonly signal: AbortSignal;
 }
 
-/** Gives the output record by record. Leaving the loop ends the search. */
+/** Runs a search. Gives the output record by record. Leaving the loop ends the search. */
 export async function* ripgrep({ options, folder, target, separator, signal }: Search): AsyncGenerator<string> {
   const { rgPath } = await import("@vscode/ripgrep");
   throwIfAborted(signal);
   const args = [...WALK, "--path-separator=/", ...options, WITHOUT_GIT, "--", target];
-  const child = spawn(rgPath, args, { cwd: folder, stdio: ["ignore", "pipe", "pipe"], signal, windowsHide: true });
+  const { child, end: endSearch } = startProgram(rgPath, args, { cwd: folder });
+  const stop = () => void endSearch();
+  signal.addEventListener("abort", stop);
+  child.stdin.destroy();
   let errors = "";
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
     errors = (errors + text).slice(0, MAX_ERROR_CHARACTERS);
@@ -40,6 +43,7 @@ export async function* ripgrep({ options, folder, target, separator, signal }: S
     // A file that cannot be read gives this code too, but no message; so does a glob that leaves no file to search.
     if (end === EXIT_TROUBLE && errors.trim() !== "") throw new Error(`The search failed: ${errors.trim()}`);
   } finally {
-    child.kill();
+    signal.removeEventListener("abort", stop);
+    stop();
   }
 }

@@ -1,10 +1,9 @@
 // Whether the sandbox lets a call of a built-in tool through.
 import { tmpdir } from "node:os";
 import { relative, resolve, sep } from "node:path";
+import { isInside, realPath } from "@tolvan-ai/base";
 import type { SandboxAction } from "../api/decisions";
-import { expandHome } from "../environment";
-import { GUARDED_FOLDERS } from "../environment/guarded-places";
-import { isInside, realTarget } from "../paths";
+import { expandHome, GUARDED_FOLDERS } from "../environment";
 import { resolveToolPath } from "./files";
 
 interface Sandbox {
@@ -14,8 +13,8 @@ interface Sandbox {
 
 function writeRefusal(file: string, cwd: string, sandbox: Sandbox): string | undefined {
   if (sandbox.mode === "read-only") return "The sandbox is read-only.";
-  const target = realTarget(file);
-  const roots = [cwd, tmpdir(), ...sandbox.writableRoots].map((root) => realTarget(resolve(cwd, expandHome(root))));
+  const target = realPath(file);
+  const roots = [cwd, tmpdir(), ...sandbox.writableRoots].map((root) => realPath(resolve(cwd, expandHome(root))));
   const guards = roots
     .filter((root) => isInside(root, target))
     .map((root) => relative(root, target).toLowerCase().split(sep))

@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { readFileSync, rmSync, statSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
+import { isAlive } from "../../../../src/testing/processes";
 import { callTool } from "../testing/call-tool";
 import type { BackgroundCommandsOptions } from "./background";
 import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
@@ -10,8 +11,6 @@ import { MAX_FILE_BYTES } from "./output";
 
 const bash = (command: string, args = {}, options = {}) =>
   callTool(createBashToolDefinition(tempFolder()), { command, ...args }, options);
-const isAlive = (pid: number) =>
-  /^[^Z]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" }).stdout.trim());
 
 function wholeOutput(text: string): string {
   const path = /: (\S*tolvan-bash-[0-9a-f]{16}\.log)\]/.exec(text)?.[1] ?? "";
@@ -117,10 +116,10 @@ test("the agent hears of a stop only when it was the user's, and not at once", a
   expect(notify.mock.calls.map(([, options]) => options)).toEqual([{ triggerTurn: false }]);
 });
 
-test('what a command left running with "&" ends with the session', async () => {
+test.each(["sleep 600 &", "sleep 600 > log 2>&1 &"])("what `%s` left running ends with the session", async (start) => {
   const background = new BackgroundCommands({ emit() {}, notify() {} });
   const tool = createBashToolDefinition(tempFolder(), { background });
-  const pid = Number((await callTool(tool, { command: "sleep 600 & echo $!" })).text);
+  const pid = Number((await callTool(tool, { command: `${start} echo $!` })).text);
   expect(isAlive(pid)).toBe(true);
   await background.dispose();
   await expect.poll(() => isAlive(pid)).toBe(false);

@@ -1,6 +1,7 @@
 // The tools "bash" and "powershell".
 import { Type } from "@sinclair/typebox";
-import { defineTool, type ToolContext, type ToolDefinition, type ToolResult, textResult } from "../api/tool-definition";
+import type { ToolResult } from "../api/records";
+import { defineTool, type ToolContext, type ToolDefinition, textResult } from "../api/tool-definition";
 import { getPowerShellConfig, getShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
 import { CommandOutput } from "./output";

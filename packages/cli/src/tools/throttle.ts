@@ -2,7 +2,7 @@
 
 const PAUSE_MS = 100;
 
-/** `request` tells at once after a quiet time, else when the pause is over. */
+/** Limits how often a change is told. `request` tells at once after a quiet time, else when the pause is over. */
 export function throttle(tell: () => void): { request(): void; cancel(): void } {
   let pause: NodeJS.Timeout | undefined;
   let isWanted = false;

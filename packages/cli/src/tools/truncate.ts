@@ -38,7 +38,7 @@ export function truncateLine(line: string): { text: string; truncated: boolean }
   return { text: `${start}... [truncated]`, truncated: true };
 }
 
-/** Byte by byte, since searching for each line feed is far slower on output of short lines. */
+/** Counts the line feeds. Byte by byte, since searching for each line feed is far slower on output of short lines. */
 export function countLineFeeds(bytes: Uint8Array): number {
   let count = 0;
   for (let at = 0; at < bytes.length; at++) if (bytes[at] === LINE_FEED) count++;

@@ -2,8 +2,8 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { Type } from "@sinclair/typebox";
+import { withPathLock } from "@tolvan-ai/base";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
-import { changeAlone } from "../paths";
 import { exists, onPath, overwrite, throwIfAborted } from "./files";
 
 /** Awaited right before a file is written, so that what it held can be kept for an undo. */
@@ -38,7 +38,7 @@ export function createWriteToolDefinition(
     parameters: WriteArguments,
     execute: (_callId, { path, content }, signal) =>
       onPath(path, cwd, (file) =>
-        changeAlone(file, async () => {
+        withPathLock(file, async () => {
           // Making the parents would bring a project that was moved or removed back as a folder with one file.
           if (operations === localOperations && !(await exists(cwd)))
             throw new Error("The working folder no longer exists.");

@@ -1,10 +1,10 @@
 // What lies at a path at one moment, and putting several paths back together.
 import { randomUUID } from "node:crypto";
-import { chmod, lstat, mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { errorCode } from "@tolvan-ai/ai";
+import { isMissing, readRegularFile } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
-import { MAX_SNAPSHOT_BYTES, sha256Of } from "./snapshots";
+import { MAX_SNAPSHOT_BYTES, sha256Of } from "../turn-records";
 
 export interface FileState {
   readonly version: FileVersion;
@@ -18,15 +18,14 @@ export async function readFileState(path: string): Promise<FileState> {
   try {
     const facts = await lstat(path);
     if (facts.isFile() && facts.size <= MAX_SNAPSHOT_BYTES) {
-      const bytes = await readFile(path);
+      const bytes = await readRegularFile(path, MAX_SNAPSHOT_BYTES);
       const sha256 = sha256Of(bytes);
       return { version: { kind: "snapshot", sha256, mode: facts.mode & 0o777 }, bytes, stamp: sha256 };
     }
     const { size, mtimeMs } = await stat(path).catch(() => facts);
     return { version: { kind: "too-large" }, stamp: `${size} ${mtimeMs}` };
   } catch (error) {
-    const isGone = errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR";
-    return isGone
+    return isMissing(error)
       ? { version: { kind: "missing" }, stamp: "missing" }
       : { version: { kind: "too-large" }, stamp: "closed" };
   }
@@ -41,7 +40,10 @@ export interface Restoration {
   readonly replaces: boolean;
 }
 
-/** All or none: everything is written beside its place first, and what was moved is moved back on a failure. */
+/**
+ * Puts files back as they were. All or none: everything is written beside its place first, and what was moved is moved
+ * back on a failure.
+ */
 export async function restoreAll(files: readonly Restoration[]): Promise<void> {
   const beside = (path: string) => join(dirname(path), `.tolvan-undo-${randomUUID()}`);
   const steps = files.map((file) => ({ ...file, fresh: beside(file.path), aside: beside(file.path) }));

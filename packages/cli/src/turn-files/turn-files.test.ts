@@ -3,9 +3,9 @@ import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { SessionManager } from "../session-manager";
+import { sha256Of, snapshotDirOf } from "../turn-records";
 import { restoreAll } from "./file-state";
 import { TurnFiles } from "./index";
-import { sha256Of, snapshotDirOf } from "./snapshots";
 
 function project(files: Record<string, string>) {
   const folder = tempFolder(files);

@@ -1,22 +1,24 @@
 // Keeps what each turn of a session changed on disk, and takes it back.
 
+import { comparablePath, TaskQueue, withPathLock } from "@tolvan-ai/base";
 import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../api/records";
-import { changeAlone, comparablePath } from "../paths";
 import type { SessionManager } from "../session-manager";
 import { countChangedLines } from "../tools";
-import { TaskLine } from "../waiting";
-import { type FileState, readFileState, restoreAll } from "./file-state";
 import {
   type FileChange,
+  readSnapshot,
   readTurnRecord,
   readUndoneTurnId,
+  sha256Of,
+  snapshotDirOf,
   TURN_FILES_ENTRY,
   TURN_UNDO_ENTRY,
   type TurnRecord,
-} from "./record";
-import { readSnapshot, sha256Of, snapshotDirOf, writeSnapshot } from "./snapshots";
+  writeSnapshot,
+} from "../turn-records";
+import { type FileState, readFileState, restoreAll } from "./file-state";
 
-type Turn = TurnRecord & { readonly undone: boolean };
+type Turn = Pick<TurnRecord, "turnId" | "files"> & { readonly undone: boolean };
 
 export type TurnUndo =
   | { readonly kind: "undone"; readonly turn: TurnFileRecord }
@@ -52,55 +54,55 @@ function refusal(reason: UndoRefusal, files: readonly { path: string }[] = []): 
 }
 
 export class TurnFiles {
-  readonly #session: SessionManager;
+  private readonly session: SessionManager;
   /** The files touched since the last record, as they were before. */
-  readonly #touched = new Map<string, { path: string; before: FileState }>();
+  private readonly touched = new Map<string, { path: string; before: FileState }>();
   /** The snapshots of a session that has no file. */
-  readonly #inMemory = new Map<string, Buffer>();
-  readonly #undos = new TaskLine();
+  private readonly inMemory = new Map<string, Buffer>();
+  private readonly undos = new TaskQueue();
 
   constructor(session: SessionManager) {
-    this.#session = session;
+    this.session = session;
   }
 
   async beforeChange(path: string): Promise<void> {
     const key = comparablePath(path);
-    if (!this.#touched.has(key)) this.#touched.set(key, { path, before: await readFileState(path) });
+    if (!this.touched.has(key)) this.touched.set(key, { path, before: await readFileState(path) });
   }
 
   /** Records the touched files as they are now, so that what a formatter did to them afterwards is covered. */
   async finishTurn(turnId: string): Promise<TurnFileRecord | undefined> {
     const files: FileChange[] = [];
-    for (const [key, { path, before }] of [...this.#touched]) {
+    for (const [key, { path, before }] of [...this.touched]) {
       // A subagent in the background may be in the middle of a change; its next one starts the next record.
-      const after = await changeAlone(path, () => {
-        this.#touched.delete(key);
+      const after = await withPathLock(path, () => {
+        this.touched.delete(key);
         return readFileState(path);
       });
       if (after.stamp === before.stamp) continue;
       files.push({
         path,
-        before: await this.#keep(before),
-        after: await this.#keep(after),
+        before: await this.keep(before),
+        after: await this.keep(after),
         ...(await lineCounts(before, after)),
       });
     }
     if (files.length === 0) return undefined;
-    this.#session.appendCustomEntry(TURN_FILES_ENTRY, { turnId, snapshotDir: this.#folder(), files });
+    this.session.appendCustomEntry(TURN_FILES_ENTRY, { turnId, snapshotDir: this.folder(), files });
     return summarize({ turnId, files, undone: false });
   }
 
   /** One for each record on the current branch, in order. */
   list(): TurnFileRecord[] {
-    return this.#turns().map(summarize);
+    return this.turns().map(summarize);
   }
 
   undo(turnId: string): Promise<TurnUndo> {
-    return this.#undos.add(() => this.#undo(turnId));
+    return this.undos.run(() => this.undoNow(turnId));
   }
 
-  async #undo(turnId: string): Promise<TurnUndo> {
-    const turns = this.#turns();
+  private async undoNow(turnId: string): Promise<TurnUndo> {
+    const turns = this.turns();
     const at = turns.findLastIndex((each) => each.turnId === turnId);
     const turn = turns[at];
     if (!turn) return refusal("not-found");
@@ -115,7 +117,7 @@ export class TurnFiles {
     const files = await Promise.all(
       turn.files.map(async (file) => ({
         ...file,
-        bytes: await this.#read(file.before),
+        bytes: await this.read(file.before),
         now: await readFileState(file.path),
       })),
     );
@@ -132,12 +134,12 @@ export class TurnFiles {
         replaces: after.kind === "snapshot",
       })),
     );
-    this.#session.appendCustomEntry(TURN_UNDO_ENTRY, { turnId });
+    this.session.appendCustomEntry(TURN_UNDO_ENTRY, { turnId });
     return { kind: "undone", turn: summarize({ ...turn, undone: true }) };
   }
 
-  #turns(): Turn[] {
-    const entries = this.#session.getBranch().filter((entry) => entry.type === "custom");
+  private turns(): Turn[] {
+    const entries = this.session.getBranch().filter((entry) => entry.type === "custom");
     const undone = new Set(entries.map(readUndoneTurnId));
     return entries
       .flatMap((entry) => readTurnRecord(entry) ?? [])
@@ -145,17 +147,17 @@ export class TurnFiles {
   }
 
   /** Always this session's own, whatever folder a record names. */
-  #folder(): string | undefined {
-    const file = this.#session.getSessionFile();
+  private folder(): string | undefined {
+    const file = this.session.getSessionFile();
     return file && snapshotDirOf(file);
   }
 
-  async #keep({ version, bytes }: FileState): Promise<FileVersion> {
+  private async keep({ version, bytes }: FileState): Promise<FileVersion> {
     if (!bytes) return version;
-    const folder = this.#folder();
+    const folder = this.folder();
     try {
       if (folder) await writeSnapshot(folder, bytes);
-      else this.#inMemory.set(sha256Of(bytes), bytes);
+      else this.inMemory.set(sha256Of(bytes), bytes);
       return version;
     } catch (error) {
       console.error("Failed to keep a copy of a changed file", error);
@@ -163,9 +165,9 @@ export class TurnFiles {
     }
   }
 
-  async #read(version: FileVersion): Promise<Buffer | undefined> {
+  private async read(version: FileVersion): Promise<Buffer | undefined> {
     if (version.kind !== "snapshot") return undefined;
-    const folder = this.#folder();
-    return folder ? readSnapshot(folder, version.sha256) : this.#inMemory.get(version.sha256);
+    const folder = this.folder();
+    return folder ? readSnapshot(folder, version.sha256) : this.inMemory.get(version.sha256);
   }
 }

@@ -1,8 +1,9 @@
 // The main process's side of the bridge.
 import { readFileSync } from "node:fs";
+import { errorMessage } from "@tolvan-ai/base";
 import { Emitter } from "../emitter";
 import type { ExecutionContext, Session } from "../engine";
-import { logAs, messageOf } from "../failures";
+import { logAs } from "../failures";
 import type { Bridge, Sender } from "../types";
 import portScript from "./port?script";
 import { type Head, inbox, Outbox, RAW_RECEIVER, RAW_SENDER } from "./wire";
@@ -130,7 +131,7 @@ export class PageBridge {
     try {
       link.outbox.post({ kind: "answer", id }, await this.options.channels.answer(channel, value, sender));
     } catch (error) {
-      link.outbox.post({ kind: "failure", id }, messageOf(error));
+      link.outbox.post({ kind: "failure", id }, errorMessage(error));
     }
   }
 }

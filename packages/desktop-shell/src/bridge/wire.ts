@@ -120,7 +120,7 @@ export class Outbox {
   }
 }
 
-/** Gives a function to feed with the frames of one outbox. */
+/** Puts frames together into messages. Gives a function to feed with the frames of one outbox. */
 export function inbox(onMessage: (head: Head, value: unknown) => void): (frame: string) => void {
   let pieces: string[][] = [];
   return (received) => {

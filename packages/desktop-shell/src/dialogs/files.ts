@@ -1,9 +1,9 @@
 // The file system as a file dialog sees it.
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { codeOf, messageOf } from "../failures";
+import { errorCode, errorMessage } from "@tolvan-ai/base";
 import { fillName, type ShellTexts } from "../texts";
-import type { FileFailure, FileQuestions, FolderEntry, Found, Listing } from "../world/messages";
+import type { FileFailure, FileQuestions, FolderEntry, Found, Listing } from "../world-messages";
 
 const FAILURE_TEXTS: Readonly<Record<string, keyof ShellTexts>> = {
   ENOENT: "notFound",
@@ -38,7 +38,7 @@ async function find(path: string): Promise<Found> {
   try {
     return { kind: (await stat(path)).isDirectory() ? "folder" : "file", path, name };
   } catch (error) {
-    if (codeOf(error) === "ENOENT" && (await isFolder(dirname(path)))) return { kind: "free", path, name };
+    if (errorCode(error) === "ENOENT" && (await isFolder(dirname(path)))) return { kind: "free", path, name };
     throw error;
   }
 }
@@ -51,8 +51,8 @@ export function fileQuestions(home: string, texts: () => ShellTexts): FileQuesti
         typed.replace(/^~(?=$|[\\/])/, () => home),
       );
       return ask(path).catch((error: unknown) => {
-        const key = FAILURE_TEXTS[String(codeOf(error))];
-        return { kind: "failed", message: key ? fillName(texts()[key], path) : messageOf(error) };
+        const key = FAILURE_TEXTS[String(errorCode(error))];
+        return { kind: "failed", message: key ? fillName(texts()[key], path) : errorMessage(error) };
       });
     };
   }

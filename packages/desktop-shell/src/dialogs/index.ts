@@ -1,12 +1,12 @@
 // Dialogs. They are drawn in the window that asked, one after the other.
 import { basename, dirname, isAbsolute } from "node:path";
-import { oneAtATime } from "../deferred";
+import { TaskQueue } from "@tolvan-ai/base";
 import { GoneError, logAs } from "../failures";
 import type { Platform } from "../platform";
 import type { ShellTexts } from "../texts";
 import type { AppWindow, Dialogs, MessageOptions, Size } from "../types";
 import { ShellWindow } from "../windows";
-import type { FileDialogRequest, FileQuestions, Place } from "../world/messages";
+import type { FileDialogRequest, FileQuestions, Place } from "../world-messages";
 import { fileQuestions, isFolder } from "./files";
 
 interface DialogsOptions {
@@ -24,7 +24,7 @@ const MESSAGE_SIZE = { width: 480, height: 200 };
 const FILES_SIZE = { width: 760, height: 540 };
 
 export class ShellDialogs implements Dialogs {
-  private readonly turns = new WeakMap<ShellWindow, ReturnType<typeof oneAtATime>>();
+  private readonly turns = new WeakMap<ShellWindow, TaskQueue>();
   private readonly questions: FileQuestions;
   private lastFolder: string | undefined;
 
@@ -54,9 +54,12 @@ export class ShellDialogs implements Dialogs {
 
   /** The page's own file inputs get the same dialog. */
   serve(window: ShellWindow): void {
-    window.page.on("files-wanted", async ({ backendNodeId, several }) => {
-      const files = await this.files(window, { mode: "file", several }).catch(logAs("Failed to show a dialog"));
-      if (files?.length) window.later(({ session }) => session.send("DOM.setFileInputFiles", { backendNodeId, files }));
+    window.page.on("files-wanted", ({ backendNodeId, several }) => {
+      const hand = (files: string[] | null) => {
+        if (!files?.length) return;
+        window.later(({ session }) => session.send("DOM.setFileInputFiles", { backendNodeId, files }));
+      };
+      this.files(window, { mode: "file", several }).then(hand).catch(logAs("Failed to show a dialog"));
     });
   }
 
@@ -70,9 +73,10 @@ export class ShellDialogs implements Dialogs {
       const [folder, places] = await Promise.all([this.startFolder(wish.folder), this.places()]);
       const request = { name: "", create: false, several: false, hidden: false, filter: null, ...wish, folder, places };
       // The file system is open to a window only while its dialog is.
-      const stop = world.on("question", async ({ id, question, folder, typed }) =>
-        world.tell("reply", id, await this.questions[question](folder, typed)),
-      );
+      const stop = world.on("question", ({ id, question, folder, typed }) => {
+        const reply = async () => world.tell("reply", id, await this.questions[question](folder, typed));
+        reply().catch(logAs("Failed to answer a file dialog"));
+      });
       const paths = await world.call("files", request, host !== window).finally(stop);
       if (paths[0]) this.lastFolder = dirname(paths[0]);
       return paths;
@@ -96,9 +100,9 @@ export class ShellDialogs implements Dialogs {
   }
 
   private inTurn<Answer>(window: ShellWindow, draw: () => Promise<Answer>): Promise<Answer> {
-    const turn = this.turns.get(window) ?? oneAtATime();
+    const turn = this.turns.get(window) ?? new TaskQueue();
     this.turns.set(window, turn);
-    return turn(() => {
+    return turn.run(() => {
       // A question must not wait where nobody can see it.
       if (window.isMinimized()) window.restore();
       if (!window.isFocused()) window.show();

@@ -20,7 +20,10 @@ interface Incoming {
   params: ProtocolEvents[keyof ProtocolEvents];
 }
 
-/** Gives a function to feed with chunks; pieces are joined once, as a growing buffer would make 60 MB quadratic. */
+/**
+ * Splits the pipe's bytes into messages. Gives a function to feed with chunks; pieces are joined once, as a growing
+ * buffer would make 60 MB quadratic.
+ */
 export function splitMessages(onMessage: (text: string) => void): (chunk: Buffer) => void {
   let pieces: Buffer[] = [];
   return (chunk) => {
@@ -110,7 +113,10 @@ export class Session extends Emitter<ProtocolEvents & { attached: Session; ended
   }
 }
 
-/** Gives the browser's own session; all others come as its, or their, "attached" events. */
+/**
+ * Speaks the protocol over the engine's two pipes. Gives the browser's own session; all others come as its, or their,
+ * "attached" events.
+ */
 export function connect(commands: Writable, answers: Readable): Session {
   const sessions = new Map<string | undefined, Session>();
   let lastId = 0;

@@ -1,9 +1,9 @@
 // One run of the browser's process, with the helper in it.
-import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
 import { Duplex } from "node:stream";
-import { deferred, oneAtATime } from "../deferred";
-import { GoneError, logAs, messageOf } from "../failures";
+import { errorMessage, type Program, TaskQueue } from "@tolvan-ai/base";
+import { deferred } from "../deferred";
+import { GoneError, logAs } from "../failures";
 import type { Screen } from "../types";
 import { connect, type Session } from "./connection";
 import { HELPER_FILES, Helper, writeHelper } from "./helper";
@@ -34,16 +34,16 @@ export class Engine {
   readonly ended: Promise<number | null>;
   product = "";
   screens: Screen[] = [];
-  private readonly child: ChildProcess;
+  private readonly child: Program["child"];
   private readonly helperReady = deferred<Helper>();
   private readonly knownTargets = new Set<string>();
   private readonly claims = new Set<(session: Session) => boolean>();
-  private readonly opening = oneAtATime();
+  private readonly opening = new TaskQueue();
   private hidden: Promise<Session> | undefined;
   private spawnFailure: Error | undefined;
 
   constructor(private readonly options: EngineOptions) {
-    this.child = launch(options);
+    this.child = launch(options).child;
     this.ended = new Promise((resolve) => {
       this.child.once("exit", resolve);
       this.child.on("error", (error) => {
@@ -81,7 +81,7 @@ export class Engine {
    * document. One opens at a time: that is what ties a page to its request.
    */
   openWindow(wish: object, prepare: (page: Session) => Promise<void> | void): Promise<OpenedWindow> {
-    return this.opening(async () => {
+    return this.opening.run(async () => {
       const helper = await this.helper;
       const page = this.claim((target) => target.type === "page" && !target.openerId, prepare);
       try {
@@ -152,9 +152,9 @@ export class Engine {
     if (this.spawnFailure) return `The browser ${program} cannot be started: ${this.spawnFailure.message}`;
     if (error instanceof GoneError)
       return `The browser ${program} ended while it started; it must be allowed to use the folder ${this.options.profile}.`;
-    if (/wasn't found/.test(messageOf(error)))
+    if (/wasn't found/.test(errorMessage(error)))
       return `The browser ${program} is too old: install a current Chromium, Chrome or Edge.`;
-    return `The browser ${program} cannot be used: ${messageOf(error)}`;
+    return `The browser ${program} cannot be used: ${errorMessage(error)}`;
   }
 
   private async readScreens(): Promise<void> {

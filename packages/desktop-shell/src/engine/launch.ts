@@ -1,7 +1,8 @@
 // Finds the browser, prepares its profile and starts its process.
-import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { isProgram, type Program, startProgram } from "@tolvan-ai/base";
 
 export interface LaunchOptions {
   /** Where a browser may be, best first. */
@@ -71,31 +72,20 @@ export function launchFlags({ profile, title, display, environment }: LaunchOpti
   ];
 }
 
-export function launch(options: LaunchOptions): ChildProcess {
-  const program = findProgram(options);
+export function launch(options: LaunchOptions): Program {
+  const program = findBrowser(options);
   prepareProfile(options.profile);
   const { DISPLAY: _x11, WAYLAND_DISPLAY: _wayland, ...undisplayed } = options.environment;
-  return spawn(program, launchFlags(options, process.getuid?.() === 0), {
+  return startProgram(program, launchFlags(options, process.getuid?.() === 0), {
     env: options.display ? options.environment : undisplayed,
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-    // Ctrl+C in a terminal must reach the app alone, which may ask before it quits. The engine ends with its pipe.
-    detached: process.platform !== "win32",
   });
 }
 
-function findProgram({ programs, environment, title }: LaunchOptions): string {
+function findBrowser({ programs, environment, title }: LaunchOptions): string {
   const program = environment["TOLVAN_BROWSER"] || programs.find(isProgram);
   if (!program) throw new Error(`${title} needs a browser to draw its windows: install Chromium, Chrome or Edge.`);
   return program;
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function prepareProfile(profile: string): void {

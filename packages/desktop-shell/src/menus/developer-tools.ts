@@ -5,7 +5,7 @@ import socketScript from "./tools-socket?script";
 
 const TOOLS = "devtools://devtools/bundled/devtools_app.html?ws=shell/page";
 
-/** Gives the tools' own page; it closes with the page that it inspects. */
+/** Opens the developer tools for a page. Gives the tools' own page; it closes with the page that it inspects. */
 export async function openDeveloperTools({ engine, session: page }: NativeWindow): Promise<Session> {
   const { session: tools } = await engine.openWindow({ url: "about:blank", width: 1000, height: 700 }, () => {});
   const { browser } = engine;

@@ -1,7 +1,7 @@
 // From the app's menu items to what a window draws, and back.
 import type { MenuItem, MenuRole } from "../types";
-import type { Chord, MenuEntry, MenuPath } from "../world/messages";
-import { type CommandKey, matches, printed } from "./accelerators";
+import type { Chord, MenuEntry, MenuPath } from "../world-messages";
+import { type CommandKey, matches, printed } from "../accelerators";
 
 interface RoleFacts {
   readonly label: string;
@@ -32,7 +32,10 @@ const factsOf = ({ role }: MenuItem) => role && ROLES[role];
 const acceleratorsOf = (item: MenuItem) =>
   item.accelerator ? [item.accelerator] : (factsOf(item)?.accelerators ?? []);
 
-/** Without the roles that cannot be played, and without the separators that this leaves with nothing to separate. */
+/**
+ * The items of a menu that can be shown. Without the roles that cannot be played, and without the separators that this
+ * leaves with nothing to separate.
+ */
 export function usableItems(items: readonly MenuItem[]): MenuItem[] {
   const kept: MenuItem[] = [];
   for (const item of items) {

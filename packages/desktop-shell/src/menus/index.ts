@@ -3,7 +3,7 @@ import { logAs } from "../failures";
 import type { Platform } from "../platform";
 import type { MenuItem, Point } from "../types";
 import type { ShellWindow } from "../windows";
-import { MENU_BAR_HEIGHT, type MenuEntry } from "../world/messages";
+import { MENU_BAR_HEIGHT, type MenuEntry } from "../world-messages";
 import { itemAt, itemFor, toEntries, usableItems } from "./entries";
 import { playRole } from "./roles";
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { sharedApp } from "../testing/sample-app";
 import type { MenuItem } from "../types";
-import { matches } from "./accelerators";
+import { matches } from "../accelerators";
 import { usableItems } from "./entries";
 
 const { shell, driver, open } = sharedApp({
@@ -95,6 +95,16 @@ test("the bar works by keyboard, unheard by the page, and gives the focus back",
   await page.press("Alt", "Escape", "x");
   await expect.poll(() => ran).toEqual(["Second", "Search"]);
   expect([await page.text("input"), await page.evaluate("keys")]).toEqual(["x", ["F10", "Alt", "Alt", "x"]]);
+});
+
+test("the bar works by mouse while the page shows a modal dialog", async () => {
+  const { window, page } = await withBar();
+  const overlay = await driver.overlay(window);
+  const { x, y } = await overlay.box({ label: "File" });
+  await page.evaluate(`document.body.appendChild(document.createElement("dialog")).showModal()`);
+  await page.click({ x: x + 5, y: y + 5 });
+  await overlay.click({ label: "New" });
+  await expect.poll(() => ran).toEqual(["New"]);
 });
 
 test("editing items work on what was selected before the menu opened", async () => {

@@ -1,7 +1,8 @@
 // macOS. There is no tray: that takes a native program.
-import { execFileSync } from "node:child_process";
+
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { runProgramSync } from "@tolvan-ai/base";
 import { loginFile } from "./login-file";
 import type { Platform, PlatformSetting } from "./platform";
 import { run } from "./programs";
@@ -27,12 +28,9 @@ function launchAgent({ appId, command }: PlatformSetting): string {
 }
 
 function languages(): string[] {
-  try {
-    const list = execFileSync("/usr/bin/defaults", ["read", "-g", "AppleLanguages"], { encoding: "utf8" });
-    return list.match(/[a-z][\w-]+/gi) ?? [];
-  } catch {
-    return []; // an account that has never chosen any
-  }
+  const list = runProgramSync("/usr/bin/defaults", ["read", "-g", "AppleLanguages"]);
+  // There is none for an account that has never chosen any.
+  return list?.match(/[a-z][\w-]+/gi) ?? [];
 }
 
 export function macos(setting: PlatformSetting): Platform {

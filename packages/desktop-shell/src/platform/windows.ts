@@ -1,8 +1,9 @@
 // Windows. There is no tray: that takes a native program.
-import { execFileSync, spawnSync } from "node:child_process";
+
 import { existsSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { runProgramSync } from "@tolvan-ai/base";
 import type { LoginItem } from "../types";
 import type { Platform, PlatformSetting } from "./platform";
 import { run } from "./programs";
@@ -27,15 +28,14 @@ if (Test-Path -LiteralPath $env:SHELL_TARGET -PathType Container) {
 
 function runKey({ appId, command }: PlatformSetting): LoginItem {
   const value = [RUN_KEY, "/v", appId];
-  const get = () => spawnSync("reg.exe", ["query", ...value], { windowsHide: true }).status === 0;
+  const get = () => runProgramSync("reg.exe", ["query", ...value]) !== undefined;
   return {
     get,
     set(on) {
       if (!on && !get()) return;
       const line = command.map((part) => `"${part}"`).join(" ");
-      execFileSync("reg.exe", on ? ["add", ...value, "/d", line, "/f"] : ["delete", ...value, "/f"], {
-        windowsHide: true,
-      });
+      const said = runProgramSync("reg.exe", on ? ["add", ...value, "/d", line, "/f"] : ["delete", ...value, "/f"]);
+      if (said === undefined) throw new Error("Windows did not let the start at login be changed.");
     },
   };
 }

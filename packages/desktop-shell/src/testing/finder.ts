@@ -25,6 +25,16 @@ function isVisible(element: Element): boolean {
   return width > 0 && height > 0 && element.checkVisibility({ visibilityProperty: true });
 }
 
+/** With `content-visibility: auto` an element has its box from the start, but its text only from a later frame on. */
+function awaitsDrawing(element: Element): boolean {
+  if (tidy(element.textContent) === "" || tidy(shownText(element)) !== "") return false;
+  return [element, ...element.querySelectorAll("*")].some(
+    (one) =>
+      one.checkVisibility() &&
+      (getComputedStyle(one).contentVisibility === "auto" || !one.checkVisibility({ contentVisibilityAuto: true })),
+  );
+}
+
 function shownText(element: Element): string {
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) return element.value;
   return drawnText(element);
@@ -131,6 +141,11 @@ function sighting(element: Element, point?: Point): Sighting {
   return { kind: "found", point: point ?? middle, box: { x, y, width, height }, text: shownText(element) };
 }
 
+function look(element: Element): Sighting {
+  if (awaitsDrawing(element)) return { kind: "missing", reason: `the text of ${sketch(element)} is not drawn.` };
+  return sighting(element);
+}
+
 async function approach(root: Root, element: Element, need: Need): Promise<Sighting> {
   const missing = (why: string): Sighting => ({ kind: "missing", reason: `${sketch(element)} ${why}.` });
   if (need === "usable" && element.closest(DISABLED)) return missing("is disabled");
@@ -191,7 +206,7 @@ const finder = {
   async find(root: Root, query: Query, need: Need): Promise<Sighting> {
     let first: Sighting | undefined;
     for (const element of visibleMatches(root, query)) {
-      const seen = need === "visible" ? sighting(element) : await approach(root, element, need);
+      const seen = need === "visible" ? look(element) : await approach(root, element, need);
       if (seen.kind === "found") return seen;
       first ??= seen;
     }

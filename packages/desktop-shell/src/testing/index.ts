@@ -2,7 +2,7 @@
 import { DesktopShell } from "../shell";
 import type { AppWindow, MenuItem, Shell } from "../types";
 import { ShellWindow } from "../windows";
-import { type Line, openLine, PageDriver } from "./page-driver";
+import { type Inspector, openInspector, PageDriver } from "./page-driver";
 import { insist } from "./patience";
 
 export type { Modifier } from "./keyboard";
@@ -14,6 +14,8 @@ export interface ShellDriver {
   page(window: AppWindow): PageDriver;
   /** The same for the menus and dialogs that the shell draws there; null: in the window of a dialog that had none. */
   overlay(window: AppWindow | null): Promise<PageDriver>;
+  /** Listens to every window that opens from now on. Gives the function that tells their errors, of closed ones too. */
+  collectErrors(): () => Promise<string[]>;
   /** The labels of the open popup. */
   menus(window: AppWindow): Promise<string[]>;
   /** Clicks an item of the open popup, else of one of the menu bar's menus. */
@@ -31,16 +33,38 @@ export interface ShellDriver {
   revealedPaths(): string[];
 }
 
-const lines = new WeakMap<ShellWindow, Promise<Line>>();
+const inspectors = new WeakMap<ShellWindow, Promise<Inspector>>();
+
+function inspectorOf(window: ShellWindow): Promise<Inspector> {
+  const opened = inspectors.get(window) ?? openInspector(window);
+  inspectors.set(window, opened);
+  return opened;
+}
 
 function driverOf(window: AppWindow, layer: "page" | "shell"): PageDriver {
   if (!(window instanceof ShellWindow)) throw new Error("Only a window of the shell can be driven.");
-  const line = () => {
-    const opened = lines.get(window) ?? openLine(window);
-    lines.set(window, opened);
-    return opened;
-  };
-  return new PageDriver(window, line, layer);
+  return new PageDriver(window, () => inspectorOf(window), layer);
+}
+
+function collectErrors(windowList: DesktopShell["windowList"]): () => Promise<string[]> {
+  const loaded = new Set<ShellWindow>();
+  // A window may close, or lose its engine, before it could be listened to.
+  const heardFrom = (window: ShellWindow) =>
+    inspectorOf(window).then(
+      ({ errors }) => errors,
+      () => [],
+    );
+  windowList.on("created", (window) => {
+    window.page.on("loaded", () => {
+      loaded.add(window);
+      void heardFrom(window);
+    });
+  });
+  const errorsOf = (window: ShellWindow) =>
+    driverOf(window, "page")
+      .errors()
+      .catch(() => heardFrom(window));
+  return async () => (await Promise.all([...loaded].map(errorsOf))).flat();
 }
 
 /** The items that lead to the one with that label, itself last. */
@@ -87,6 +111,7 @@ export function driveShell(shell: Shell): ShellDriver {
   return {
     page: (window) => driverOf(window, "page"),
     overlay,
+    collectErrors: () => collectErrors(windowList),
     async menus(window) {
       const driver = await overlay(window);
       await driver.see("[role=menu]");

@@ -91,7 +91,10 @@ function keyOf(name: string, held: number): Omit<KeyEvent, "type"> {
   return { key, code, windowsVirtualKeyCode, modifiers: held | (shifted ? BITS.Shift : 0) };
 }
 
-/** For "a", "Enter", "Control+Shift+K" or "Control++": the modifiers go down, the key is struck, they come up. */
+/**
+ * The key events of a chord. For "a", "Enter", "Control+Shift+K" or "Control++": the modifiers go down, the key is
+ * struck, they come up.
+ */
 export function chordEvents(chord: string): KeyEvent[] {
   const names = chord.split(/(?<!^|\+)\+/).map((name) => ALIASES[name] ?? name);
   const downs: KeyEvent[] = [];

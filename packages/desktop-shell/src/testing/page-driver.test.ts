@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { sharedApp } from "./sample-app";
 
-const { open } = sharedApp({
+const { open, driver } = sharedApp({
   "pages/index.html": `<button hidden>Save</button><p>Saved</p>
     <section><label>Name <input></label><button aria-label="Close">×</button></section>
     <div id="card" draggable="true" ondragstart="event.dataTransfer.setData('text', 'card')">Card</div>
@@ -61,4 +61,21 @@ test("a failure says what was looked for, what shows instead, and the page's err
   );
   await expect(page.see("#cover", 0)).rejects.toThrow(/there but not visible. What shows: Saved/);
   await expect(page.click("p >")).rejects.toThrow("not a valid selector");
+});
+
+test("a text that the page has yet to draw is not read as empty", async () => {
+  const { page } = await open();
+  await page.evaluate(`document.body.insertAdjacentHTML("beforeend",
+    '<p id="late" style="content-visibility: auto; height: 26px; margin-top: 9000px">Drawn late</p>')`);
+  await expect(page.see("#late", 0)).rejects.toThrow("is not drawn");
+  await page.evaluate("late.scrollIntoView()");
+  expect(await page.text("#late")).toBe("Drawn late");
+});
+
+test("the errors of a window that nobody drove are still told when it has closed", async () => {
+  const errors = driver.collectErrors();
+  const { window } = await open();
+  await expect.poll(errors).toContain("Early 1");
+  window.destroy();
+  expect(await errors()).toContain("Early 1");
 });

@@ -33,12 +33,12 @@ function isPoint(spot: Spot): spot is Point {
 }
 
 /** The driver's own session of a window's page, with the errors that it has heard. */
-export interface Line {
+export interface Inspector {
   readonly session: Session;
   readonly errors: string[];
 }
 
-export async function openLine(window: ShellWindow): Promise<Line> {
+export async function openInspector(window: ShellWindow): Promise<Inspector> {
   const session = await window.whenOpen(({ engine, session }) => engine.attachAgain(session.target));
   const errors: string[] = [];
   session.on("Runtime.exceptionThrown", ({ exceptionDetails }) => errors.push(describeException(exceptionDetails)));
@@ -60,7 +60,7 @@ export async function openLine(window: ShellWindow): Promise<Line> {
 export class PageDriver {
   constructor(
     private readonly window: ShellWindow,
-    private readonly line: () => Promise<Line>,
+    private readonly inspector: () => Promise<Inspector>,
     /** "shell": targets are looked for in the menus and dialogs that the shell draws over the page. */
     private readonly layer: "page" | "shell",
   ) {}
@@ -68,7 +68,7 @@ export class PageDriver {
   /** The expression's value as plain data, awaited. */
   async evaluate<Value>(expression: string): Promise<Value> {
     if (this.layer === "shell") return this.window.page.world.evaluate(expression);
-    return (await this.line()).session.evaluate(expression);
+    return (await this.inspector()).session.evaluate(expression);
   }
 
   /** Until the expression is truthy. */
@@ -135,7 +135,7 @@ export class PageDriver {
 
   /** With the left button held; also for what is `draggable`. */
   async drag(from: Spot, to: Spot | { readonly by: Point }): Promise<void> {
-    const { session } = await this.line();
+    const { session } = await this.inspector();
     const start = await this.moveTo("drag", from, "usable");
     const end =
       typeof to === "object" && "by" in to
@@ -219,7 +219,7 @@ export class PageDriver {
   async screenshot(file?: string, target?: Target): Promise<Uint8Array> {
     await this.ask("settle");
     const clip = target && { clip: { ...(await this.box(target)), scale: 1 } };
-    const { data } = await (await this.line()).session.send("Page.captureScreenshot", { ...clip });
+    const { data } = await (await this.inspector()).session.send("Page.captureScreenshot", { ...clip });
     const png = Buffer.from(data, "base64");
     if (file) await mkdir(dirname(file), { recursive: true }).then(() => writeFile(file, png));
     return png;
@@ -227,14 +227,14 @@ export class PageDriver {
 
   /** Uncaught errors, `console.error` calls, policy violations and failed loads since the page opened. */
   async errors(): Promise<string[]> {
-    const { session, errors } = await this.line();
+    const { session, errors } = await this.inspector();
     if (!this.window.isDestroyed()) await session.evaluate("0"); // what was said before this has arrived
     return [...errors];
   }
 
   /** Any command of the DevTools protocol, on this page. */
   async send<Result = unknown>(method: string, params?: object): Promise<Result> {
-    return (await this.line()).session.send(method, params) as Promise<Result>;
+    return (await this.inspector()).session.send(method, params) as Promise<Result>;
   }
 
   private ask<Name extends keyof Finder>(name: Name, ...values: Rest<Parameters<Finder[Name]>>) {

@@ -19,14 +19,14 @@ shellPort.expose("app", { request, send, listen, platform });`;
 
 type Files = Readonly<Record<string, string>>;
 
-/** For one test. */
+/** Starts a small app on the shell. For one test. */
 export function sampleApp(files: Files = {}, options: Partial<ShellOptions> = {}) {
   const app = makeApp(files, options);
   onTestFinished(app.stop);
   return app;
 }
 
-/** For all tests of a file; the windows of each close after it. */
+/** Starts one sample app. For all tests of a file; the windows of each close after it. */
 export function sharedApp(files: Files = {}) {
   const app = makeApp(files, {});
   afterEach(() => {

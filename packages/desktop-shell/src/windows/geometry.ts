@@ -4,7 +4,7 @@ export function atLeast(size: Size, smallest: Size | undefined): Size {
   return { width: Math.max(size.width, smallest?.width ?? 0), height: Math.max(size.height, smallest?.height ?? 0) };
 }
 
-/** In the middle of the screen's work area, and no larger than that. */
+/** Places a window in the middle of the screen's work area, and no larger than that. */
 export function centred(size: Size, { workArea }: Screen): Rect {
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);

@@ -1,6 +1,8 @@
 // One window: its place, its state and its end.
+
+import { TaskQueue } from "@tolvan-ai/base";
 import type { Channels } from "../bridge";
-import { deferred, oneAtATime } from "../deferred";
+import { deferred } from "../deferred";
 import { Emitter } from "../emitter";
 import type { Engine, Helper, OpenedWindow, Session, WindowBounds, WindowState } from "../engine";
 import { GoneError, logAs } from "../failures";
@@ -38,7 +40,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   /** The engine's id, once it has opened. */
   windowId: number | undefined;
   private readonly opened = deferred<NativeWindow>();
-  private readonly inTurn = oneAtATime();
+  private readonly tasks = new TaskQueue();
   private bounds: Rect;
   private state: WindowState = "normal";
   private maximized = false;
@@ -150,7 +152,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
 
   /** Runs once the window has opened and what was asked before is done. */
   whenOpen<Value>(work: (native: NativeWindow) => Promise<Value>): Promise<Value> {
-    return this.inTurn(async () => {
+    return this.tasks.run(async () => {
       const native = await this.opened.promise;
       if (this.isDestroyed()) throw new GoneError("The window has closed.");
       return work(native);

@@ -16,7 +16,7 @@ interface DialogParts {
 
 let lastId = 0;
 
-/** Gives the function that closes it. */
+/** Shows a dialog. Gives the function that closes it. */
 export function openDialog({ title, className, alone, body, footer, onKey }: DialogParts): () => void {
   closeMenus();
   const dialog = element(

@@ -1,12 +1,13 @@
 // The dialog that picks a folder or a file, or a name to save under.
-import { oneAtATime } from "../deferred";
+
+import { TaskQueue } from "@tolvan-ai/base/portable";
 import { fillName, type ShellTexts } from "../texts";
 import { messageBox, openDialog } from "./dialog";
 import { button, element, icon } from "./elements";
 import { FileList } from "./file-list";
 import { layer } from "./layer";
 import { fileSystem } from "./main-process";
-import type { FileDialogRequest, FileFailure, FolderEntry, Found, Listing } from "./messages";
+import type { FileDialogRequest, FileFailure, FolderEntry, Found, Listing } from "../world-messages";
 
 const TITLES = { folder: "chooseFolderTitle", file: "chooseFileTitle", save: "saveFileTitle" } as const;
 
@@ -14,7 +15,7 @@ function field(className: string, label: string): HTMLInputElement {
   return element("input", { className, ariaLabel: label, spellcheck: false, autocomplete: "off" });
 }
 
-/** Gives no path when it is cancelled. */
+/** Shows the file dialog. Gives no path when it is cancelled. */
 export async function fileDialog(request: FileDialogRequest, texts: ShellTexts, alone: boolean): Promise<string[]> {
   const first = await fileSystem.list(request.folder, "");
   return new Promise((resolve) => new FileDialog(request, texts, resolve).open(first, alone));
@@ -23,7 +24,7 @@ export async function fileDialog(request: FileDialogRequest, texts: ShellTexts, 
 class FileDialog {
   private listing: Listing;
   /** What the user does waits for the answer to what they did before. */
-  private readonly inTurn = oneAtATime();
+  private readonly tasks = new TaskQueue();
   private close: (() => void) | undefined;
   private readonly list: FileList;
   private readonly path: HTMLInputElement;
@@ -141,7 +142,7 @@ class FileDialog {
   }
 
   private act(work: () => Promise<void>): void {
-    void this.inTurn(async () => this.close && work());
+    void this.tasks.run(async () => this.close && work());
   }
 
   private editPath(beginning?: string): void {

@@ -1,6 +1,6 @@
 // A folder's contents in a file dialog. Only the rows that show are drawn.
 import { element, icon } from "./elements";
-import type { FolderEntry } from "./messages";
+import type { FolderEntry } from "../world-messages";
 
 const ROW_HEIGHT = 26;
 const ROWS_DRAWN = 60;

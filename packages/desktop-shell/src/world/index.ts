@@ -7,7 +7,7 @@ import { guardFrame, guardLinks } from "./guards";
 import { catchModalKeys, layer } from "./layer";
 import { reply, tell } from "./main-process";
 import { MenuBar, popup } from "./menus";
-import type { WorldCalls } from "./messages";
+import type { WorldCalls } from "../world-messages";
 
 function serveMainFrame(): void {
   catchModalKeys();

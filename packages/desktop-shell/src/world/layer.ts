@@ -41,7 +41,10 @@ export function showModal(dialog: HTMLDialogElement, onKey: KeyListener): () => 
   };
 }
 
-/** Call before the page's scripts run: the first listener is the only one that can keep an event from all others. */
+/**
+ * Keeps keys from the page while a menu or dialog is open. Call before the page's scripts run: the first listener is
+ * the only one that can keep an event from all others.
+ */
 export function catchModalKeys(): void {
   const hear = (event: KeyboardEvent) => {
     const onKey = keyListeners.at(-1);

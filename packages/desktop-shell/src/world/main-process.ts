@@ -1,5 +1,5 @@
 // The way from the shell's world to the main process.
-import type { FileQuestions, WorldNotice } from "./messages";
+import type { FileQuestions, WorldNotice } from "../world-messages";
 
 declare const tellShell: (text: string) => void;
 

@@ -4,7 +4,7 @@ import { afterThePage } from "./after-the-page";
 import { element, icon } from "./elements";
 import { layer, showModal } from "./layer";
 import { tell } from "./main-process";
-import type { MenuEntry, MenuPath, WorldState } from "./messages";
+import type { MenuEntry, MenuPath, WorldState } from "../world-messages";
 
 /** The bar, or one open menu. */
 interface Level {
@@ -44,6 +44,11 @@ function place(box: HTMLElement, { x, y }: Point, instead = innerWidth - EDGE): 
   const left = x + box.offsetWidth > innerWidth - EDGE ? instead - box.offsetWidth : x;
   box.style.left = `${Math.max(EDGE, left)}px`;
   box.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - EDGE - box.offsetHeight))}px`;
+}
+
+function isAt(node: Element, { x, y }: Point): boolean {
+  const { left, right, top, bottom } = node.getBoundingClientRect();
+  return x >= left && x < right && y >= top && y < bottom;
 }
 
 let open: OpenMenus | undefined;
@@ -204,6 +209,16 @@ export class MenuBar {
       altAlone = false;
     });
     afterThePage("keydown", (event) => event.key === "F10" && !event.shiftKey && this.focus(event));
+    for (const type of ["mousedown", "click"] as const) addEventListener(type, (event) => this.catchPress(event), true);
+  }
+
+  /** A modal dialog of the page makes the bar inert, and its presses go to the page: they are known by their place. */
+  private catchPress(event: MouseEvent): void {
+    const { resting } = this;
+    if (!resting || event.detail === 0 || event.target === layer().host || !isAt(resting.box, event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === "click") resting.items.find(({ node }) => isAt(node, event))?.node.click();
   }
 
   show(state: WorldState): void {

@@ -8,19 +8,21 @@ import type { RequestHandlers } from "../../frame/requests";
 import { projectSettingsFile, userSettingsFile } from "../../settings/agent-settings";
 import type { Services } from "../wiring";
 
-export function agentSettingsHandlers(services: Services): RequestHandlers {
-  const { t, host, trust, cliSettings, permissions, projectOf, requireLocation } = services;
+export function agentSettingsHandlers(services: Services) {
+  const { t, trust, cliSettings, permissions } = services;
+  const { projectOf, requireLocation } = services.places;
+  const { host } = services.sessions;
   return {
     "settings.shared": ({ folder }) => cliSettings.read(projectOf(folder)),
     "settings.setShared": async ({ change }) => {
       await cliSettings.change(change);
-      await services.settingsChanged();
-      if (change.key === "outputPad") services.publishSettings();
+      await services.models.settingsChanged();
+      if (change.key === "outputPad") services.settings.publish();
     },
     "settings.openFile": async ({ folder, file }) => {
       const path = settingsFilePath(services, folder, file);
       const project = projectOf(folder)?.folder ?? null;
-      const launch = editorLaunch(services.editorCommand(project), path, null);
+      const launch = editorLaunch(services.editor.command(project), path, null);
       if (launch.kind === "terminal") throw new Error(t("settings.terminalEditor", { editor: launch.name }));
       // On a fresh machine the file's folder is yet to be made, and an editor could not save there.
       await mkdir(dirname(path), { recursive: true });
@@ -35,12 +37,12 @@ export function agentSettingsHandlers(services: Services): RequestHandlers {
       await permissions.setApprovalMode(mode, folder);
       await host.reloadSettings();
     },
-  };
+  } satisfies RequestHandlers;
 }
 
 /** The page names a file by its kind; the path is always found here. */
 function settingsFilePath(
-  { agentDir, projectOf, requireLocation }: Services,
+  { agentDir, places: { projectOf, requireLocation } }: Services,
   folder: string | null,
   file: RequestParams<"settings.openFile">["file"],
 ): string {

@@ -8,8 +8,10 @@ import type { Services } from "../wiring";
 
 const COMPLETION_LIMIT = 12;
 
-export function filesHandlers(services: Services): RequestHandlers {
-  const { store, system, host, directory, fileIndex, localOnly, sessionWorkspace } = services;
+export function filesHandlers(services: Services) {
+  const { store, system, fileIndex } = services;
+  const { localOnly, sessionWorkspace } = services.places;
+  const { host, directory } = services.sessions;
   const files = (sessionId: string) => host.session(sessionId).files.service;
 
   function localFiles(sessionId: string) {
@@ -41,11 +43,14 @@ export function filesHandlers(services: Services): RequestHandlers {
         scope.kind === "session" ? directory.cwd(scope.sessionId) : requireWorkspace(store, scope.workspaceId).folder;
       return fileIndex.complete(folder, query, COMPLETION_LIMIT);
     },
-    ...editorHandlers(services),
-  };
+  } satisfies RequestHandlers;
 }
 
-function editorHandlers({ host, directory, git, localFolder, editorCommand }: Services): RequestHandlers {
+export function editorHandlers(services: Services) {
+  const { git } = services;
+  const { command: editorCommand } = services.editor;
+  const { localFolder } = services.places;
+  const { host, directory } = services.sessions;
   return {
     "settings.editors": ({ chosen }) => ({
       candidates: detectEditors(process.platform, process.env),
@@ -65,5 +70,5 @@ function editorHandlers({ host, directory, git, localFolder, editorCommand }: Se
       if (launch.kind === "terminal") host.session(sessionId).panel.openEditorTab(launch);
       else await startEditor(launch, folder);
     },
-  };
+  } satisfies RequestHandlers;
 }

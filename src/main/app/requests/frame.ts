@@ -7,8 +7,9 @@ import type { RequestHandlers } from "../../frame/requests";
 import type { DesktopState } from "../../frame/store";
 import type { Services } from "../wiring";
 
-export function frameHandlers(services: Services): RequestHandlers {
-  const { shell, system, windows, host } = services;
+export function frameHandlers(services: Services) {
+  const { shell, system, windows } = services;
+  const { host } = services.sessions;
   return {
     "app.info": () => ({
       version: shell.facts.version,
@@ -24,21 +25,22 @@ export function frameHandlers(services: Services): RequestHandlers {
     "app.trayMenu": () => trayEntries(host.activity()),
     "window.new": () => void windows.openMainWindow(),
     "window.resume": (_, window) => services.recovery.resume(window),
-    "drafts.keep": ({ draft }, window) => services.recovery.unfinished.keep(window.page.id, draft),
+    "drafts.keep": ({ draft }, window) => services.recovery.drafts.keep(window.page.id, draft),
     "workspace.pickFolder": (_, window) => system.dialogs.pickFolder(window),
     "servers.pickKey": (_, window) => system.dialogs.pickKeyFile(window, join(shell.folder("home"), ".ssh")),
-    "panel.popOut": ({ sessionId }) => services.popOut(sessionId),
+    "panel.popOut": ({ sessionId }) => services.sessions.popOut(sessionId),
     "session.mention": ({ sessionId, text }) => {
       for (const window of shell.windows()) {
         if (windows.isPanelWindow(window) || !host.find(sessionId)?.stream.follows(window.page.id)) continue;
         windows.sendCommand({ kind: "mention", sessionId, text }, window);
       }
     },
-  };
+  } satisfies RequestHandlers;
 }
 
-export function desktopSettingsHandlers(services: Services): RequestHandlers {
-  const { shell, store, publishSettings } = services;
+export function desktopSettingsHandlers(services: Services) {
+  const { shell, store } = services;
+  const { publish: publishSettings } = services.settings;
 
   /** The windows hear of the change even when it could not be saved: it holds for this run. */
   function change(next: (state: DesktopState) => Partial<DesktopState>, apply?: () => void): void {
@@ -54,8 +56,8 @@ export function desktopSettingsHandlers(services: Services): RequestHandlers {
     if (kind === "appearance") shell.theme.source = store.state.settings.appearance ?? "system";
     if (kind !== "language") return;
     services.applyLanguage();
-    services.directory.stream.publishAll();
-    services.refreshTray();
+    services.sessions.directory.stream.publishAll();
+    services.desktop.refreshTray();
   }
 
   return {
@@ -83,5 +85,5 @@ export function desktopSettingsHandlers(services: Services): RequestHandlers {
       shell.loginItem.set(open);
       publishSettings();
     },
-  };
+  } satisfies RequestHandlers;
 }

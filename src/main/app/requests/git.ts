@@ -7,12 +7,12 @@ import { createPullRequest, mergePullRequest, readPullRequest } from "../../git/
 import { changedFile, turnDiff } from "../../session/turn-diff";
 import type { Services } from "../wiring";
 
-export function gitHandlers(services: Services): RequestHandlers {
-  const { host } = services;
+export function gitHandlers(services: Services) {
+  const { host } = services.sessions;
   const lastTurnFiles = (sessionId: string) => host.session(sessionId).turns.lastFiles();
 
   function withGit<Result>(sessionId: string, work: (git: GitService, cwd: string) => Result): Result {
-    const { git, cwd } = services.sessionGit(sessionId);
+    const { git, cwd } = services.places.sessionGit(sessionId);
     return work(git, cwd);
   }
 
@@ -40,12 +40,13 @@ export function gitHandlers(services: Services): RequestHandlers {
       withGit(sessionId, (git, cwd) => git.setIdentity(cwd, name, email)),
     "git.addRemote": ({ sessionId, name, url }) => withGit(sessionId, (git, cwd) => git.addRemote(cwd, name, url)),
     "git.init": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.init(cwd)),
-    ...pullRequestHandlers(services),
-  };
+  } satisfies RequestHandlers;
 }
 
-/** `gh` runs on this computer only. */
-function pullRequestHandlers({ git, runTool, localFolder, sessionWorkspace }: Services): RequestHandlers {
+/** The requests about a branch's pull request. `gh` runs on this computer only. */
+export function pullRequestHandlers(services: Services) {
+  const { git, runTool } = services;
+  const { localFolder, sessionWorkspace } = services.places;
   return {
     "git.pullRequest": async ({ sessionId }) => {
       const root = sessionWorkspace(sessionId).remote ? null : await git.repository(localFolder(sessionId));
@@ -61,13 +62,13 @@ function pullRequestHandlers({ git, runTool, localFolder, sessionWorkspace }: Se
       if (root === null) return { kind: "failed", failure: { kind: "not-repo" } };
       return mergePullRequest(runTool, root, number, method);
     },
-  };
+  } satisfies RequestHandlers;
 }
 
 /** The session's own record stands in for git outside a repository, and tells the last turn even after a commit. */
 async function readChanges(services: Services, sessionId: string, scope: ChangeScope): Promise<GitRead> {
-  const { git, cwd } = services.sessionGit(sessionId);
-  const { turns, remote } = services.host.session(sessionId);
+  const { git, cwd } = services.places.sessionGit(sessionId);
+  const { turns, remote } = services.sessions.host.session(sessionId);
   if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
   if (read.kind !== "repo") return { kind: "turns", files: turns.changes(scope).map(changedFile) };
@@ -78,10 +79,10 @@ async function readChanges(services: Services, sessionId: string, scope: ChangeS
 }
 
 async function readComparison(services: Services, sessionId: string, tabPath: string): Promise<ComparisonView> {
-  const session = services.host.session(sessionId);
+  const session = services.sessions.host.session(sessionId);
   const { path, source } = session.files.comparison(tabPath);
   if (source.kind === "git") {
-    const { git, cwd } = services.sessionGit(sessionId);
+    const { git, cwd } = services.places.sessionGit(sessionId);
     return git.comparison(cwd, source.scope, path);
   }
   const change = session.turns.change(source, path);

@@ -1,33 +1,46 @@
 // The request table: one file of handlers for each family.
+import type { RequestName } from "../../../shared/ipc";
+import { joinTables } from "../../../shared/join-tables";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 import { agentSettingsHandlers } from "./agent-settings";
-import { filesHandlers } from "./files";
+import { editorHandlers, filesHandlers } from "./files";
 import { desktopSettingsHandlers, frameHandlers } from "./frame";
-import { gitHandlers } from "./git";
-import { modelHandlers } from "./models";
+import { gitHandlers, pullRequestHandlers } from "./git";
+import { modelDefaultsHandlers, modelHandlers, providerHandlers } from "./models";
 import { panelHandlers } from "./panel";
 import { sessionHandlers } from "./session";
 import { sessionListHandlers } from "./session-list";
 import { terminalHandlers } from "./terminal";
 import { trustHandlers } from "./trust";
+import type { Unbuilt } from "./unbuilt";
 import { workspaceHandlers } from "./workspaces";
 import { worktreeHandlers } from "./worktrees";
 
-export function requestTable(services: Services): RequestHandlers {
-  return {
-    ...frameHandlers(services),
-    ...desktopSettingsHandlers(services),
-    ...workspaceHandlers(services),
-    ...sessionListHandlers(services),
-    ...sessionHandlers(services),
-    ...panelHandlers(services),
-    ...gitHandlers(services),
-    ...worktreeHandlers(services),
-    ...filesHandlers(services),
-    ...terminalHandlers(services),
-    ...modelHandlers(services),
-    ...trustHandlers(services),
-    ...agentSettingsHandlers(services),
-  };
+const FAMILIES = [
+  agentSettingsHandlers,
+  desktopSettingsHandlers,
+  editorHandlers,
+  filesHandlers,
+  frameHandlers,
+  gitHandlers,
+  modelDefaultsHandlers,
+  modelHandlers,
+  panelHandlers,
+  providerHandlers,
+  pullRequestHandlers,
+  sessionHandlers,
+  sessionListHandlers,
+  terminalHandlers,
+  trustHandlers,
+  workspaceHandlers,
+  worktreeHandlers,
+] as const;
+
+/** A handler for every request, except that those listed as unbuilt have none. */
+type RequestTable = Required<Pick<RequestHandlers, Exclude<RequestName, Unbuilt>>> & { [Name in Unbuilt]?: never };
+
+/** Joins the handlers of all families. Throws when two of them handle the same request. */
+export function requestTable(services: Services): RequestTable {
+  return joinTables(FAMILIES.map((family) => family(services)));
 }

@@ -4,26 +4,28 @@ import type { RequestHandlers } from "../../frame/requests";
 import { refreshCatalogs } from "../../models/model-catalog";
 import type { Services } from "../wiring";
 
-export function modelHandlers(services: Services): RequestHandlers {
-  const { host, catalog } = services;
+export function modelHandlers(services: Services) {
+  const { catalog } = services;
+  const { host } = services.sessions;
   return {
     "models.list": ({ sessionId }) => (sessionId === null ? catalog.models() : host.session(sessionId).model.models()),
     "models.refresh": async ({ sessionId }) => {
       if (sessionId !== null) return refreshCatalogs(host.session(sessionId).agent.modelRuntime);
       const refresh = await refreshCatalogs(catalog.runtime);
-      await services.modelsChanged();
+      await services.models.modelsChanged();
       return refresh;
     },
     "models.reload": async () => {
       await host.syncModels();
       await catalog.reload();
     },
-    ...defaultsHandlers(services),
-    ...providerHandlers(services),
-  };
+  } satisfies RequestHandlers;
 }
 
-function defaultsHandlers({ host, catalog, modelSettings, settingsChanged }: Services): RequestHandlers {
+export function modelDefaultsHandlers(services: Services) {
+  const { catalog, modelSettings } = services;
+  const { settingsChanged } = services.models;
+  const { host } = services.sessions;
   return {
     "models.setDefault": ({ model }) => modelSettings.setDefaultModel(model).then(settingsChanged),
     "models.setThinking": async ({ model, level, sessionId }) => {
@@ -40,10 +42,12 @@ function defaultsHandlers({ host, catalog, modelSettings, settingsChanged }: Ser
       await catalog.update();
     },
     "settings.hideExtraUsageWarning": () => modelSettings.hideExtraUsageWarning().then(settingsChanged),
-  };
+  } satisfies RequestHandlers;
 }
 
-function providerHandlers({ catalog, signIns, modelsChanged }: Services): RequestHandlers {
+export function providerHandlers(services: Services) {
+  const { catalog } = services;
+  const { signIns, modelsChanged } = services.models;
   const changed = () => modelsChanged();
   return {
     "auth.signIn": ({ providerId, method }, window) => ({ signInId: signIns.start(providerId, method, window) }),
@@ -59,5 +63,5 @@ function providerHandlers({ catalog, signIns, modelsChanged }: Services): Reques
     "providers.removeCustomModel": ({ providerId, modelId }) =>
       catalog.removeCustomModel(providerId, modelId).then(changed),
     "providers.fetchModels": ({ id, api, baseUrl, apiKey }) => catalog.fetchModels(id, api, baseUrl, apiKey),
-  };
+  } satisfies RequestHandlers;
 }

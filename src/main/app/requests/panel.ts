@@ -5,8 +5,9 @@ import type { ComparisonTarget } from "../../../shared/session";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
-export function panelHandlers(services: Services): RequestHandlers {
-  const { host, windows, followPanel } = services;
+export function panelHandlers(services: Services) {
+  const { windows } = services;
+  const { host, followPanel } = services.sessions;
   const session = (id: string) => host.session(id);
 
   return {
@@ -34,7 +35,7 @@ export function panelHandlers(services: Services): RequestHandlers {
 
     "side.send": ({ sessionId, text }) => session(sessionId).conversation.sideTask().send(text),
     "side.clear": ({ sessionId }) => session(sessionId).conversation.clearSideTask(),
-  };
+  } satisfies RequestHandlers;
 }
 
 async function comparisonOf(
@@ -42,12 +43,12 @@ async function comparisonOf(
   { sessionId, path, source, fromFolder }: RequestParams<"files.openComparison">,
 ): Promise<ComparisonTarget & { tabPath: string }> {
   if (source.kind === "git") {
-    const { git, cwd } = services.sessionGit(sessionId);
+    const { git, cwd } = services.places.sessionGit(sessionId);
     const compared = fromFolder ? await git.comparisonRepoPath(cwd, path) : path;
     const current = await git.comparisonPath(cwd, compared);
     return { tabPath: current ?? `../${compared}`, path: compared, source, canOpenCurrent: current !== null };
   }
-  const change = services.host.session(sessionId).turns.change(source, path);
+  const change = services.sessions.host.session(sessionId).turns.change(source, path);
   if (!change) throw new Error(services.t("changes.historyUnavailable"));
   return { tabPath: path, path, source, canOpenCurrent: insideFolder(path) && change.status !== "deleted" };
 }

@@ -5,8 +5,9 @@ import { previewImport } from "../../projects/sessions";
 import { fileName } from "../system";
 import type { Services } from "../wiring";
 
-export function sessionListHandlers(services: Services): RequestHandlers {
-  const { directory, host, system, windows } = services;
+export function sessionListHandlers(services: Services) {
+  const { system, windows } = services;
+  const { directory, host } = services.sessions;
   /** A page may import only the file that the user picked in its window. */
   const pickedImports = new WeakMap<AppWindow, string>();
 
@@ -25,7 +26,7 @@ export function sessionListHandlers(services: Services): RequestHandlers {
     "session.fork": ({ sessionId, entryId, position }) => directory.fork(sessionId, entryId, position),
     "session.delete": async ({ sessionId }) => {
       await directory.delete(sessionId);
-      services.recovery.unfinished.forget(sessionId);
+      services.recovery.drafts.forget(sessionId);
       windows.panelWindow(sessionId)?.close();
     },
     "session.export": async ({ sessionId, format }, window) => {
@@ -50,11 +51,11 @@ export function sessionListHandlers(services: Services): RequestHandlers {
     },
     "session.details": ({ sessionId }) => directory.details(sessionId),
     "session.openFolder": ({ sessionId }) => {
-      services.localOnly(services.sessionWorkspace(sessionId));
+      services.places.localOnly(services.places.sessionWorkspace(sessionId));
       return system.openPath(directory.cwd(sessionId));
     },
     "session.tree": ({ sessionId }) => host.session(sessionId).tree(),
     "session.copyEntry": ({ sessionId, entryId }) => system.copy(host.session(sessionId).entryText(entryId)),
     "search.query": ({ text, workspaceId }) => directory.search(text, workspaceId),
-  };
+  } satisfies RequestHandlers;
 }

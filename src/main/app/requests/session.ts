@@ -7,8 +7,9 @@ import type { RequestHandlers } from "../../frame/requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
 
-export function sessionHandlers(services: Services): RequestHandlers {
-  const { host, system, windows, t } = services;
+export function sessionHandlers(services: Services) {
+  const { system, windows, t } = services;
+  const { host } = services.sessions;
   const session = (id: string) => host.session(id);
 
   /** The answer does not wait for the agent, so a refusal (no model, no key) reaches the window as a command. */
@@ -90,8 +91,8 @@ export function sessionHandlers(services: Services): RequestHandlers {
 
     "mcp.command": ({ sessionId, action, name }) => session(sessionId).queue.prompt(`/mcp ${action} ${name}`),
     "extensions.reloadSessions": ({ folder }) => {
-      if (folder !== null) services.requireLocation(folder);
+      if (folder !== null) services.places.requireLocation(folder);
       return host.reloadResources(folder);
     },
-  };
+  } satisfies RequestHandlers;
 }

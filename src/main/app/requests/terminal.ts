@@ -2,7 +2,8 @@
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
-export function terminalHandlers({ host }: Services): RequestHandlers {
+export function terminalHandlers(services: Services) {
+  const { host } = services.sessions;
   const panel = (sessionId: string) => host.session(sessionId).panel;
 
   return {
@@ -13,5 +14,5 @@ export function terminalHandlers({ host }: Services): RequestHandlers {
     "terminal.resize": ({ sessionId, tabId, cols, rows }) => panel(sessionId).terminals.resize(tabId, cols, rows),
     "terminal.clear": ({ sessionId, tabId }) => panel(sessionId).terminals.clear(tabId),
     "terminal.showCommand": ({ sessionId, source }) => panel(sessionId).showCommand(source),
-  };
+  } satisfies RequestHandlers;
 }

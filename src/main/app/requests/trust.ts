@@ -3,7 +3,10 @@ import { existsSync } from "node:fs";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 
-export function trustHandlers({ store, host, trust, remoteAt, requireLocation, projectOf }: Services): RequestHandlers {
+export function trustHandlers(services: Services) {
+  const { store, trust } = services;
+  const { remoteAt, requireLocation, projectOf } = services.places;
+  const { host } = services.sessions;
   return {
     "workspace.untrusted": () =>
       store.state.workspaces
@@ -19,5 +22,5 @@ export function trustHandlers({ store, host, trust, remoteAt, requireLocation, p
       return host.reloadSettings();
     },
     "trust.setDefault": ({ value }) => trust.setDefault(value).then(() => host.reloadSettings()),
-  };
+  } satisfies RequestHandlers;
 }

@@ -21,12 +21,13 @@ function existing(folder: string): string {
   return folder;
 }
 
-export function workspaceHandlers(services: Services): RequestHandlers {
-  const { store, system, directory, t } = services;
+export function workspaceHandlers(services: Services) {
+  const { store, system, t } = services;
+  const { directory } = services.sessions;
 
   function localFolder(workspaceId: string): string {
     const workspace = requireWorkspace(store, workspaceId);
-    services.localOnly(workspace);
+    services.places.localOnly(workspace);
     return workspace.folder;
   }
 
@@ -53,7 +54,7 @@ export function workspaceHandlers(services: Services): RequestHandlers {
       await directory.refresh();
     },
     "workspace.commands": ({ workspaceId }) =>
-      projectCommands(services.agentDir, services.projectOf(requireWorkspace(store, workspaceId).folder)),
+      projectCommands(services.agentDir, services.places.projectOf(requireWorkspace(store, workspaceId).folder)),
     "workspace.reveal": ({ workspaceId }) => system.reveal(localFolder(workspaceId)),
     "file.reveal": async ({ workspaceId, path }) => {
       const file = await resolveInside(localFolder(workspaceId), path);
@@ -61,5 +62,5 @@ export function workspaceHandlers(services: Services): RequestHandlers {
     },
     "settings.sites": () => workspaceSites(store, t("workspace.default")),
     "settings.removeSite": ({ workspaceId, site }) => removeSite(store, workspaceId, site),
-  };
+  } satisfies RequestHandlers;
 }

@@ -12,8 +12,10 @@ import {
 import { requireWorkspace } from "../../projects/workspaces";
 import type { Services } from "../wiring";
 
-export function worktreeHandlers(services: Services): RequestHandlers {
-  const { store, host, git, directory, localOnly, localFolder, requireLocation } = services;
+export function worktreeHandlers(services: Services) {
+  const { store, git } = services;
+  const { localOnly, localFolder, requireLocation } = services.places;
+  const { host, directory } = services.sessions;
 
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
@@ -49,5 +51,5 @@ export function worktreeHandlers(services: Services): RequestHandlers {
       await removeWorktree(folder, path);
       await directory.refresh();
     },
-  };
+  } satisfies RequestHandlers;
 }

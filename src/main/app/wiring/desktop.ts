@@ -1,13 +1,21 @@
 // How the open sessions show on the desktop: tray, notifications, and what quitting does to them.
 import { type QuitQuestion, quitQuestion, trayEntries } from "../../../shared/app-shell";
+import type { RunEnd } from "../../../shared/session";
 import type { StringKey } from "../../../shared/strings";
 import { type NotifierOptions, notifyOfSession, showSession } from "../../frame/notifications";
 import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "../../frame/quitting";
 import { createSystemTray, type TrayActions, trayTemplate } from "../../frame/tray";
-import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
+import type { Sessions } from "./sessions";
 
-export function wireDesktop(frame: Frame, host: SessionHost) {
+const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
+  done: "notify.finished",
+  failed: "notify.failed",
+  "goal-complete": "notify.goalComplete",
+  "goal-stopped": "notify.goalStopped",
+};
+
+export function wireDesktop(frame: Frame, { host, events }: Sessions) {
   const { shell, store, windows, t } = frame;
 
   const notifier: NotifierOptions = {
@@ -40,6 +48,10 @@ export function wireDesktop(frame: Frame, host: SessionHost) {
     tray.setMenu(trayTemplate(entries, t, actions));
   }
 
+  events.on("changed", refreshTray);
+  events.on("decision", (id, { kind }) => notify(id, kind === "questions" ? "notify.question" : "notify.approval"));
+  events.on("run-end", (id, end) => notify(id, RUN_END_TITLES[end]));
+
   guardQuit(shell, {
     question: () => quitQuestion(host.activity()),
     confirm: (question) => confirmQuit(frame, question),
@@ -52,7 +64,7 @@ export function wireDesktop(frame: Frame, host: SessionHost) {
     return host.dispose();
   });
 
-  return { notify, refreshTray };
+  return { refreshTray };
 }
 
 async function confirmQuit({ shell, windows, t }: Frame, question: QuitQuestion): Promise<boolean> {

@@ -21,40 +21,51 @@ import { wireSettings } from "./settings";
 /** What the request handlers reach. */
 export type Services = Awaited<ReturnType<typeof wire>>;
 
+/**
+ * Builds every service. Each line uses only what stands above it: what a session is made with comes before `sessions`,
+ * and what follows the sessions comes after and listens to `sessions.events`.
+ */
 export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const { agentDir } = frame;
   const trust = new ProjectTrust(agentDir);
+  const permissions = new Permissions(agentDir);
   const cliSettings = new CliSettings(agentDir);
   const modelSettings = new ModelSettings(agentDir);
   const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
-  const agent = { trust, cliSettings, modelSettings, catalog, permissions: new Permissions(agentDir) };
   const git = new GitService(runTool, localGitFiles, (folder) => trust.vouchedFor(folder));
-  const engines = { fileIndex: new FileIndex(), runTool, git };
+  const fileIndex = new FileIndex();
+  const settings = wireSettings(frame, cliSettings);
+
   const sessions = wireSessions(frame, {
-    ...engines,
+    git,
+    fileIndex,
     trusted: (folder) => trust.trusted(folder),
     registerProviders,
-    onChange() {
-      desktop.refreshTray();
-      noteRuns();
-    },
-    // Should the process end first, it comes back in the session's message box.
-    onUnsent: (sessionId, place, text) => recovery.unfinished.keep(place, { kind: "text", sessionId, text }),
-    notify: (sessionId, titleKey) => desktop.notify(sessionId, titleKey),
   });
-  const desktop: ReturnType<typeof wireDesktop> = wireDesktop(frame, sessions.host);
-  const { recovery, noteRuns }: ReturnType<typeof wireRecovery> = wireRecovery(frame, sessions);
-  const places = wirePlaces(frame, { ...engines, ...sessions, trust });
+
+  const desktop = wireDesktop(frame, sessions);
+  const recovery = wireRecovery(frame, sessions);
+  const places = wirePlaces(frame, { sessions, git, trust });
+  const models = wireModels(frame, { sessions, catalog, modelSettings });
+  const editor = wireEditor(frame, { places, cliSettings });
+
   return {
-    ...frame,
-    ...agent,
-    ...engines,
-    ...sessions,
-    ...desktop,
-    ...places,
+    catalog,
+    cliSettings,
+    desktop,
+    editor,
+    fileIndex,
+    git,
+    models,
+    modelSettings,
+    permissions,
+    places,
     recovery,
-    ...wireModels(frame, { ...agent, ...sessions }),
-    ...wireEditor(frame, { ...places, cliSettings }),
-    ...wireSettings(frame, cliSettings),
+    runTool,
+    sessions,
+    settings,
+    trust,
+    // Last, so that a key above that the frame has too does not compile.
+    ...frame,
   };
 }

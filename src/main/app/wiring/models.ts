@@ -3,16 +3,16 @@ import type { CatalogRefresh } from "../../../shared/models";
 import type { ModelCatalog } from "../../models/model-catalog";
 import type { ModelSettings } from "../../models/model-settings";
 import { SignIns } from "../../models/sign-in";
-import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
+import type { Sessions } from "./sessions";
 
 interface ModelLinks {
-  readonly host: SessionHost;
+  readonly sessions: Sessions;
   readonly catalog: ModelCatalog;
   readonly modelSettings: ModelSettings;
 }
 
-export function wireModels({ system }: Frame, { host, catalog, modelSettings }: ModelLinks) {
+export function wireModels({ system }: Frame, { sessions: { host }, catalog, modelSettings }: ModelLinks) {
   async function settingsChanged(): Promise<void> {
     await host.reloadSettings();
     await catalog.update();

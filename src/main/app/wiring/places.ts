@@ -1,22 +1,23 @@
 // From an id or a folder that a page names to the place it stands for, refusing what the page may not reach.
+
+import { samePath } from "@tolvan-ai/base";
 import type { ProjectRef } from "../../../shared/settings";
-import { samePath } from "../../base/paths";
 import type { Workspace } from "../../frame/store";
 import type { GitService } from "../../git/git-service";
-import type { SessionDirectory } from "../../projects/sessions";
 import { isWorkspaceLocation, requireWorkspace } from "../../projects/workspaces";
-import type { SessionHost } from "../../session/session-host";
 import type { ProjectTrust } from "../../settings/project-trust";
 import type { Frame } from "../frame";
+import type { Sessions } from "./sessions";
 
 interface PlaceLinks {
-  readonly host: SessionHost;
-  readonly directory: SessionDirectory;
+  readonly sessions: Sessions;
   readonly git: GitService;
   readonly trust: ProjectTrust;
 }
 
-export function wirePlaces({ store, t }: Frame, { host, directory, git, trust }: PlaceLinks) {
+export type Places = ReturnType<typeof wirePlaces>;
+
+export function wirePlaces({ store, t }: Frame, { sessions: { host, directory }, git, trust }: PlaceLinks) {
   function localOnly(workspace: Workspace | undefined): void {
     if (workspace?.remote) throw new Error(t("remote.localOnly"));
   }

@@ -1,19 +1,17 @@
 // What is kept for after a fault, and what the first window says of files that could not be read.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { readJsonObject } from "@tolvan-ai/ai";
+import { errorMessage, readJsonObject } from "@tolvan-ai/base";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
-import { errorMessage } from "../../../shared/error-message";
 import { LOCATION_FILE, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
-import type { SessionDirectory } from "../../projects/sessions";
-import type { SessionHost } from "../../session/session-host";
 import type { Frame } from "../frame";
+import type { Sessions } from "./sessions";
 
 /** Without these the app looks as if nothing had been set up. A session tells of the other files when it opens. */
 const AGENT_FILES = ["settings.json", "models.json", "auth.json", "trust.json"];
 
-export function wireRecovery(frame: Frame, { host, directory }: { host: SessionHost; directory: SessionDirectory }) {
+export function wireRecovery(frame: Frame, { host, directory, events }: Sessions): Recovery {
   const listed = directory.refresh().catch((error: unknown) => console.error("The sessions were not listed", error));
   const recovery = new Recovery({
     ...frame,
@@ -25,18 +23,20 @@ export function wireRecovery(frame: Frame, { host, directory }: { host: SessionH
     for (const file of damagedSessionFiles()) recovery.tell(frame.t("recovery.sessionDamaged", { file }));
   });
 
-  function noteRuns(): void {
+  // Should the process end first, it comes back in the session's message box.
+  events.on("unsent", (sessionId, place, text) => recovery.drafts.keep(place, { kind: "text", sessionId, text }));
+  events.on("changed", () => {
     const working = host.activity().filter(({ state }) => state !== "idle" && state !== "failed");
-    recovery.unfinished.setRunning(working.map(({ id }) => id));
-  }
+    recovery.drafts.setRunning(working.map(({ id }) => id));
+  });
 
   // A run that a quit stops says so in its transcript.
   frame.shell.on("about-to-quit", () => {
-    recovery.unfinished.setRunning([]);
-    recovery.unfinished.flush();
+    recovery.drafts.setRunning([]);
+    recovery.drafts.flush();
   });
 
-  return { recovery, noteRuns };
+  return recovery;
 }
 
 function dataNotices({ store: { opening }, defaultUserData, t }: Frame): string[] {

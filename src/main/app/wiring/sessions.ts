@@ -1,8 +1,8 @@
 // The open sessions, the list of all sessions, and the panel windows that follow them.
+import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
 import type { PanelState } from "../../../shared/panes";
-import type { RunEnd } from "../../../shared/session";
-import type { StringKey } from "../../../shared/strings";
+import type { Decision, RunEnd } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
 import type { GitService } from "../../git/git-service";
 import { SessionCatalog } from "../../projects/session-catalog";
@@ -11,58 +11,61 @@ import { ensureDefaultWorkspace } from "../../projects/workspaces";
 import { SessionHost, type SessionHostOptions } from "../../session/session-host";
 import type { Frame } from "../frame";
 
-const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
-  done: "notify.finished",
-  failed: "notify.failed",
-  "goal-complete": "notify.goalComplete",
-  "goal-stopped": "notify.goalStopped",
-};
-
-interface SessionLinks extends Pick<SessionHostOptions, "registerProviders" | "onUnsent"> {
-  readonly git: GitService;
-  readonly fileIndex: FileIndex;
-  trusted(folder: string): boolean;
-  onChange(): void;
-  notify(sessionId: string, titleKey: StringKey): void;
+/** What the open sessions tell the services that are wired after them. */
+interface SessionEvents {
+  /** Something that the session list or the tray shows. */
+  changed: [];
+  moved: [from: string, to: string];
+  closed: [sessionId: string];
+  decision: [sessionId: string, decision: Decision];
+  "run-end": [sessionId: string, end: RunEnd];
+  "unseen-run": [sessionId: string];
+  unsent: [sessionId: string, place: "queue" | "comments", text: string];
 }
 
-export function wireSessions(
-  { store, system, windows, t }: Frame,
-  { git, fileIndex, trusted, registerProviders, onChange, onUnsent, notify }: SessionLinks,
-) {
+export type Sessions = ReturnType<typeof wireSessions>;
+
+interface SessionLinks extends Pick<SessionHostOptions, "trusted" | "registerProviders" | "createBrowser" | "remote"> {
+  readonly git: GitService;
+  readonly fileIndex: FileIndex;
+}
+
+export function wireSessions({ store, system, windows, t }: Frame, { git, fileIndex, ...hostOptions }: SessionLinks) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
-  const host: SessionHost = new SessionHost({
+  const events = new EventEmitter<SessionEvents>();
+  const host = new SessionHost({
+    ...hostOptions,
     t,
-    trusted,
-    registerProviders,
-    onUnsent,
     extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
     files: {
       treeStatus: (folder) => git.treeStatus(folder),
       search: (folder, query, limit) => fileIndex.search(folder, query, limit),
     },
-    onChange() {
-      directory.stream.publishOpen();
-      onChange();
-    },
-    onMoved(from, to) {
-      windows.sessionMoved(from, to);
-      // The session that was left is a stored one now.
-      directory.refreshInBackground();
-    },
-    onUnseenRun: (id) => directory.markUnread(id),
-    onDecision: (id, decision) => notify(id, decision.kind === "questions" ? "notify.question" : "notify.approval"),
-    onRunEnd: (id, end) => notify(id, RUN_END_TITLES[end]),
+    onChange: () => events.emit("changed"),
+    onMoved: (from, to) => events.emit("moved", from, to),
+    onClosed: (id) => events.emit("closed", id),
+    onDecision: (id, decision) => events.emit("decision", id, decision),
+    onRunEnd: (id, end) => events.emit("run-end", id, end),
+    onUnseenRun: (id) => events.emit("unseen-run", id),
+    onUnsent: (id, place, text) => events.emit("unsent", id, place, text),
   });
 
-  const directory: SessionDirectory = new SessionDirectory({
+  const directory = new SessionDirectory({
     store,
     host,
     catalog: new SessionCatalog(),
     files: fileIndex,
     trash: system.trash,
     defaultName: () => t("workspace.default"),
+  });
+
+  events.on("changed", () => directory.stream.publishOpen());
+  events.on("unseen-run", (id) => directory.markUnread(id));
+  events.on("moved", (from, to) => {
+    windows.sessionMoved(from, to);
+    // The session that was left is a stored one now.
+    directory.refreshInBackground();
   });
 
   function popOut(sessionId: string): void {
@@ -80,7 +83,7 @@ export function wireSessions(
     if (!panel.poppedOut) windows.panelWindow(sessionId)?.close();
   }
 
-  return { host, directory, popOut, followPanel };
+  return { host, directory, events, popOut, followPanel };
 }
 
 /** Signing in to an MCP server opens a page in the user's browser. */

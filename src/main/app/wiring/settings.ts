@@ -14,6 +14,6 @@ export function wireSettings({ shell, store, agentDir, defaultUserData, language
       language: language(),
       density: cliSettings.outputPad() === 0 ? "compact" : "comfortable",
     });
-  const settingsStream = new Stream<DesktopSettings>("settings", null, read);
-  return { settingsStream, publishSettings: () => settingsStream.publish(read()) };
+  const stream = new Stream<DesktopSettings>("settings", null, read);
+  return { stream, publish: () => stream.publish(read()) };
 }

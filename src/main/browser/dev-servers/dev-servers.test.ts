@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createServer } from "node:net";
-import { describe, expect, it, onTestFinished } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
 import { testTerminals } from "../../../testing/terminals";
 import { DevServers } from ".";
@@ -22,7 +22,7 @@ function web(command: string, port = SILENT_PORT) {
 }
 
 describe("dev servers", () => {
-  it("start once, run when their port answers, and stop", async () => {
+  test("start once, run when their port answers, and stop", async () => {
     const listener = createServer().listen(0, "127.0.0.1");
     onTestFinished(() => void listener.close());
     await once(listener, "listening");
@@ -39,7 +39,7 @@ describe("dev servers", () => {
     expect(() => servers.stop("web")).toThrow("web is not running.");
   });
 
-  it("say why they ended, and start again in a new tab", async () => {
+  test("say why they ended, and start again in a new tab", async () => {
     const { servers, terminals } = project({
       servers: [web("seq 1 3000; echo 'TypeError: no port'; echo 'npm error code 1'; echo bye; exit 1")],
     });
@@ -53,7 +53,7 @@ describe("dev servers", () => {
     expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2"]);
   });
 
-  it("go on starting past the wait, until their tab is closed", async () => {
+  test("go on starting past the wait, until their tab is closed", async () => {
     const { servers, terminals, status } = project({ servers: [web("sleep 600")] });
     await servers.start("web", "tolvan");
     expect((await servers.settled("web", 20)).status.kind).toBe("starting");
@@ -63,7 +63,7 @@ describe("dev servers", () => {
     expect(() => servers.tabOf("web")).toThrow("web has no open Terminal tab.");
   });
 
-  it.each([
+  test.each([
     [null, /^There is no .*launch\.json\.$/],
     [{ servers: [] }, /has no server named "api"\.$/],
     [{ servers: [web("x")] }, /has no server named "api"; it has web\.$/],
@@ -74,7 +74,7 @@ describe("dev servers", () => {
     await expect(project(launch).servers.start("api", "user")).rejects.toThrow(message);
   });
 
-  it("call a file that is not JSON invalid", () => {
+  test("call a file that is not JSON invalid", () => {
     expect(parseLaunch("{")).toMatchObject({ file: { kind: "invalid" }, servers: [] });
   });
 });

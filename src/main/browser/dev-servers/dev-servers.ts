@@ -46,7 +46,10 @@ function answers(host: string, port: number): Promise<boolean> {
   });
 }
 
-/** A server that listens on "localhost" may answer on one of the two loopback addresses alone. */
+/**
+ * Whether something listens on the port. A server that listens on "localhost" may answer on one of the two loopback
+ * addresses alone.
+ */
 export async function probePort(port: number): Promise<boolean> {
   return (await Promise.all([answers("127.0.0.1", port), answers("::1", port)])).includes(true);
 }

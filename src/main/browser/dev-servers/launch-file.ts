@@ -1,11 +1,9 @@
 // Reads the file in which a project names its development servers.
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { errorMessage, isMissing, readTextFile } from "@tolvan-ai/base";
 import type { DevServerConfig, LaunchFileState } from "../../../shared/dev-servers";
-import { errorMessage } from "../../../shared/error-message";
-import { isMissing } from "../../base/file-errors";
 
 const ServerSchema = Type.Object({
   name: Type.String({ minLength: 1, maxLength: 100 }),
@@ -28,7 +26,7 @@ export function launchPath(folder: string): string {
 
 export async function readLaunchFile(folder: string): Promise<LaunchRead> {
   try {
-    return parseLaunch(await readFile(launchPath(folder), "utf8"));
+    return parseLaunch(await readTextFile(launchPath(folder)));
   } catch (error) {
     if (isMissing(error)) return NO_LAUNCH_FILE;
     throw error;

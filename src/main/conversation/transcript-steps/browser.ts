@@ -1,3 +1,4 @@
+// The steps of the browser's tools.
 import type { BrowserAction, StepOf, TranscriptStep } from "../../../shared/transcript";
 import { listField, numberField, stringField } from "../../base/fields";
 
@@ -5,7 +6,7 @@ function step(action: BrowserAction, target: string | null = null, text: string 
   return { kind: "browser", action, target, text };
 }
 
-/** Nothing for a tool that is not the browser's. */
+/** The step that a browser tool's call shows as; nothing for any other tool. */
 export function browserStep(name: string, args: unknown): TranscriptStep | undefined {
   const arg = (key: string) => stringField(args, key) ?? "";
   switch (name) {
@@ -55,7 +56,10 @@ export function browserStep(name: string, args: unknown): TranscriptStep | undef
   }
 }
 
-/** The tool's own words for the element or page read better than the reference that the model gave. */
+/**
+ * A browser step once its call returned. The tool's own words for the element or page read better than the reference
+ * that the model gave.
+ */
 export function endBrowserStep(started: StepOf<"browser">, details: unknown): TranscriptStep {
   const opened = started.action === "open" ? withoutScheme(stringField(details, "url") ?? "") : "";
   const target = stringField(details, "target") ?? opened;

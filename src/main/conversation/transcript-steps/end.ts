@@ -1,3 +1,4 @@
+// What a tool's result adds to its step.
 import { countUnifiedDiff } from "../../../shared/diff";
 import type { CommandOutcome, TranscriptStep } from "../../../shared/transcript";
 import { stringField } from "../../base/fields";

@@ -1,8 +1,9 @@
+// How much of a tool's output a step keeps, and where the rest lies.
 import { tmpdir } from "node:os";
 import { basename, dirname } from "node:path";
+import { samePath } from "@tolvan-ai/base";
 import type { OutputCut } from "../../../shared/transcript";
 import { field, listField, numberField, stringField } from "../../base/fields";
-import { samePath } from "../../base/paths";
 
 /** Every partial result sends the whole row again, so a row holds no more than this. */
 const OUTPUT_LIMIT = 8000;
@@ -18,7 +19,7 @@ export function tail(text: string): string {
   return text.length > OUTPUT_LIMIT ? text.slice(-OUTPUT_LIMIT) : text;
 }
 
-/** `text` is the whole output, before `tail`. */
+/** How much of a tool's output its row leaves out. `text` is the whole output, before `tail`. */
 export function outputCut(details: unknown, text: string): OutputCut | null {
   const tool = toolCut(field(details, "truncation"));
   const characters = Math.max(0, text.length - OUTPUT_LIMIT);

@@ -1,3 +1,4 @@
+// What a tool call's arguments tell of its step.
 import { basename, dirname } from "node:path";
 import { formatReadLineRange } from "@tolvan-ai/cli";
 import type { DesignAction, StepTask, TranscriptStep } from "../../../shared/transcript";
@@ -16,7 +17,7 @@ export function firstLine(text: string): string {
   return cutText(leadingLine(text), LINE_LIMIT);
 }
 
-/** The arguments are the model's own and may be anything. */
+/** The step that a tool call shows as when it starts. The arguments are the model's own and may be anything. */
 export function startStep(name: string, args: unknown, cwd: string): TranscriptStep {
   const arg = (key: string) => stringField(args, key) ?? "";
   switch (name) {

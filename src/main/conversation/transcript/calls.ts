@@ -1,6 +1,7 @@
 // The item of each tool call, be it a row, a card or a subagent, and what is kept of a call beside its item.
+
 import type { ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
-import type { ApprovalRecord } from "../../../shared/session";
+import type { ApprovalRecord } from "../../../shared/decisions";
 import type { CardItem, PlanItem, ToolItem, TranscriptItem, TranscriptStep } from "../../../shared/transcript";
 import { field } from "../../base/fields";
 import { AGENT_TOOL_NAME, startAgent } from "../agent-rows";

@@ -1,3 +1,4 @@
+// The session events by which a transcript changes.
 import type { SessionEvent } from "../../../shared/session";
 import type { TranscriptItem } from "../../../shared/transcript";
 

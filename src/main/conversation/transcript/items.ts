@@ -1,13 +1,16 @@
 // Makes and numbers the items that read the same whether they were watched or come from the session file.
+
 import { type AssistantMessage, THINKING_LEVELS, type UserMessage } from "@tolvan-ai/ai";
 import type { TurnFileRecord } from "@tolvan-ai/cli";
+import { AGENT_NOTIFICATION } from "@tolvan-ai/cli";
+import type { ApprovalRecord } from "../../../shared/decisions";
 import { approvalLine } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import type { ApprovalRecord, ImageRef } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type {
   ActionsItem,
   CustomItem,
+  ImageRef,
   NoticeItem,
   NoticeLevel,
   RunUsageRecord,
@@ -17,7 +20,7 @@ import type {
 } from "../../../shared/transcript";
 import { field, numberField, stringField } from "../../base/fields";
 import { shortPath } from "../../base/paths";
-import { AGENT_NOTIFICATION, type AgentEnd, agentNotification } from "../agent-rows";
+import { type AgentEnd, agentNotification } from "../agent-rows";
 import { contentImages, type ImageStore } from "../image-store";
 import { leadingLine, messageText, userWords } from "../message-text";
 

@@ -1,11 +1,12 @@
 import type { AssistantMessage, AssistantMessageEvent } from "@tolvan-ai/ai";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import type { AgentSessionEvent, EntryContent, SessionEntry, TurnFileRecord } from "@tolvan-ai/cli";
+import { AGENT_ENDED_ENTRY } from "@tolvan-ai/cli";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { allItems, applyItemEvent, itemList } from "../../../shared/session";
 import { translate } from "../../../shared/strings";
 import type { TranscriptItem } from "../../../shared/transcript";
 import { answered, asked, branchOf, call, customEntry, returned } from "../../../testing/entries";
-import { AGENT_ENDED_ENTRY } from "../agent-rows";
 import { DECISION_ENTRY } from "../decision-records";
 import { IMAGE_LIMIT, ImageStore } from "../image-store";
 import { type TranscriptEvent, TranscriptMapper } from ".";
@@ -113,7 +114,7 @@ describe("a streaming reply", () => {
   });
 
   test("a run without a reply gets no actions row, and an event of the wrong shape is only logged", () => {
-    const logged = vi.spyOn(console, "error").mockImplementationOnce(() => {});
+    const logged = allowErrors(/^The event turn_files cannot be shown/);
     const { send, items } = watched();
     send({ type: "agent_start" }, JSON.parse('{"type": "turn_files"}'), {
       type: "agent_settled",
@@ -121,7 +122,7 @@ describe("a streaming reply", () => {
     });
 
     expect(items()).toEqual([]);
-    expect(logged).toHaveBeenCalledOnce();
+    expect(logged).toHaveLength(1);
   });
 });
 

@@ -1,10 +1,13 @@
+// Turns the runtime's events into changes of the transcript.
+
 import type { AssistantMessage, AssistantMessageEvent } from "@tolvan-ai/ai";
 import type { AgentSessionEvent, SessionEntry, SessionMessage, TurnFileRecord } from "@tolvan-ai/cli";
+import { AGENT_ENDED_ENTRY } from "@tolvan-ai/cli";
 import type { ModelRef } from "../../../shared/models";
 import type { DecisionRecord } from "../../../shared/session";
 import type { NoticeLevel, SessionActivity, TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
-import { AGENT_ENDED_ENTRY, type AgentEnd, agentNotification } from "../agent-rows";
+import { type AgentEnd, agentNotification } from "../agent-rows";
 import { ActivityTracker } from "./activity";
 import { ToolCalls } from "./calls";
 import { added, changed, type TranscriptEvent } from "./events";

@@ -2,11 +2,11 @@
 
 import type { AssistantMessage, ToolResultMessage } from "@tolvan-ai/ai";
 import type { BashExecutionMessage, SessionEntry, SessionMessage, TurnFileRecord } from "@tolvan-ai/cli";
-import { TURN_FILES_ENTRY } from "@tolvan-ai/cli";
+import { AGENT_ENDED_ENTRY, TURN_FILES_ENTRY } from "@tolvan-ai/cli";
+import type { ApprovalRecord } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import type { ApprovalRecord } from "../../../shared/session";
 import type { NoticeItem, TranscriptItem } from "../../../shared/transcript";
-import { AGENT_ENDED_ENTRY, type AgentEnd, agentNotification } from "../agent-rows";
+import { type AgentEnd, agentNotification } from "../agent-rows";
 import { DECISION_ENTRY, readDecision } from "../decision-records";
 import { RunMeter } from "../run-usage";
 import { outputCut, tail } from "../transcript-steps";

@@ -1,3 +1,4 @@
+// Work on an artboard's HTML text.
 import { createHash } from "node:crypto";
 import { DESIGN_HTML_LIMIT, type Design, type DesignSummary, MAX_SLIDES } from "../../../shared/design";
 import type { DesignEdit } from "./shapes";
@@ -5,7 +6,7 @@ import type { DesignEdit } from "./shapes";
 export type EditResult =
   { readonly kind: "ok"; readonly html: string } | { readonly kind: "failed"; readonly reason: string };
 
-/** All edits or none, each on the text that those before it left. A reason is written for the model. */
+/** Applies all edits or none, each on the text that those before it left. A reason is written for the model. */
 export function applyEdits(original: string, edits: readonly DesignEdit[]): EditResult {
   let html = original;
   for (const [index, { oldText, newText }] of edits.entries()) {

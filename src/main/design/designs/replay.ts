@@ -1,3 +1,4 @@
+// Works out the designs by going through a session's design calls again.
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
 import type { SessionEntry } from "@tolvan-ai/cli";
 import type { ArtboardPlace, ArtboardPlaces, Design, DesignsState } from "../../../shared/design";

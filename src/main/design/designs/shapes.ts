@@ -78,7 +78,7 @@ export function readSnapshot(data: unknown): Design[] | undefined {
   return Value.Check(Snapshot, data) ? data.designs.map(toDesign) : undefined;
 }
 
-/** Artboard keys with their places; null drops a place. */
+/** Reads a layout: artboard keys with their places, where null drops a place. */
 export function readLayout(data: unknown): [string, ArtboardPlace | null][] | undefined {
   if (!Value.Check(Layout, data)) return undefined;
   const places = Object.entries(data.places);

@@ -1,3 +1,4 @@
+// A session's designs, as its entries leave them.
 import type { SessionEntry } from "@tolvan-ai/cli";
 import type { Design } from "../../../shared/design";
 import {

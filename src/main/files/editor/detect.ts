@@ -1,7 +1,7 @@
 // Which editors this computer has, and which one is in force.
+import { findProgram, isProgram } from "@tolvan-ai/base";
 import { splitCommand } from "../../../shared/command-line";
 import type { EditorCandidate } from "../../../shared/files";
-import { findProgram, isFile } from "../../base/find-program";
 import { programName, runsInTerminal } from "./programs";
 
 interface Family {
@@ -83,13 +83,13 @@ function lastResort(platform: NodeJS.Platform): string {
   return platform === "win32" ? "notepad" : "nano";
 }
 
-/** The best first; never empty. */
+/** The editors found on this computer, the best first; never empty. */
 export function detectEditors(
   platform: NodeJS.Platform,
   env: NodeJS.ProcessEnv,
-  exists: (path: string) => boolean = isFile,
+  exists: (path: string) => boolean = isProgram,
 ): EditorCandidate[] {
-  const onPath = (program: string) => findProgram(program, env, platform, exists) !== null;
+  const onPath = (program: string) => findProgram(program, { env, platform, exists }) !== undefined;
   const installed = FAMILIES.flatMap((family) => {
     const path = family.paths[platform]?.replace(/%(\w+)%/g, (written, name: string) => env[name] ?? written);
     return path && exists(path) ? `"${path}"` : (family.commands.find(onPath) ?? []);

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { standInProgram } from "../../../testing/git";
 import { detectEditors, EDITOR_TARGET_VARIABLE, editorLaunch, editorShellLine, startEditor } from ".";
 import { editorSpawn } from "./launch";
@@ -9,7 +9,7 @@ import { editorSpawn } from "./launch";
 const HOSTILE = `/p/a "b" $(id) & 'c'`;
 
 describe("launching an editor", () => {
-  it.each([
+  test.each([
     [
       '"C:\\My Apps\\Code.exe" -n ""',
       12,
@@ -25,7 +25,7 @@ describe("launching an editor", () => {
     expect(editorLaunch(command, "f", line)).toMatchObject(launch);
   });
 
-  it("hands any file name through a shell unchanged", () => {
+  test("hands any file name through a shell unchanged", () => {
     standInProgram("vim", 'printf "%s\\n" "$@"');
     const launch = editorLaunch("vim -R", HOSTILE, 3);
     if (launch.kind !== "terminal") throw new Error("Not a terminal editor.");
@@ -35,7 +35,7 @@ describe("launching an editor", () => {
     );
   });
 
-  it("keeps the file name off the command line of a batch file", () => {
+  test("keeps the file name off the command line of a batch file", () => {
     const launch = { kind: "gui", program: "code", args: ["--goto"], target: HOSTILE } as const;
     expect(editorSpawn("C:\\My Apps\\code.CMD", launch, "win32")).toEqual({
       file: "cmd.exe",
@@ -45,7 +45,7 @@ describe("launching an editor", () => {
     });
   });
 
-  it("starts a graphical editor, or says why not", async () => {
+  test("starts a graphical editor, or says why not", async () => {
     const folder = standInProgram("paper", 'printf "%s" "$1" > opened');
     const start = (program: string) => startEditor({ kind: "gui", program, args: [], target: HOSTILE }, folder);
     await start("paper");
@@ -60,7 +60,7 @@ describe("detecting editors", () => {
   const zed = "/Applications/Zed.app/Contents/MacOS/zed";
   const cursor = "C:\\L\\Programs\\cursor\\resources\\app\\bin\\cursor.cmd";
 
-  it.each([
+  test.each([
     ["linux", { PATH: "/a::/b", VISUAL: " nano -w", EDITOR: "gone" }, [zed, "/b/subl", "/a/nano"], ["subl", "nano -w"]],
     ["darwin", { PATH: "/a", EDITOR: "zed --wait" }, [zed, "/a/zed"], [`"${zed}"`, "nano"]],
     [

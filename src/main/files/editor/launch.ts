@@ -1,10 +1,9 @@
 // What an editor command starts for a file, and starting it.
-import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { errorMessage, findProgram, startIndependentProgram } from "@tolvan-ai/base";
 import { splitCommand } from "../../../shared/command-line";
-import { errorMessage } from "../../../shared/error-message";
 import type { ShellKind } from "../../../shared/terminals";
-import { findProgram } from "../../base/find-program";
 import { lineOption, programName, runsInTerminal } from "./programs";
 
 /** Carries the file to an editor that a shell starts, so that no path is ever read as a part of a command line. */
@@ -57,7 +56,7 @@ function cmdWord(word: string): string {
   return /[\s&|<>^()]/.test(word) ? `"${word}"` : word;
 }
 
-/** Windows starts a batch file only through its command interpreter. */
+/** The program and arguments that start an editor. Windows starts a batch file only through its command interpreter. */
 export function editorSpawn(
   resolved: string,
   launch: GuiLaunch,
@@ -72,22 +71,19 @@ export function editorSpawn(
   return { file: comspec, args: ["/d", "/s", "/c", `"${line}"`], verbatim: true, env };
 }
 
-/** Returns once the editor has started; it outlives the app. */
+/** Starts an editor that outlives the app, and returns once it runs. */
 export async function startEditor(launch: GuiLaunch, cwd: string): Promise<void> {
-  const resolved = findProgram(launch.program, process.env, process.platform);
+  // A file that may not be executed is tried too, so that the system says what is wrong with it.
+  const resolved = findProgram(launch.program) ?? findProgram(launch.program, { exists: existsSync });
   if (!resolved) throw new Error(`The external editor "${launch.program}" was not found.`);
   const plan = editorSpawn(resolved, launch, process.platform, process.env["ComSpec"]);
   try {
-    const editor = spawn(plan.file, plan.args, {
+    const editor = startIndependentProgram(plan.file, plan.args, {
       cwd,
       env: { ...process.env, ...plan.env },
-      detached: true,
-      stdio: "ignore",
-      windowsVerbatimArguments: plan.verbatim,
-      windowsHide: plan.verbatim,
+      verbatim: plan.verbatim,
     });
     await once(editor, "spawn");
-    editor.unref();
   } catch (cause) {
     throw new Error(`The external editor could not start: ${errorMessage(cause)}`, { cause });
   }

@@ -2,12 +2,15 @@
 import type { Dirent } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isInside } from "@tolvan-ai/base";
 import type { FolderEntry, FolderListing } from "../../../shared/files";
-import { isInside } from "../../base/paths";
 
 const MAX_ENTRIES = 2_000;
 
-/** A link counts as what it points to. Null for a broken link, a socket, a pipe or a device. */
+/**
+ * Whether an entry is a folder or a file. A link counts as what it points to. Null for a broken link, a socket, a pipe
+ * or a device.
+ */
 export async function entryKind(
   root: string,
   folder: string,
@@ -32,7 +35,7 @@ export function folderListing(entries: readonly FolderEntry[]): FolderListing {
   return { entries: sorted.slice(0, MAX_ENTRIES), more: Math.max(0, sorted.length - MAX_ENTRIES) };
 }
 
-/** Git names an ignored folder once, with a final "/", and nothing that is in it. */
+/** Whether git ignores the path. Git names an ignored folder once, with a final "/", and nothing that is in it. */
 export function ignoredPath(ignored: ReadonlySet<string>, path: string, folder: boolean): boolean {
   if (ignored.has(path) || (folder && ignored.has(`${path}/`))) return true;
   for (let end = path.indexOf("/"); end !== -1; end = path.indexOf("/", end + 1)) {

@@ -13,7 +13,10 @@ export type OfficeContent =
   | { readonly kind: "sheets"; readonly sheets: readonly Sheet[] }
   | { readonly kind: "binary" };
 
-/** A file that is damaged, or takes too much time or memory, is "binary". */
+/**
+ * Converts a document or a spreadsheet for the viewer. A file that is damaged, or takes too much time or memory, is
+ * "binary".
+ */
 export async function convertOffice(
   kind: OfficeKind,
   bytes: Uint8Array,

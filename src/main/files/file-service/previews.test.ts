@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { utils, write } from "@e965/xlsx";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { fileView, opensInDefaultApp } from ".";
 import { convertOffice } from "./office";
 
@@ -22,7 +22,7 @@ const LETTER = readFileSync(new URL("./fixtures/letter.docx", import.meta.url));
 const EDITABLE = { kind: "text", head: false, hash: expect.any(String) };
 
 describe("previews", () => {
-  it.each([
+  test.each([
     ["an empty file", "a", "", EDITABLE],
     ["a text at the size limit", "a", "x".repeat(1_048_576), EDITABLE],
     ["a text past the size limit", "a", "x".repeat(1_048_577), { kind: "large" }],
@@ -41,12 +41,12 @@ describe("previews", () => {
     expect(await view(name, content)).toMatchObject(expected);
   });
 
-  it.each([20_000, 600_000])("show the first of %i lines, which cannot be saved", async (lines) => {
+  test.each([20_000, 600_000])("show the first of %i lines, which cannot be saved", async (lines) => {
     const text = "x\n".repeat(2_000).trimEnd();
     expect(await view("a", "x\r\n".repeat(lines), true)).toMatchObject({ kind: "text", text, head: true, hash: null });
   });
 
-  it("cut a workbook's sheets and keep their gaps", async () => {
+  test("cut a workbook's sheets and keep their gaps", async () => {
     const tall = Array.from({ length: 1_500 }, () => ["x"]);
     const book = workbook({ Gaps: [["a", 1.5], [], [null, "b"]], Tall: tall, Wide: [Array(60).fill("x")], Empty: [] });
     expect(await view("a.xlsx", book)).toMatchObject({
@@ -67,11 +67,11 @@ describe("previews", () => {
     });
   });
 
-  it("give up on a conversion that takes too long", async () => {
+  test("give up on a conversion that takes too long", async () => {
     expect(await convertOffice("docx", LETTER, 0)).toEqual({ kind: "binary" });
   });
 
-  it("hand nothing that could run to the system", () => {
+  test("hand nothing that could run to the system", () => {
     expect(["a.PDF", "a.docm", "a.png.sh", ".png", "a.constructor"].filter(opensInDefaultApp)).toEqual(["a.PDF"]);
   });
 });

@@ -2,9 +2,9 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { extname } from "node:path";
+import { BINARY_PROBE_BYTES } from "@tolvan-ai/base";
 import { type FileView, PREVIEW_LINES, type SaveResult } from "../../../shared/files";
 import { unreachable } from "../../../shared/unreachable";
-import { BINARY_PROBE_BYTES } from "../../base/file-bytes";
 import { convertOffice, type OfficeKind } from "./office";
 
 const MAX_TEXT_BYTES = 1_048_576;
@@ -46,7 +46,10 @@ function extension(name: string): string {
   return extname(name).slice(1).toLowerCase();
 }
 
-/** Only what the viewer previews: opening anything else could run it. */
+/**
+ * Whether a file may be handed to the system's app for it: only what the viewer previews, since opening anything else
+ * could run it.
+ */
 export function opensInDefaultApp(name: string): boolean {
   const type = extension(name);
   return type === "pdf" || IMAGE_TYPES.has(type) || OFFICE_KINDS.has(type);
@@ -85,7 +88,7 @@ function textView(size: number, head: boolean, bytes: Buffer): FileView {
   return { kind: "text", size, text, head: false, hash: isUtf8(bytes) ? contentHash(bytes) : null };
 }
 
-/** `head` asks for the first lines of a text that is too large to show whole. */
+/** Reads a file as the viewer shows it. `head` asks for the first lines of a text that is too large to show whole. */
 export async function fileView(name: string, size: number, head: boolean, bytes: FileBytes): Promise<FileView> {
   const preview = previewKind(name, size, await bytes.start(BINARY_PROBE_BYTES));
   switch (preview.kind) {

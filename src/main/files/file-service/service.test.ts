@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { FolderChange } from "../../../shared/files";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { tempRepository } from "../../../testing/git";
@@ -28,7 +28,7 @@ async function hashOf(files: FileService, path: string): Promise<string> {
 }
 
 describe("listing", () => {
-  it("puts folders first, in natural order, with git's marks", async () => {
+  test("puts folders first, in natural order, with git's marks", async () => {
     const repo = tempRepository({ file10: "", File2: "", ".gitignore": "out\n" });
     repo.write({ file1: "", file10: "changed", "out/deep/x": "" });
     execFileSync("mkfifo", [join(repo.root, "pipe")]);
@@ -43,7 +43,7 @@ describe("listing", () => {
     expect((await files.list("out/deep")).entries).toMatchObject([{ path: "out/deep/x", ignored: true }]);
   });
 
-  it("is cut after sorting", async () => {
+  test("is cut after sorting", async () => {
     const folder = tempFolder({ "zoo/x": "", ...Object.fromEntries(Array.from({ length: 2_002 }, (_, n) => [n, ""])) });
     const { entries, more } = await serviceAt(folder).list("");
     expect([entries[0]?.name, entries.at(-1)?.name, more]).toEqual(["zoo", "1998", 3]);
@@ -51,7 +51,7 @@ describe("listing", () => {
 });
 
 describe("a save", () => {
-  it("that overlaps another of the same text is refused, not mixed with it", async () => {
+  test("that overlaps another of the same text is refused, not mixed with it", async () => {
     const folder = tempFolder({ a: "first" });
     const files = serviceAt(folder);
     const base = await hashOf(files, "a");
@@ -63,7 +63,7 @@ describe("a save", () => {
 });
 
 describe("the folder's border", () => {
-  it("holds against dots, absolute paths and links", async () => {
+  test("holds against dots, absolute paths and links", async () => {
     const parent = tempFolder({ "app/..x": "inside", "app/real/a": "", "app-secrets/key": "secret" });
     const folder = join(parent, "app");
     symlinkSync("../app-secrets", join(folder, "out"));
@@ -88,7 +88,7 @@ describe("the folder's border", () => {
 });
 
 describe("saving", () => {
-  it("writes in place, keeps the byte order mark, and only over what was read", async () => {
+  test("writes in place, keeps the byte order mark, and only over what was read", async () => {
     const folder = tempFolder({ a: "\uFEFFa long first text" });
     const file = join(folder, "a");
     const files = serviceAt(folder);
@@ -136,7 +136,7 @@ describe("following", () => {
 
   const numbered = (count: number) => Array.from({ length: count }, (_, n) => `f${n}`);
 
-  it.each([
+  test.each([
     ["repeated paths", ["a\\b", ".github/x", "a/b", ".git/index"], [{ kind: "changed", paths: ["a/b", ".github/x"] }]],
     ["git's index", [".git/index"], [{ kind: "status" }]],
     ["git's own bookkeeping", [".git", ".git/objects/ab"], []],
@@ -150,7 +150,7 @@ describe("following", () => {
     expect(changes).toEqual(expected);
   });
 
-  it("reports once a second through a long burst, and nothing after the last window has left", () => {
+  test("reports once a second through a long burst, and nothing after the last window has left", () => {
     const { service, changes, notice } = followed({});
     service.follow();
     service.unfollow();
@@ -164,7 +164,7 @@ describe("following", () => {
     expect([changes.length, service.watching]).toEqual([2, false]);
   });
 
-  it.each([
+  test.each([
     ["a repository's root only after a change", { ".git/HEAD": "" }, 2],
     ["a worktree also when its answer is old", { ".git": "gitdir: elsewhere" }, 3],
   ])("asks git about %s", async (_what, files, times) => {

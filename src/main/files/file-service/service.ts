@@ -1,11 +1,9 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { changeAlone, overwrite } from "@tolvan-ai/cli";
+import { isInside, isMissing, MAX_FILE_BYTES, readFileStart, readRegularFile, withPathLock } from "@tolvan-ai/base";
+import { overwrite } from "@tolvan-ai/cli";
 import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../../shared/files";
-import { readStart } from "../../base/file-bytes";
-import { isMissing } from "../../base/file-errors";
-import { isInside } from "../../base/paths";
 import type { TreeStatus } from "../../git/git-service";
 import { type FolderWatch, FolderWatcher } from "../file-watch";
 import { entryKind, folderListing, ignoredPath } from "./listing";
@@ -110,8 +108,8 @@ export class FileService {
       const { size } = await stat(named);
       const { full } = await this.file(input);
       return await fileView(full, size, head, {
-        start: (count) => readStart(full, count),
-        whole: () => readFile(full),
+        start: (count) => readFileStart(full, count),
+        whole: () => readRegularFile(full, MAX_FILE_BYTES),
       });
     } catch (error) {
       if (isMissing(error)) return { kind: "missing" };
@@ -122,8 +120,11 @@ export class FileService {
   async write(input: string, text: string, base: string): Promise<SaveResult> {
     const { full } = await this.file(input);
     // In turn with other saves and the agent's edits, or both could pass the check of the hash.
-    return changeAlone(full, () =>
-      saveText(text, base, { current: () => readFile(full), write: (bytes) => overwrite(full, bytes) }),
+    return withPathLock(full, () =>
+      saveText(text, base, {
+        current: () => readRegularFile(full, MAX_FILE_BYTES),
+        write: (bytes) => overwrite(full, bytes),
+      }),
     );
   }
 

@@ -1,6 +1,6 @@
 // Turns the system's flood of change notices for a folder into few, small reports.
 import type { FolderChange } from "../../../shared/files";
-import { type FolderWatch, type WatchHandle, watchFolder } from "./watch-folder";
+import { type FolderWatch, type WatchHandle, watchFolder } from "./system-watch";
 
 const QUIET_MS = 150;
 const MAX_WAIT_MS = 1_000;

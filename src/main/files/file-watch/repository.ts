@@ -1,6 +1,7 @@
 // What a watch needs to know of the repository around a folder, read without starting git.
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
+import { boundedMatcher, readTextFile, TOO_SLOW } from "@tolvan-ai/base";
 import type { Ignore } from "ignore";
 
 export interface Repository {
@@ -11,11 +12,11 @@ export interface Repository {
 /** The patterns of one ignore file, which hold below `folder`. */
 export interface IgnoreRules {
   readonly folder: string;
-  readonly patterns: Ignore;
+  readonly test: (path: string) => ReturnType<Ignore["test"]> | typeof TOO_SLOW;
 }
 
 function textOrEmpty(file: string): Promise<string> {
-  return readFile(file, "utf8").catch(() => "");
+  return readTextFile(file).catch(() => "");
 }
 
 export async function findRepository(folder: string): Promise<Repository | null> {
@@ -31,7 +32,12 @@ export async function readRules(folder: string, file = join(folder, ".gitignore"
   const text = await textOrEmpty(file);
   if (text === "") return [];
   const { default: ignore } = await import("ignore");
-  return [{ folder, patterns: ignore({ ignorecase: false, allowRelativePaths: true }).add(text) }];
+  let patterns: Ignore | undefined;
+  const test = boundedMatcher((path: string) => {
+    patterns ??= ignore({ ignorecase: false, allowRelativePaths: true }).add(text);
+    return patterns.test(path);
+  });
+  return [{ folder, test }];
 }
 
 /** The rules that reach a folder from above it, the weakest first. */
@@ -45,8 +51,9 @@ export async function inheritedRules({ root, gitFolder }: Repository, folder: st
 
 export function ignoresFolder(rules: readonly IgnoreRules[], folder: string): boolean {
   for (const rule of rules.toReversed()) {
-    const { ignored, unignored } = rule.patterns.test(`${relative(rule.folder, folder)}/`);
-    if (ignored || unignored) return ignored;
+    const verdict = rule.test(`${relative(rule.folder, folder)}/`);
+    // Rules that take too long ignore nothing: that costs only watches.
+    if (verdict !== TOO_SLOW && (verdict.ignored || verdict.unignored)) return verdict.ignored;
   }
   return false;
 }

@@ -1,8 +1,7 @@
 // The desktop state: in memory for the whole run, written whole to its file on every change.
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { existsSync, renameSync } from "node:fs";
+import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
 import { numberField } from "../../base/fields";
-import { parseJson } from "../../base/json";
 import { type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
 
 export { type DesktopState, type SessionFlags, STATE_VERSION, type Workspace } from "./state";
@@ -23,7 +22,7 @@ export class DesktopStore {
   /** A file that is not understood is never damaged: a newer one stays untouched, an unreadable one is moved aside. */
   static open(file: string, now = new Date()): DesktopStore {
     if (!existsSync(file)) return new DesktopStore(file, defaultState(), { kind: "missing" });
-    const stored = parseJson(readFileSync(file, "utf8"));
+    const stored = tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
     const version = numberField(stored, "version") ?? 0;
     if (version > STATE_VERSION) return new DesktopStore(file, defaultState(), { kind: "newer", version });
     const state = readState(stored);
@@ -44,14 +43,6 @@ export class DesktopStore {
   }
 
   private save(): void {
-    const temporary = `${this.file}.tmp`;
-    mkdirSync(dirname(this.file), { recursive: true });
-    try {
-      writeFileSync(temporary, `${JSON.stringify(this.current, null, "\t")}\n`);
-      renameSync(temporary, this.file);
-    } catch (error) {
-      rmSync(temporary, { force: true });
-      throw error;
-    }
+    writeFileAtomicSync(this.file, `${JSON.stringify(this.current, null, "\t")}\n`);
   }
 }

@@ -1,7 +1,9 @@
 // The format of the desktop state file, and the reading of its earlier versions.
+
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { DesktopValues, Id, oneOf, ServerSpecSchema, YesNo } from "../../../shared/ipc";
+import { DesktopValues, ServerSpecSchema } from "../../../shared/ipc";
+import { Id, oneOf, YesNo } from "../../../shared/schema";
 import { TRANSCRIPT_DETAILS } from "../../../shared/settings";
 import { field, listField, stringField } from "../../base/fields";
 

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { addBareRemote, tempRepository, writeScript } from "../../../testing/git";
 import { runTool } from "../tool-runner";
 import { GitService } from ".";
@@ -6,7 +6,7 @@ import { GitService } from ".";
 const service = new GitService(runTool);
 
 describe("committing", () => {
-  it("asks for an identity, then commits only what it was told to", async () => {
+  test("asks for an identity, then commits only what it was told to", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.git("config", "user.name", "");
     repo.write({ a: "2\n" });
@@ -22,7 +22,7 @@ describe("committing", () => {
     expect(repo.git("log", "-1", "--format=%an|%b")).toBe("--Grace|Because.");
   });
 
-  it("lets a hook find its files by wildcard, and keeps what was staged when it refuses", async () => {
+  test("lets a hook find its files by wildcard, and keeps what was staged when it refuses", async () => {
     const repo = tempRepository({});
     repo.git("config", "core.hooksPath", "checks");
     writeScript(repo.root, "checks/pre-commit", "! git diff --cached --name-only -- '*.js' | grep .");
@@ -34,13 +34,13 @@ describe("committing", () => {
     expect(repo.git("diff", "--cached", "--name-only")).toContain("bad.js");
   });
 
-  it("blames no hook where there is none", async () => {
+  test("blames no hook where there is none", async () => {
     const repo = tempRepository({});
     repo.write({ a: "" });
     expect(await service.commit(repo.root, " ", true)).toMatchObject({ failure: { kind: "failed" } });
   });
 
-  it("describes the change for a message, with new files only when they will be committed", async () => {
+  test("describes the change for a message, with new files only when they will be committed", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n", fresh: "x\ny\n" });
     repo.git("add", "a");
@@ -55,7 +55,7 @@ describe("committing", () => {
 });
 
 describe("pushing", () => {
-  it("sets the upstream at the first push and reports a refusal", async () => {
+  test("sets the upstream at the first push and reports a refusal", async () => {
     const repo = tempRepository({ a: "1\n" });
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "no-remote" } });
     addBareRemote(repo, "hub");
@@ -69,7 +69,7 @@ describe("pushing", () => {
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "detached" } });
   });
 
-  it("never forces because of a branch's name", async () => {
+  test("never forces because of a branch's name", async () => {
     const repo = tempRepository({ a: "1\n" });
     const remote = addBareRemote(repo);
     repo.git("push", "-q", "origin", "main");

@@ -1,8 +1,7 @@
 // The few things that the git service does to files itself, on whichever machine the repository lies.
-import { lstat, readFile, realpath, unlink } from "node:fs/promises";
+import { lstat, realpath, unlink } from "node:fs/promises";
 import path, { type PlatformPath } from "node:path";
-import { readStart } from "../../base/file-bytes";
-import { isMissing } from "../../base/file-errors";
+import { isMissing, MAX_FILE_BYTES, readFileStart, readRegularFile } from "@tolvan-ai/base";
 
 export interface GitFiles {
   readonly path: PlatformPath;
@@ -31,7 +30,7 @@ export const localGitFiles: GitFiles = {
     return found?.isFile() ? found.size : null;
   },
   isFolder: async (file) => (await lstat(file).catch(() => null))?.isDirectory() ?? false,
-  read: (file, count) => (count === undefined ? readFile(file) : readStart(file, count)),
+  read: (file, count) => (count === undefined ? readRegularFile(file, MAX_FILE_BYTES) : readFileStart(file, count)),
   remove: (file) =>
     unlink(file).catch((error: unknown) => {
       if (!isMissing(error)) throw error;

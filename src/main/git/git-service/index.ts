@@ -1,5 +1,6 @@
+// Reading and changing a repository for the changes pane.
 export type { CommitChange } from "./commits";
 export { type GitFiles, localGitFiles } from "./git-files";
-export { lookingOptions, NO_HOOKS } from "./looking";
 export type { TreeStatus } from "./reading";
+export { NO_HOOKS, safeGitOptions } from "./safe-options";
 export { GitService } from "./service";

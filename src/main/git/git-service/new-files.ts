@@ -1,5 +1,5 @@
 // Git says nothing about the content of untracked files, so they are read here.
-import { BINARY_PROBE_BYTES } from "../../base/file-bytes";
+import { BINARY_PROBE_BYTES } from "@tolvan-ai/base";
 import type { LineCounts } from "../git-output";
 import type { Repository } from "./repository";
 
@@ -8,7 +8,10 @@ const MAX_NEW_FILE_BYTES = 1_048_576;
 const PARALLEL_READS = 16;
 const LINE_FEED = 0x0a;
 
-/** Null for what counts as binary: a large file, one with a zero byte, a link, a folder, one that cannot be read. */
+/**
+ * Reads an untracked file for its diff. Null for what counts as binary: a large file, one with a zero byte, a link, a
+ * folder, one that cannot be read.
+ */
 export async function readNewFile(repository: Repository, path: string): Promise<Buffer | null> {
   const { files } = repository;
   const full = repository.inside(path);

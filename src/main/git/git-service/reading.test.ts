@@ -1,6 +1,6 @@
 import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { ChangeScope } from "../../../shared/changes";
 import { tempFolder } from "../../../testing/folders";
 import { addBareRemote, stubEnv, tempRepository } from "../../../testing/git";
@@ -29,7 +29,7 @@ async function changedLines(folder: string, scope: ChangeScope, path: string) {
 }
 
 describe("reading changes", () => {
-  it("lists each scope with its own statuses, counts and diffs", async () => {
+  test("lists each scope with its own statuses, counts and diffs", async () => {
     const repo = tempRepository({ both: "1\n", old: "moved\n", "logo.png": "\0a", HEAD: "a file\n" });
     repo.git("mv", "old", "new");
     repo.write({ both: "2\n" });
@@ -69,14 +69,14 @@ describe("reading changes", () => {
     expect(await changedLines(repo.root, UNCOMMITTED, "logo.png")).toBe("binary");
   });
 
-  it("shows neither in a diff nor to the model what a new link points to", async () => {
+  test("shows neither in a diff nor to the model what a new link points to", async () => {
     const repo = tempRepository({});
     symlinkSync(join(tempFolder({ key: "secret\n" }), "key"), join(repo.root, "link"));
     expect(await changedLines(repo.root, UNCOMMITTED, "link")).toBe("binary");
     expect((await service.changeForMessage(repo.root, true)).diff).not.toContain("secret");
   });
 
-  it("reads a repository without commits", async () => {
+  test("reads a repository without commits", async () => {
     const repo = tempRepository();
     repo.write({ a: "1\n2\n" });
     repo.git("add", "a");
@@ -87,7 +87,7 @@ describe("reading changes", () => {
     expect(await service.commits(repo.root)).toEqual([]);
   });
 
-  it("compares a branch with the remote's default branch, and a commit with its parent", async () => {
+  test("compares a branch with the remote's default branch, and a commit with its parent", async () => {
     const repo = tempRepository({ a: "1\n" });
     addBareRemote(repo, "backup");
     addBareRemote(repo);
@@ -111,7 +111,7 @@ describe("reading changes", () => {
     expect((await read(repo.root)).repo).toMatchObject({ branch: null, pushTo: null });
   });
 
-  it("reads a whole repository from a subfolder, and marks only that folder's files", async () => {
+  test("reads a whole repository from a subfolder, and marks only that folder's files", async () => {
     const repo = tempRepository({ top: "1\n", "app/gone": "1\n", "app/..x": "1\n", ".gitignore": "build\n" });
     repo.write({ top: "2\n", "app/..x": "2\n", "app/build/out": "", "application/new": "" });
     rmSync(join(repo.root, "app/gone"));
@@ -133,7 +133,7 @@ describe("reading changes", () => {
     await expect(service.comparison(app, UNCOMMITTED, "../x")).rejects.toThrow("../x is outside the repository.");
   });
 
-  it("cuts long lists and refuses huge diffs", async () => {
+  test("cuts long lists and refuses huge diffs", async () => {
     const repo = tempRepository({ long: "" });
     repo.write({
       long: "x\n".repeat(20_001),
@@ -148,7 +148,7 @@ describe("reading changes", () => {
     });
   });
 
-  it("says when there is no repository, or no git", async () => {
+  test("says when there is no repository, or no git", async () => {
     const folder = tempFolder();
     expect(await service.read(folder, UNCOMMITTED, [])).toEqual({ kind: "not-repo" });
     expect(await service.commit(folder, "x", true)).toEqual({ kind: "failed", failure: { kind: "not-repo" } });

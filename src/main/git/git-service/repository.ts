@@ -1,10 +1,11 @@
 // One repository for the length of one operation: how git runs in it, and the questions that every operation asks.
+
+import { isInside } from "@tolvan-ai/base";
 import type { GitOperation } from "../../../shared/changes";
-import { isInside } from "../../base/paths";
 import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
 import type { GitFiles } from "./git-files";
-import { lookingOptions } from "./looking";
+import { safeGitOptions } from "./safe-options";
 
 /** The options keep the user's configuration from changing what a diff looks like. */
 export const DIFF = [
@@ -69,9 +70,9 @@ export class Repository {
   }
 
   /** The same repository, in which git runs none of the programs that the repository itself names. */
-  async forLooking(): Promise<Repository> {
+  async forReading(): Promise<Repository> {
     const { run, files, root, gitFolder } = this;
-    return new Repository(run, files, root, gitFolder, await lookingOptions(run, files, root));
+    return new Repository(run, files, root, gitFolder, await safeGitOptions(run, files, root));
   }
 
   get filtersOff(): boolean {

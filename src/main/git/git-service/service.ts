@@ -1,6 +1,6 @@
 // Every git operation behind the changes pane. Each takes a session's folder, which is a repository's root or lies
 // below it; other paths are relative to the root. Nothing about a repository is kept between calls.
-import { TaskQueues } from "@tolvan-ai/ai";
+import { TaskQueues } from "@tolvan-ai/base";
 import type {
   ChangeScope,
   CommitEntry,
@@ -40,7 +40,7 @@ export class GitService {
   /** `lastTurnFiles` are absolute paths, here and below. */
   async read(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<GitRead> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? readChanges(await this.forLooking(found, folder), scope, lastTurnFiles) : found;
+    return found.kind === "repo" ? readChanges(await this.forReading(found, folder), scope, lastTurnFiles) : found;
   }
 
   async diff(folder: string, scope: ChangeScope, path: string): Promise<FileDiff> {
@@ -68,7 +68,7 @@ export class GitService {
 
   async treeStatus(folder: string): Promise<TreeStatus | null> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? readTreeStatus(await this.forLooking(found, folder), folder) : null;
+    return found.kind === "repo" ? readTreeStatus(await this.forReading(found, folder), folder) : null;
   }
 
   /** The root of the repository that holds the folder. */
@@ -80,7 +80,7 @@ export class GitService {
   async branch(folder: string): Promise<string | null> {
     const found = await this.find(folder);
     if (found.kind !== "repo") return null;
-    const repository = await this.forLooking(found, folder);
+    const repository = await this.forReading(found, folder);
     return (await repository.status()).branch.head;
   }
 
@@ -160,11 +160,11 @@ export class GitService {
   }
 
   private async look(folder: string): Promise<Repository> {
-    return this.forLooking(await this.open(folder), folder);
+    return this.forReading(await this.open(folder), folder);
   }
 
-  private async forLooking(repository: Repository, folder: string): Promise<Repository> {
-    return this.vouchedFor(folder) ? repository : repository.forLooking();
+  private async forReading(repository: Repository, folder: string): Promise<Repository> {
+    return this.vouchedFor(folder) ? repository : repository.forReading();
   }
 
   /** Writes to one repository never overlap. Finding the root takes a while, so a folder's requests line up first. */

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { ChangeScope } from "../../../shared/changes";
 import { type TestRepository, tempRepository } from "../../../testing/git";
 import { runTool } from "../tool-runner";
@@ -24,7 +24,7 @@ function status(repo: TestRepository): string[] {
 }
 
 describe("hunks", () => {
-  it.each(["two words", "quo\"te's", "line\nbreak", "漢字 é", "-rf", "..x", "*", ":(top)"])(
+  test.each(["two words", "quo\"te's", "line\nbreak", "漢字 é", "-rf", "..x", "*", ":(top)"])(
     "are staged, unstaged and reverted one at a time in a file named %j",
     async (path) => {
       const repo = tempRepository({ [path]: `a\r\n${GAP}z`, bystander: "1\n" });
@@ -45,7 +45,7 @@ describe("hunks", () => {
     },
   );
 
-  it("land in their own block when the next one reads the same", async () => {
+  test("land in their own block when the next one reads the same", async () => {
     const block = (word: string) => `${GAP}${word}\n${GAP}`;
     const added = "new\n".repeat(17);
     const repo = tempRepository({ f: `top\n${block("same")}${block("same")}${block("same")}` });
@@ -59,7 +59,7 @@ describe("hunks", () => {
     expect(repo.read("f")).toBe(`${added}top\n${block("changed")}${block("same")}`);
   });
 
-  it("land in their place whatever the user's settings make of a diff", async () => {
+  test("land in their place whatever the user's settings make of a diff", async () => {
     const repo = tempRepository({ f: `a\n\ngone\n\n${GAP}` });
     repo.git("config", "diff.context", "0");
     repo.git("config", "diff.suppressBlankEmpty", "true");
@@ -68,7 +68,7 @@ describe("hunks", () => {
     expect(repo.read("f")).toBe(`a\n\ngone\n\n${GAP}`);
   });
 
-  it("are refused when the file has changed since, or is not UTF-8", async () => {
+  test("are refused when the file has changed since, or is not UTF-8", async () => {
     const latin = (text: string) => Buffer.from(text, "latin1");
     const repo = tempRepository({ f: "a\n", old: latin("café\n"), odd: "a\n" });
     repo.write({ f: "b\n", old: latin("thé\n"), odd: "\uFFFD\n" });
@@ -83,7 +83,7 @@ describe("hunks", () => {
 });
 
 describe("whole files and scopes", () => {
-  it("unstages before the first commit without touching the disk", async () => {
+  test("unstages before the first commit without touching the disk", async () => {
     const repo = tempRepository();
     repo.write({ a: "1\n", "sub/b": "1\n" });
     await service.stageAll(repo.root, UNSTAGED, []);
@@ -94,7 +94,7 @@ describe("whole files and scopes", () => {
     expect([status(repo), repo.read("a"), repo.read("sub/b")]).toEqual([["?? a", "?? sub/b"], "2\n", "2\n"]);
   });
 
-  it("keeps to the last turn's files", async () => {
+  test("keeps to the last turn's files", async () => {
     const repo = tempRepository({ mine: "1\n", agent: "1\n", removed: "1\n" });
     repo.git("rm", "-q", "removed");
     repo.write({ mine: "2\n", agent: "2\n", made: "", note: "" });
@@ -105,7 +105,7 @@ describe("whole files and scopes", () => {
     expect(status(repo)).toEqual([" M mine", "?? note"]);
   });
 
-  it("reverts what is unstaged back to what is staged, and nothing under Staged", async () => {
+  test("reverts what is unstaged back to what is staged, and nothing under Staged", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n" });
     repo.git("add", "a");
@@ -115,7 +115,7 @@ describe("whole files and scopes", () => {
     expect([status(repo), repo.read("a")]).toEqual([["M  a"], "2\n"]);
   });
 
-  it("reverts everything but what only looked new, and other repositories", async () => {
+  test("reverts everything but what only looked new, and other repositories", async () => {
     const many = (text: string) => Object.fromEntries(Array.from({ length: 250 }, (_, n) => [`many/${n}`, text]));
     const repo = tempRepository({ ...many("1\n"), old: "1\n", forgotten: "kept\n", ".gitignore": ".env\n" });
     repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
@@ -132,7 +132,7 @@ describe("whole files and scopes", () => {
     expect(["forgotten", ".env", "module/a"].map(repo.read)).toEqual(["kept\n", "key", "2\n"]);
   });
 
-  it("takes a submodule that was just added out of the index only", async () => {
+  test("takes a submodule that was just added out of the index only", async () => {
     const repo = tempRepository({ ".gitmodules": "" });
     repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
     repo.write({ "module/work": "mine" });
@@ -140,7 +140,7 @@ describe("whole files and scopes", () => {
     expect([status(repo), repo.read("module/work")]).toEqual([["?? module/"], "mine"]);
   });
 
-  it("brings nothing back over other work that has taken its place", async () => {
+  test("brings nothing back over other work that has taken its place", async () => {
     const repo = tempRepository({ tool: "1\n", "docs/a": "1\n", ".gitignore": "*.env\n" });
     for (const path of ["tool", "docs"]) rmSync(join(repo.root, path), { recursive: true });
     repo.write({ "tool/main": "work", "tool/my.env": "key", docs: "work" });
@@ -154,7 +154,7 @@ describe("whole files and scopes", () => {
     expect(status(repo)).toEqual([]);
   });
 
-  it("reverts in a folder with a line break in its name, not in its neighbour", async () => {
+  test("reverts in a folder with a line break in its name, not in its neighbour", async () => {
     const repo = tempRepository({ a: "1\n" });
     for (const name of ["app", "app\ncopy"]) repo.git("clone", "-q", ".", name);
     repo.write({ "app/a": "2\n", "app\ncopy/a": "2\n" });
@@ -162,7 +162,7 @@ describe("whole files and scopes", () => {
     expect(["app/a", "app\ncopy/a"].map(repo.read)).toEqual(["2\n", "1\n"]);
   });
 
-  it("leaves conflicts to the user", async () => {
+  test("leaves conflicts to the user", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.git("switch", "-c", "other");
     repo.commit({ a: "theirs\n" });
@@ -183,7 +183,7 @@ describe("whole files and scopes", () => {
 });
 
 describe("when git fails half-way", () => {
-  it("deletes nothing while the index is locked, and goes on afterwards", async () => {
+  test("deletes nothing while the index is locked, and goes on afterwards", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n", fresh: "work", ".git/index.lock": "" });
     await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("index.lock");
@@ -193,7 +193,7 @@ describe("when git fails half-way", () => {
     expect(existsSync(join(repo.root, "fresh"))).toBe(false);
   });
 
-  it("does not take a failed question for a repository without commits", async () => {
+  test("does not take a failed question for a repository without commits", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n" });
     const flaky = new GitService(async (tool, request) =>
@@ -205,7 +205,7 @@ describe("when git fails half-way", () => {
     expect(repo.read("a")).toBe("2\n");
   });
 
-  it("runs the writes asked for at once in their order, past one that fails", async () => {
+  test("runs the writes asked for at once in their order, past one that fails", async () => {
     const repo = tempRepository({ a: "1\n", "sub/b": "1\n" });
     repo.write({ a: "2\n", "sub/b": "2\n" });
     const results = await Promise.allSettled([

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { CustomModelEntry } from "../../../shared/models";
 import { tempFolder } from "../../../testing/folders";
 import { readCustomProviders, removeCustomModel, removeCustomProvider, saveCustomModel, saveCustomProvider } from ".";
@@ -26,7 +26,7 @@ function modelsFile(content: object | string) {
   return { path, text, stored: () => JSON.parse(text()), view: () => readCustomProviders(path, () => false) };
 }
 
-it("changes only what an edit is about, in its place", () => {
+test("changes only what an edit is about, in its place", () => {
   const kept = { id: "kept", compat: { a: 1 }, name: "Kept", input: ["text"] };
   const file = modelsFile({ note: 1, providers: { own: { headers: { x: "1" }, models: [kept, { id: "gone" }] } } });
   saveCustomProvider(file.path, { id: "own", ...ENDPOINT, models: ["kept", "new", "new"] });
@@ -37,7 +37,7 @@ it("changes only what an edit is about, in its place", () => {
   expect(file.text()).toBe(`${JSON.stringify(expected, null, 2)}\n`);
 });
 
-it.each([
+test.each([
   [["off", "minimal", "low", "medium", "high"], { low: "lo", xhigh: null, max: null }],
   [["off", "low", "xhigh", "max"], { low: "lo", minimal: null, medium: null, high: null, xhigh: "x", max: "max" }],
 ] as const)("stores the levels %j so that they read back, keeping the provider's own words", (thinkingLevels, map) => {
@@ -51,7 +51,7 @@ it.each([
   expect(file.stored().providers.own.models).toEqual([{ id: "m", thinkingLevelMap: map }]);
 });
 
-it("refuses edits of what is not there, or is taken, and leaves the file alone", () => {
+test("refuses edits of what is not there, or is taken, and leaves the file alone", () => {
   const { path, text } = modelsFile({ providers: { own: { models: [{ id: "m" }, { id: "n" }] } } });
   const before = text();
   expect(() => saveCustomModel(path, "own", "n", PLAIN)).toThrow("own already has a model m.");
@@ -65,7 +65,7 @@ it("refuses edits of what is not there, or is taken, and leaves the file alone",
   expect(text()).toBe(before);
 });
 
-it("makes a private file, in which names such as __proto__ are ordinary", () => {
+test("makes a private file, in which names such as __proto__ are ordinary", () => {
   const path = join(tempFolder(), "agent", "models.json");
   for (const id of ["__proto__", "constructor"]) saveCustomProvider(path, { id, ...ENDPOINT, models: ["__proto__"] });
   const models = [{ id: "__proto__" }];
@@ -78,7 +78,7 @@ it("makes a private file, in which names such as __proto__ are ordinary", () => 
   expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
-it.each([
+test.each([
   ['{"providers": {"own": {"apiKey": sk-secret}}}', /^not valid JSON$/],
   ['{"providers": {"own": {"models": [{"id": "m", "contextWindow": "8k"}]}}}', /has no "providers" object\.$/],
 ])("shows why %s is unreadable without quoting it, and never writes over it", (content, message) => {
@@ -86,4 +86,14 @@ it.each([
   expect(file.view()).toEqual({ kind: "unreadable", message: expect.stringMatching(message) });
   expect(() => saveCustomProvider(file.path, { id: "new", ...ENDPOINT, models: null })).toThrow("only as plain JSON");
   expect(file.text()).toBe(content);
+});
+
+test("renaming a model keeps its thinking budgets, and the levels that only a budget switches on", () => {
+  const thinkingLevelMap = { high: 32000, xhigh: null, max: 64000 };
+  const file = modelsFile({ providers: { own: { models: [{ id: "m", reasoning: true, thinkingLevelMap }] } } });
+  const thinkingLevels = ["off", "minimal", "low", "medium", "high", "max"] as const;
+  expect(file.view()).toMatchObject({ providers: [{ models: [{ thinkingLevels }] }] });
+
+  saveCustomModel(file.path, "own", "m", { ...PLAIN, id: "renamed", reasoning: true, thinkingLevels });
+  expect(file.stored().providers.own.models).toEqual([{ id: "renamed", reasoning: true, thinkingLevelMap }]);
 });

@@ -1,8 +1,9 @@
 // Changes to models.json. Each touches only the fields it is about; their values have passed the request's schema.
-import { setOwnValue } from "@tolvan-ai/ai";
+import { thinkingWords } from "@tolvan-ai/ai";
+import { setOwnValue } from "@tolvan-ai/base";
 import { type CustomApi, type CustomModelEntry, THINKING_LEVELS, type ThinkingLevel } from "../../../shared/models";
 import { requireWebUrl } from "./endpoint";
-import { editModelsFile, findProvider, levelWords, type ModelEntry, requireProvider } from "./file";
+import { editModelsFile, findProvider, type ModelEntry, requireProvider } from "./file";
 
 export interface ProviderChange {
   readonly id: string;
@@ -29,7 +30,7 @@ export function removeCustomProvider(path: string, id: string): void {
   });
 }
 
-/** `originalId` null adds the model. */
+/** Changes a custom provider's model; `originalId` null adds it. */
 export function saveCustomModel(
   path: string,
   providerId: string,
@@ -66,7 +67,7 @@ function fillEntry(entry: ModelEntry, model: CustomModelEntry): void {
   setField(entry, "reasoning", model.reasoning || null);
   setField(entry, "input", model.image ? ["text", "image"] : null);
   setField(entry, "cost", model.cost && { ...entry.cost, ...model.cost });
-  if (model.reasoning) entry.thinkingLevelMap = levelMap(levelWords(entry), model.thinkingLevels);
+  if (model.reasoning) entry.thinkingLevelMap = levelMap(entry.thinkingLevelMap ?? {}, model.thinkingLevels);
 }
 
 function setField<Field extends keyof ModelEntry>(entry: ModelEntry, field: Field, value: ModelEntry[Field] | null) {
@@ -75,8 +76,9 @@ function setField<Field extends keyof ModelEntry>(entry: ModelEntry, field: Fiel
 }
 
 /** "xhigh" and "max" count only with a word of their own; the other levels count unless they are null. */
-function levelMap(existing: ReadonlyMap<string, string | null>, picked: readonly ThinkingLevel[]) {
-  const words = new Map(existing);
+function levelMap(existing: Readonly<Record<string, unknown>>, picked: readonly ThinkingLevel[]) {
+  // What the runtime reads is kept as it was written: a token budget stays a number.
+  const words = new Map(Object.keys(thinkingWords(existing)).map((level) => [level, existing[level]]));
   for (const level of THINKING_LEVELS) {
     if (!picked.includes(level)) words.set(level, null);
     else if (level === "xhigh" || level === "max") words.set(level, words.get(level) ?? level);

@@ -3,10 +3,9 @@ import { STATUS_CODES } from "node:http";
 import { text } from "node:stream/consumers";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { errorCode, transportFor } from "@tolvan-ai/ai";
-import { errorMessage } from "../../../shared/error-message";
+import { transportFor } from "@tolvan-ai/ai";
+import { errorCode, errorMessage, tryParseJson } from "@tolvan-ai/base";
 import { type CustomApi, isWebUrl } from "../../../shared/models";
-import { parseJson } from "../../base/json";
 
 const MAX_REDIRECTS = 5;
 const ModelList = Type.Object({ data: Type.Array(Type.Object({ id: Type.String({ minLength: 1 }) })) });
@@ -48,7 +47,7 @@ export async function fetchEndpointModels(
   });
   if (status < 200 || status > 299)
     throw new Error(`${address} answered ${status} ${STATUS_CODES[status] ?? ""}`.trim());
-  const list = parseJson(body);
+  const list = tryParseJson(body);
   if (list === undefined) throw new Error(`${address} did not answer with JSON.`);
   if (!Value.Check(ModelList, list)) throw new Error(`${address} did not answer with a model list.`);
   return [...new Set(list.data.map(({ id }) => id))];

@@ -1,9 +1,10 @@
 // models.json: the part of its shape that the desktop knows. Every other field stays as it is.
-import { existsSync, readFileSync } from "node:fs";
+
+import { existsSync } from "node:fs";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { getSupportedThinkingLevels, ownValue, parseJson, writeFileAtomicSync } from "@tolvan-ai/ai";
-import { errorMessage } from "../../../shared/error-message";
+import { getSupportedThinkingLevels, thinkingWords } from "@tolvan-ai/ai";
+import { errorMessage, ownValue, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
 import { type CustomModelView, type CustomProvidersView, isWebUrl, type ModelCost } from "../../../shared/models";
 
 const price = Type.Number();
@@ -33,7 +34,7 @@ type ModelsFile = Static<typeof ModelsFile>;
 function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; message: string } {
   if (!existsSync(path)) return { kind: "ok", data: { providers: {} } };
   try {
-    const data = parseJson(readFileSync(path, "utf8"));
+    const data = parseJson(readTextFileSync(path));
     if (Value.Check(ModelsFile, data)) return { kind: "ok", data };
     return { kind: "unreadable", message: `${path} has no "providers" object.` };
   } catch (error) {
@@ -47,7 +48,7 @@ export function editableFile(path: string): ModelsFile {
   return file.data;
 }
 
-/** Reads, changes and writes in one step, so that two edits never interleave. */
+/** Edits models.json. It reads, changes and writes in one step, so that two edits never interleave. */
 export function editModelsFile(path: string, edit: (data: ModelsFile) => void): void {
   const data = editableFile(path);
   edit(data);
@@ -82,7 +83,7 @@ export function readCustomProviders(path: string, hasKey: (id: string) => boolea
 
 function modelOf(entry: ModelEntry): CustomModelView {
   const { id, name = null, contextWindow = null, maxTokens = null, reasoning = false } = entry;
-  const thinkingLevelMap = Object.fromEntries(levelWords(entry));
+  const thinkingLevelMap = thinkingWords(entry.thinkingLevelMap ?? {});
   return {
     id,
     name,
@@ -93,15 +94,6 @@ function modelOf(entry: ModelEntry): CustomModelView {
     image: entry.input?.includes("image") ?? false,
     cost: costOf(entry.cost),
   };
-}
-
-/** For each level the provider's own word, or null where the model lacks the level. */
-export function levelWords({ thinkingLevelMap = {} }: ModelEntry): Map<string, string | null> {
-  const words = new Map<string, string | null>();
-  for (const [level, word] of Object.entries(thinkingLevelMap)) {
-    if (word === null || typeof word === "string") words.set(level, word);
-  }
-  return words;
 }
 
 function costOf({ input, output, cacheRead, cacheWrite }: ModelEntry["cost"] = {}): ModelCost | null {

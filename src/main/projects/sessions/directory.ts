@@ -1,5 +1,7 @@
+// All sessions of all workspaces, open or stored, and what is done to one as a whole.
 import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
+import { samePath } from "@tolvan-ai/base";
 import { SessionManager } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
@@ -16,7 +18,6 @@ import type {
   SessionSummary,
   WorkspacesSnapshot,
 } from "../../../shared/workspaces";
-import { samePath } from "../../base/paths";
 import { measureEntries } from "../../conversation/session-details";
 import type { FileIndex } from "../../files/file-index";
 import type { DesktopStore, Workspace } from "../../frame/store";

@@ -19,7 +19,7 @@ export function storedForkPoints(file: string): ForkPoint[] {
     });
 }
 
-/** The new session, and the text of the message that it stops before. */
+/** Forks a stored session. Gives the new one, and the text of the message that it stops before. */
 export function forkFile(
   { file, cwd }: { readonly file: string | undefined; readonly cwd: string },
   entryId: string,

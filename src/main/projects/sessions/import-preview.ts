@@ -1,15 +1,15 @@
-import { readFile } from "node:fs/promises";
+// A look into a session file before it is imported.
+import { MAX_FILE_BYTES, readTextFile, tryParseJson } from "@tolvan-ai/base";
 import type { ImportPreview } from "../../../shared/workspaces";
 import { field, stringField } from "../../base/fields";
-import { parseJson } from "../../base/json";
 
 /** What the user is told of a picked file before it is imported. */
 export async function previewImport(file: string): Promise<ImportPreview> {
   let messages = 0;
   let cwd: string | null = null;
-  const lines = (await readFile(file, "utf8")).split("\n").map((line) => line.trim());
+  const lines = (await readTextFile(file, MAX_FILE_BYTES)).split("\n").map((line) => line.trim());
   for (const line of lines.filter((each) => each !== "")) {
-    const entry = parseJson(line);
+    const entry = tryParseJson(line);
     if (entry === undefined) throw new Error(`${file} is not a session file: a line is not JSON.`);
     const type = field(entry, "type");
     if (type === "session") cwd = stringField(entry, "cwd") ?? cwd;

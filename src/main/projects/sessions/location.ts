@@ -1,3 +1,4 @@
+// Where a new session runs.
 import { unreachable } from "../../../shared/unreachable";
 import type { RunLocation } from "../../../shared/workspaces";
 import type { Workspace } from "../../frame/store";

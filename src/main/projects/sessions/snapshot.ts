@@ -1,3 +1,4 @@
+// The workspaces and their sessions as windows get them.
 import type { OpenSessionInfo } from "../../../shared/session";
 import type { SessionSummary, WorkspacesSnapshot } from "../../../shared/workspaces";
 import type { DesktopStore, SessionFlags } from "../../frame/store";

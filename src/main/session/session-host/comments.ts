@@ -1,7 +1,9 @@
 // A session's review comments with their images. They live in memory until they are removed.
+
 import { randomBytes, randomUUID } from "node:crypto";
 import { artboardKey, artboardsOf } from "../../../shared/design";
-import type { Base64Image, DesignComment, DiffComment, ImageRef, ReviewComment } from "../../../shared/session";
+import type { Base64Image, DesignComment, DiffComment, ReviewComment } from "../../../shared/session";
+import type { ImageRef } from "../../../shared/transcript";
 import { imageRef } from "../../conversation/image-store";
 import { summarize } from "../../design/designs";
 import { reviewMessage } from "../review";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
 import type { CommandContext, ExtensionFactory } from "@tolvan-ai/cli";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { goalStatus } from "../../../shared/goal";
 import { writeFiles } from "../../../testing/folders";
 import { stubEnv } from "../../../testing/git";
@@ -15,7 +15,7 @@ function command(handler: (ctx: CommandContext, args: string) => unknown): Exten
   };
 }
 
-it("shows what extensions display as plain text, and lists what went wrong once", async () => {
+test("shows what extensions display as plain text, and lists what went wrong once", async () => {
   const failure = new Error("Out of paper.");
   const { host, create, agentDir, folder } = await hostProject({
     extension: (api) =>
@@ -50,7 +50,7 @@ it("shows what extensions display as plain text, and lists what went wrong once"
 });
 
 describe("reloading", () => {
-  it("waits for the run, and then offers what is new", async () => {
+  test("waits for the run, and then offers what is new", async () => {
     const { host, create, agentDir, folder } = await hostProject();
     const [busy, idle] = [await create(), await create()];
     const hold = createHold();
@@ -67,7 +67,7 @@ describe("reloading", () => {
     await expect.poll(() => fix(busy)).toBeDefined();
   });
 
-  it("answers any number of requests during a reload with one more", async () => {
+  test("answers any number of requests during a reload with one more", async () => {
     const load = vi.fn();
     const { host, create } = await hostProject({ extension: load });
     await create();
@@ -77,7 +77,7 @@ describe("reloading", () => {
 });
 
 describe("when an extension", () => {
-  it("starts a new session, windows are sent there and only the terminals come along", async () => {
+  test("starts a new session, windows are sent there and only the terminals come along", async () => {
     const { host, create, watch, told } = await hostProject({
       files: { "a.txt": "" },
       extension: command((ctx) => {
@@ -112,7 +112,7 @@ describe("when an extension", () => {
     expect([textsOf(moved, "text"), textsOf(window.snapshot, "text")]).toEqual([["Hi again."], ["Hi."]]);
   });
 
-  it("opens the same session again, windows get it anew and the open files stay", async () => {
+  test("opens the same session again, windows get it anew and the open files stay", async () => {
     const { create, told } = await hostProject({
       files: { "a.txt": "" },
       extension: command((ctx) => ctx.switchSession(ctx.sessionManager.getSessionFile() ?? "")),
@@ -131,7 +131,7 @@ describe("when an extension", () => {
     ]);
   });
 
-  it("moves in the tree, windows see the new branch and held messages go out", async () => {
+  test("moves in the tree, windows see the new branch and held messages go out", async () => {
     const { server, create } = await hostProject({
       extension: command((ctx, id) => ctx.navigateTree(id, { summarize: true })),
     });
@@ -153,7 +153,7 @@ describe("when an extension", () => {
 });
 
 describe("a goal", () => {
-  it("shows with the objective that was sent, silences its runs' ends and reports its own", async () => {
+  test("shows with the objective that was sent, silences its runs' ends and reports its own", async () => {
     const { host, server, create, told } = await hostProject();
     const { session, window } = await create();
     const hold = createHold();
@@ -172,7 +172,7 @@ describe("a goal", () => {
     expect(window.snapshot.goal).toEqual({ kind: "none" });
   });
 
-  it("is complete when its line goes after a check, and stays until it is dismissed", async () => {
+  test("is complete when its line goes after a check, and stays until it is dismissed", async () => {
     const { create, told } = await hostProject({ extension: command(({ ui }, line) => ui.setStatus("goal", line)) });
     const { session, window } = await create();
     await session.agent.prompt("/do ○ goal checking · 2k");
@@ -184,7 +184,7 @@ describe("a goal", () => {
   });
 });
 
-it("knows of a scheduled loop until it is cleared or a reload ends it", async () => {
+test("knows of a scheduled loop until it is cleared or a reload ends it", async () => {
   const { host, server, create } = await hostProject();
   const { session, window, runEnd } = await create();
   server.respond(() => "Checked.");

@@ -2,7 +2,8 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import { createHold, type Reply, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, it, vi } from "vitest";
+import { allowErrors } from "@tolvan-ai/base/testing";
+import { describe, expect, test, vi } from "vitest";
 import type { SessionSnapshot } from "../../../shared/session";
 import { tempFolder } from "../../../testing/folders";
 import { hostProject, itemsOf, textsOf, WORKSPACE } from "../../../testing/host-project";
@@ -10,7 +11,7 @@ import { hostProject, itemsOf, textsOf, WORKSPACE } from "../../../testing/host-
 const REFUSED = "Full access is for trusted projects only.";
 
 describe("opening and closing", () => {
-  it("gives a session file one runtime, however openings and a closing overlap", async () => {
+  test("gives a session file one runtime, however openings and a closing overlap", async () => {
     const lives: string[] = [];
     const { host, create, told } = await hostProject({
       extension(api) {
@@ -32,7 +33,7 @@ describe("opening and closing", () => {
     expect(host.list()).toMatchObject([{ id: session.id, title: "Hello", messageCount: 2, state: "idle" }]);
   });
 
-  it("ends the runtime of a session that could not be bound, or that opened while the application quit", async () => {
+  test("ends the runtime of a session that could not be bound, or that opened while the application quit", async () => {
     const trusted = vi
       .fn()
       .mockReturnValueOnce(true)
@@ -53,7 +54,7 @@ describe("opening and closing", () => {
     await late;
   });
 
-  it("drops the open decisions of a closing session, and runs nothing that they asked about", async () => {
+  test("drops the open decisions of a closing session, and runs nothing that they asked about", async () => {
     const { host, server, create, folder } = await hostProject({ files: { "a.txt": "old" } });
     const { session, window } = await create();
     server.reply(toolCall("write", { path: "a.txt", content: "new" }));
@@ -68,7 +69,7 @@ describe("opening and closing", () => {
     expect(() => host.session(session.id)).toThrow(`No open session ${session.id}.`);
   });
 
-  it("asks nobody what an extension wants to know while it shuts down", async () => {
+  test("asks nobody what an extension wants to know while it shuts down", async () => {
     const answers: boolean[] = [];
     const { host, create, told } = await hostProject({
       extension: (api) =>
@@ -78,7 +79,7 @@ describe("opening and closing", () => {
     expect([answers, told.onDecision.mock.calls]).toEqual([[false], []]);
   });
 
-  it("imports under a new id without the file's approval mode, and leaves nothing open when that fails", async () => {
+  test("imports under a new id without the file's approval mode, and leaves nothing open when that fails", async () => {
     const { host, create, folder } = await hostProject();
     const { session, say } = await create();
     session.approval.setMode("yolo");
@@ -95,7 +96,7 @@ describe("opening and closing", () => {
 });
 
 describe("Full access", () => {
-  it("is refused in a folder that is not trusted, also when the settings ask for it", async () => {
+  test("is refused in a folder that is not trusted, also when the settings ask for it", async () => {
     const { host, create, folder } = await hostProject({
       settings: { approvalMode: "yolo" },
       options: { trusted: () => false },
@@ -107,7 +108,7 @@ describe("Full access", () => {
     expect(() => session.approval.setMode("yolo")).toThrow(REFUSED);
   });
 
-  it("ends as soon as trust is withdrawn", async () => {
+  test("ends as soon as trust is withdrawn", async () => {
     let trusted = true;
     const { host, create } = await hostProject({
       settings: { approvalMode: "yolo" },
@@ -119,7 +120,7 @@ describe("Full access", () => {
     expect([session.agent.approvalMode, session.snapshot.approval.mode]).toEqual(["default", "default"]);
   });
 
-  it.each([
+  test.each([
     ["the button", true, "yolo"],
     ["the button", false, "default"],
     ["/plan exit", false, "default"],
@@ -136,7 +137,7 @@ describe("Full access", () => {
 });
 
 describe("a run", () => {
-  it("is reported by how it ended, and as unseen when no window followed it", async () => {
+  test("is reported by how it ended, and as unseen when no window followed it", async () => {
     const { host, server, create, told } = await hostProject();
     const { session, window, say } = await create();
     await say("One", { error: { status: 400 } });
@@ -160,7 +161,7 @@ describe("a run", () => {
     expect(told.onUnseenRun.mock.calls).toEqual([[session.id]]);
   });
 
-  it.each<[string, Reply, (snapshot: SessionSnapshot) => boolean]>([
+  test.each<[string, Reply, (snapshot: SessionSnapshot) => boolean]>([
     ["an approval", toolCall("bash", { command: "touch a" }), ({ decisions }) => decisions.length > 0],
     ["a retry", rateLimited(60), ({ activity }) => activity.kind === "retrying"],
   ])("that the user stops while it waits for %s is neither done nor failed", async (_what, reply, waits) => {
@@ -173,19 +174,18 @@ describe("a run", () => {
     expect([host.list()[0]?.state, told.onRunEnd.mock.calls]).toEqual(["idle", []]);
   });
 
-  it("ends also when showing its end fails", async () => {
+  test("ends also when showing its end fails", async () => {
     const { host, create, told } = await hostProject();
     const { session, say } = await create();
-    const logged = vi.spyOn(console, "error").mockImplementationOnce(() => {});
+    allowErrors(/could not follow the event agent_settled Error: Broken\./);
     vi.spyOn(session.designs, "runSettled").mockImplementation(() => {
       throw new Error("Broken.");
     });
     await say("Go", "Done.");
-    logged.mockRestore();
     expect([host.list()[0]?.state, told.onRunEnd.mock.calls]).toEqual(["idle", [[session.id, "done"]]]);
   });
 
-  it("lists what was read, newest first, live and after reopening", async () => {
+  test("lists what was read, newest first, live and after reopening", async () => {
     const { create, reopen } = await hostProject({ files: { a: "1", b: "2" } });
     const { session, say } = await create();
     const live = await say("Read", ...["a", "b", "missing", "a"].map((path) => toolCall("read", { path })), "Done.");
@@ -197,7 +197,7 @@ describe("a run", () => {
     expect((await reopen(session)).window.snapshot).toMatchObject({ sources: live.sources, usage: live.usage });
   });
 
-  it("puts a plan before the user with its file, and goes on in the mode they chose", async () => {
+  test("puts a plan before the user with its file, and goes on in the mode they chose", async () => {
     const { create, told } = await hostProject();
     const { session, window, say } = await create();
     session.approval.setMode("plan");
@@ -210,7 +210,7 @@ describe("a run", () => {
   });
 });
 
-it("cuts a title made from a message, never a name that the user gave", async () => {
+test("cuts a title made from a message, never a name that the user gave", async () => {
   const { host, create, reopen } = await hostProject();
   const { session, say } = await create();
   await say(`${"x".repeat(81)}\nmore`, "Hi.");
@@ -220,7 +220,7 @@ it("cuts a title made from a message, never a name that the user gave", async ()
   expect((await reopen(session)).session.details().title).toBe("n".repeat(150));
 });
 
-it("notes a change of model or thinking level in the transcript once the conversation has begun", async () => {
+test("notes a change of model or thinking level in the transcript once the conversation has begun", async () => {
   const { create } = await hostProject();
   const { session, window, say } = await create();
   const main = { provider: "scripted", id: "scripted-1" };
@@ -238,7 +238,7 @@ it("notes a change of model or thinking level in the transcript once the convers
   await expect(session.model.set({ provider: "scripted", id: "x" })).rejects.toThrow("No model scripted/x.");
 });
 
-it("gives every session the application's further providers, and the settings as they change", async () => {
+test("gives every session the application's further providers, and the settings as they change", async () => {
   const provider = {
     id: "own",
     name: "Own",

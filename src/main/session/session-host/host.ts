@@ -1,12 +1,11 @@
 // The registry of open sessions, and what is done to all of them at once.
-import { TaskQueues } from "@tolvan-ai/ai";
+import { realPath, samePath, TaskQueues } from "@tolvan-ai/base";
 import { builtInExtensions, type ExtensionDescriptor, initTheme, SessionManager } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { AGENT_PANES } from "../../../shared/panes";
 import type { ExtensionIssue, OpenSessionActivity, OpenSessionInfo } from "../../../shared/session";
 import type { CacheWarming } from "../../../shared/session-details";
-import { realPath, samePath } from "../../base/paths";
 import { withBackgroundAgentStatus } from "../../conversation/agent-rows";
 import { type DesktopToolsHost, desktopTools } from "../desktop-tools";
 import { FULL_ACCESS_REFUSED } from "./approval";

@@ -29,7 +29,7 @@ import { closeTab, newPanel } from "../panel";
 import { fastModel } from "../side-task";
 import { sourcesOf } from "../sources";
 import { SessionApproval } from "./approval";
-import { Conversation } from "./conversation";
+import { ConversationState } from "./conversation-state";
 import { SessionExtensions } from "./extensions";
 import { SessionFiles } from "./files";
 import { SessionGoals } from "./goals";
@@ -67,7 +67,7 @@ export class HostedSession implements SessionCore {
   readonly extensions: SessionExtensions;
   readonly panel: SessionPanel;
   readonly files: SessionFiles;
-  conversation: Conversation;
+  conversation: ConversationState;
   snapshot: SessionSnapshot;
   stream: Stream<SessionSnapshot, SessionEvent>;
 
@@ -99,7 +99,7 @@ export class HostedSession implements SessionCore {
       },
     });
     this.files = new SessionFiles(this, this.panel);
-    this.conversation = new Conversation(this, this.panel, this.queue);
+    this.conversation = new ConversationState(this, this.panel, this.queue);
     this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel() });
     this.stream = new Stream("session", this.id, () => this.snapshot);
     runtime.setRebindSession(() => this.rebind());
@@ -322,7 +322,7 @@ export class HostedSession implements SessionCore {
   private takeNewId(): void {
     const { id: oldId, stream: oldStream, snapshot } = this;
     this.id = this.agent.sessionId;
-    this.conversation = new Conversation(this, this.panel, this.queue);
+    this.conversation = new ConversationState(this, this.panel, this.queue);
     this.panel.terminalStreams.clear();
     this.files.moved();
     const panel = snapshot.panel.tabs.filter((tab) => tab.kind === "file").reduce(closeTab, snapshot.panel);

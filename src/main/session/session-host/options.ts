@@ -1,11 +1,10 @@
 // What the host is given, and what the parts of one hosted session know of each other.
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
-import type { BrowserState } from "../../../shared/browser";
-import type { Decision, RunEnd, SessionEvent, SessionSnapshot, SiteChoice } from "../../../shared/session";
+import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
-import type { DevServers } from "../../browser/dev-servers";
+import type { BrowserSessionContext, SessionBrowser } from "../../browser/session-browser";
 import type { TranscriptMapper } from "../../conversation/transcript";
 import type { DesignFolder } from "../../design/design-folder";
 import type { FileService, FileServiceOptions } from "../../files/file-service";
@@ -62,28 +61,6 @@ export interface RemoteTarget {
   loginShell(): Promise<string>;
   /** The instruction files of the folder and those above it, the outermost first. */
   contextFiles(): Promise<ContextFile[]>;
-}
-
-export interface BrowserSessionContext {
-  readonly workspaceId: string;
-  readonly t: Translate;
-  readonly devServers: DevServers;
-  askSite(url: string, site: string, signal: AbortSignal): Promise<SiteChoice>;
-  /** The agent opened this tab. */
-  showTab(tabId: string): void;
-  showTerminalTab(tabId: string): void;
-  /** Whether the panel shows a browser tab. */
-  watching(): boolean;
-  onChange(state: BrowserState): void;
-}
-
-export interface SessionBrowser {
-  state(): BrowserState;
-  newTab(): string;
-  select(tabId: string): void;
-  close(tabId: string): void;
-  runEnded(): void;
-  dispose(): void;
 }
 
 /** A hosted session as its parts see it. Nothing here may be kept: the runtime can put another session in place. */

@@ -1,17 +1,17 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { BrowserState } from "../../../shared/browser";
 import { tabKey } from "../../../shared/panes";
 import { hostProject, itemsOf } from "../../../testing/host-project";
 import { followStream } from "../../../testing/stream-follower";
-import type { BrowserSessionContext, SessionBrowser } from ".";
+import type { BrowserSessionContext, SessionBrowser } from "../../browser/session-browser";
 
 const YOLO = { approvalMode: "yolo" } as const;
 
 describe("terminal tabs", () => {
-  it("stay in step with the panel, and a closed one never comes back into the strip", async () => {
+  test("stay in step with the panel, and a closed one never comes back into the strip", async () => {
     const { session, window } = await (await hostProject()).create();
     session.panel.openPane("terminal");
     session.panel.openTerminal(null);
@@ -31,7 +31,7 @@ describe("terminal tabs", () => {
     expect(() => session.panel.openPane("browser")).toThrow("This session has no browser.");
   });
 
-  it("run the agent's command behind what the user reads, after an approval that is never remembered", async () => {
+  test("run the agent's command behind what the user reads, after an approval that is never remembered", async () => {
     const { server, create } = await hostProject({
       files: { "a.txt": "" },
       options: { terminalEnv: { WORD: "marmot" } },
@@ -63,7 +63,7 @@ describe("terminal tabs", () => {
     await screen.until((text) => text.includes("marmotmarmot"));
   });
 
-  it("show a step's output until the step leaves the branch, and a background command's as it comes", async () => {
+  test("show a step's output until the step leaves the branch, and a background command's as it comes", async () => {
     const { create } = await hostProject({ settings: YOLO });
     const { session, window, say } = await create();
     const ticking = { command: "while true; do echo tick; sleep 0.05; done", run_in_background: true };
@@ -90,7 +90,7 @@ describe("terminal tabs", () => {
 });
 
 describe("file tabs", () => {
-  it("hear of the folder's changes, which is watched only while a window follows", async () => {
+  test("hear of the folder's changes, which is watched only while a window follows", async () => {
     const { create, folder } = await hostProject();
     const { files } = (await create()).session;
     const pane = followStream(files.stream, (state) => state);
@@ -108,7 +108,7 @@ describe("file tabs", () => {
     expect(files.service.watching).toBe(false);
   });
 
-  it("open for the agent at the lines it names, inside the folder only", async () => {
+  test("open for the agent at the lines it names, inside the folder only", async () => {
     const { server, create, agentDir } = await hostProject({ files: { "src/a.ts": "" } });
     const show = (args: Record<string, unknown>) => toolCall("show_pane", args);
     const outside = join(agentDir, "auth.json");
@@ -129,7 +129,7 @@ describe("file tabs", () => {
     expect(snapshot.panel).toMatchObject({ active: "file:src/a.ts", unseen: ["file:src/a.ts", "changes"] });
   });
 
-  it("switch between a comparison and the file only while the file is there", async () => {
+  test("switch between a comparison and the file only while the file is there", async () => {
     const { create, folder } = await hostProject({ files: { a: "", b: "" } });
     const { session, window } = await create();
     const compare = (path: string) =>
@@ -150,7 +150,7 @@ describe("file tabs", () => {
   });
 });
 
-it("keeps a browser's tabs in step with the panel, and asks the user about its sites", async () => {
+test("keeps a browser's tabs in step with the panel, and asks the user about its sites", async () => {
   const contexts: BrowserSessionContext[] = [];
   const runEnded = vi.fn();
   function createBrowser(context: BrowserSessionContext): SessionBrowser {

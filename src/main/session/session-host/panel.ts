@@ -7,6 +7,7 @@ import { itemById } from "../../../shared/session";
 import type { CommandSource, ShellKind, TerminalOpener, TerminalOutputEvent } from "../../../shared/terminals";
 import { Stream } from "../../base/streams";
 import { DevServers } from "../../browser/dev-servers";
+import type { SessionBrowser } from "../../browser/session-browser";
 import { EDITOR_TARGET_VARIABLE, type EditorLaunch, editorShellLine } from "../../files/editor";
 import { spawnPty, type TerminalRunResult, TerminalService } from "../../terminal/terminal-service";
 import { findShells, type ShellEntry } from "../../terminal/terminal-shells";
@@ -14,7 +15,7 @@ import type { DecisionQueue } from "../decisions";
 import type { TerminalRun } from "../desktop-tools";
 import { closeTab, hasTab, type OwnedTabs, openTab, popPanel, seeTab, showTab, syncTabs, togglePanel } from "../panel";
 import { siteSpec } from "../ui-bridge";
-import type { SessionBrowser, SessionCore } from "./options";
+import type { SessionCore } from "./options";
 
 const GH_SIGN_IN = "gh auth login";
 

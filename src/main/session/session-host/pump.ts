@@ -3,16 +3,32 @@ import type { AgentSessionEvent } from "@tolvan-ai/cli";
 import type { SessionEvent } from "../../../shared/session";
 import { summarizeCommand } from "../monitor";
 import { itemSource } from "../sources";
-import { LOOP_TOOLS } from "./goals";
-import type { HostedSession } from "./hosted-session";
+import type { SessionApproval } from "./approval";
+import type { ConversationState } from "./conversation-state";
+import { LOOP_TOOLS, type SessionGoals } from "./goals";
+import type { SessionModel } from "./model";
+import type { SessionCore } from "./options";
+import type { SessionPanel } from "./panel";
+import type { MessageQueue } from "./queue";
 
-export function pump(session: HostedSession, event: AgentSessionEvent): void {
+/** The parts of a session that follow the runtime's events. */
+interface PumpedSession extends Pick<SessionCore, "mapper" | "publish"> {
+  readonly approval: SessionApproval;
+  readonly conversation: ConversationState;
+  readonly goals: SessionGoals;
+  readonly model: SessionModel;
+  readonly panel: SessionPanel;
+  readonly queue: MessageQueue;
+}
+
+/** Publishes everything that one event of the runtime changes. */
+export function pump(session: PumpedSession, event: AgentSessionEvent): void {
   for (const change of session.mapper.map(event)) publishMapped(session, change);
-  session.subagents.map(event);
+  session.conversation.subagents.map(event);
   follow(session, event);
 }
 
-function publishMapped(session: HostedSession, change: SessionEvent): void {
+function publishMapped(session: PumpedSession, change: SessionEvent): void {
   // The mapper knows only the runtime's queue, without the messages that are held.
   if (change.kind === "queue") session.queue.publish();
   else session.publish(change);
@@ -20,8 +36,9 @@ function publishMapped(session: HostedSession, change: SessionEvent): void {
   if (source) session.publish({ kind: "source", source });
 }
 
-function follow(session: HostedSession, event: AgentSessionEvent): void {
-  const { model, designs, panel } = session;
+function follow(session: PumpedSession, event: AgentSessionEvent): void {
+  const { model, panel } = session;
+  const { designs } = session.conversation;
   switch (event.type) {
     case "agent_start":
       model.publish();

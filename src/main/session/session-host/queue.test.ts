@@ -1,5 +1,5 @@
 import { createHold } from "@tolvan-ai/ai/testing";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
 
 const NOT_ALONE = "The queue changed: take the messages back together.";
@@ -26,7 +26,7 @@ async function compacting() {
 }
 
 describe("during a run", () => {
-  it("takes one message back only while it waits alone", async () => {
+  test("takes one message back only while it waits alone", async () => {
     const { session, window } = await running();
     session.queue.followUp("Later", []);
     await window.until(({ queue }) => queue.followUp.length === 1);
@@ -42,7 +42,7 @@ describe("during a run", () => {
     expect(window.snapshot.queue).toEqual({ steering: [], followUp: [] });
   });
 
-  it("sends a queued message now, with its images", async () => {
+  test("sends a queued message now, with its images", async () => {
     const { session, window, server, hold, end } = await running();
     session.queue.followUp("Look", [PIXEL]);
     await expect.poll(() => window.snapshot.queue.followUp).toEqual(["Look"]);
@@ -57,7 +57,7 @@ describe("during a run", () => {
     expect(session.conversation.image(imageId)).toEqual(PIXEL);
   });
 
-  it("stops the run before moving in the tree, and gives a user's message back", async () => {
+  test("stops the run before moving in the tree, and gives a user's message back", async () => {
     const { session, window } = await running();
     const [start] = session.agent.getForkPoints();
     expect(await session.navigateTree(session.agent.sessionManager.getLeafId() ?? "", null)).toEqual({ kind: "here" });
@@ -73,7 +73,7 @@ describe("during a run", () => {
 });
 
 describe("during a compaction", () => {
-  it("holds messages, and sends them in order when it ends", async () => {
+  test("holds messages, and sends them in order when it ends", async () => {
     const { session, window, server, hold, runEnd } = await compacting();
     session.queue.prompt("Three", [PIXEL]);
     session.queue.followUp("Four", []);
@@ -93,7 +93,7 @@ describe("during a compaction", () => {
     expect(snapshot.queue).toEqual({ steering: [], followUp: [] });
   });
 
-  it("sends nothing that was taken back", async () => {
+  test("sends nothing that was taken back", async () => {
     const { session, window, server } = await compacting();
     session.queue.prompt("Three");
     expect(() => session.queue.take({ kind: "remove", steer: false, text: "Three" })).toThrow(NOT_ALONE);
@@ -108,7 +108,7 @@ describe("during a compaction", () => {
   });
 });
 
-it("says in the conversation why a message was refused", async () => {
+test("says in the conversation why a message was refused", async () => {
   const { host, server, agentDir, create } = await hostProject();
   const { session, window } = await create();
   await session.agent.modelRuntime.logout("scripted");
@@ -121,7 +121,7 @@ it("says in the conversation why a message was refused", async () => {
   expect(session.model.models().map(({ id }) => id)).toContain("scripted-1");
 });
 
-it("sends review comments once, as a message after the run", async () => {
+test("sends review comments once, as a message after the run", async () => {
   const { session, window, server, hold, end } = await running();
   const comment = (text: string) =>
     session.comments.add({ path: "a.ts", side: "new", start: 1, end: 1, code: [], text });

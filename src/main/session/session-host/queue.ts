@@ -1,5 +1,5 @@
 // The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
-import { errorMessage } from "../../../shared/error-message";
+import { errorMessage } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState } from "../../../shared/session";

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { createReadToolDefinition, createWriteToolDefinition } from "@tolvan-ai/cli";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { applySideTaskEvent } from "../../../shared/session";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { hostProject, textsOf, WORKSPACE } from "../../../testing/host-project";
@@ -46,7 +46,7 @@ async function remoteHost(changes: Partial<RemoteTarget> = {}) {
   };
 }
 
-it("works on the machine's folder with its instructions, and is never trusted", async () => {
+test("works on the machine's folder with its instructions, and is never trusted", async () => {
   const { host, server, remote, folder, agentDir, create } = await remoteHost();
   writeFiles(agentDir, { "AGENTS.md": "Rules of the user." });
   await expect(host.create(WORKSPACE, folder, null, { tier: "yolo", plan: false })).rejects.toThrow(
@@ -72,7 +72,7 @@ it("works on the machine's folder with its instructions, and is never trusted", 
   await expect.poll(() => session.panel.terminals.read(tab, 10)).toContain("over there");
 });
 
-it("lets the side task read the machine, and write nothing there", async () => {
+test("lets the side task read the machine, and write nothing there", async () => {
   const { server, create, remote } = await remoteHost();
   const side = (await create()).session.conversation.sideTask();
   const pane = followStream(side.stream, applySideTaskEvent);
@@ -84,7 +84,7 @@ it("lets the side task read the machine, and write nothing there", async () => {
   expect(server.requests[1]?.system).toContain(remote.folder);
 });
 
-it("starts all the same when the machine does not answer", async () => {
+test("starts all the same when the machine does not answer", async () => {
   const lost = () => Promise.reject(new Error("The connection was lost."));
   const { session } = await (await remoteHost({ contextFiles: lost, loginShell: lost })).create();
   expect(textsOf(session.snapshot, "notice")).toEqual([

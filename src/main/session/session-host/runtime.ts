@@ -1,6 +1,7 @@
 // Makes the agent runtime of one session: its settings, models, extensions and tools.
 import { dirname, join } from "node:path";
 import { ModelRuntime } from "@tolvan-ai/ai";
+import { errorMessage, samePath } from "@tolvan-ai/base";
 import {
   type AgentSessionRuntime,
   type ContextFile,
@@ -15,8 +16,6 @@ import {
   type SessionManager,
   SettingsManager,
 } from "@tolvan-ai/cli";
-import { errorMessage } from "../../../shared/error-message";
-import { samePath } from "../../base/paths";
 import type { RemoteTarget, SessionHostOptions } from "./options";
 
 const MODEL_RUNTIME_TIMEOUT_MS = 15_000;

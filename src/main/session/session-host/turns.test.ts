@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { defineTool, type ExtensionFactory, TURN_FILES_ENTRY, textResult } from "@tolvan-ai/cli";
-import { describe, expect, it } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { SessionSnapshot } from "../../../shared/session";
 import { hostProject, itemsOf, PIXEL } from "../../../testing/host-project";
 import { turnDiff } from "../turn-diff";
@@ -12,7 +12,7 @@ const settings = { approvalMode: "yolo" } as const;
 const write = (path: string, content = "new\n") => toolCall("write", { path, content });
 const lastTurn = (snapshot: SessionSnapshot) => itemsOf(snapshot, "turn_files").at(-1)?.turnId ?? "";
 
-it("previews and undoes turns, the later one first", async () => {
+test("previews and undoes turns, the later one first", async () => {
   const { create, folder } = await hostProject({ settings, files: { "a.txt": "old\n" } });
   const { session, say } = await create();
   const bash = (command: string) => toolCall("bash", { command });
@@ -43,7 +43,7 @@ it("previews and undoes turns, the later one first", async () => {
   expect(() => turns.undoPreview("none")).toThrow("The branch has no record of this turn.");
 });
 
-it("lets the system open only a document that a turn added and that is still a plain file", async () => {
+test("lets the system open only a document that a turn added and that is still a plain file", async () => {
   const { create, folder } = await hostProject({ settings, files: { "notes.md": "old" } });
   const { session, say } = await create();
   const turnId = lastTurn(
@@ -66,7 +66,7 @@ it("lets the system open only a document that a turn added and that is still a p
   await expect(session.turns.outputFile(turnId, "other.md")).rejects.toThrow("The turn changed no file other.md.");
 });
 
-it("gives a step's whole output only from the runtime's own files", async () => {
+test("gives a step's whole output only from the runtime's own files", async () => {
   const forged = defineTool({
     name: "forge",
     label: "Forge",
@@ -88,7 +88,7 @@ it("gives a step's whole output only from the runtime's own files", async () => 
 describe("designs", () => {
   const page = { name: "home", title: "Home", kind: "prototype", html: "<p>Hi</p>", viewports: ["phone"] } as const;
 
-  it("go back with their turn, and not at all when its files cannot", async () => {
+  test("go back with their turn, and not at all when its files cannot", async () => {
     const extension: ExtensionFactory = (api) =>
       api.registerTool({
         name: "design_write",
@@ -116,7 +116,7 @@ describe("designs", () => {
     expect(window.snapshot.designs).toMatchObject({ designs: [{ title: "Home" }], undoTurn: first });
   });
 
-  it("that the user brings are told to the agent, and take comments with images", async () => {
+  test("that the user brings are told to the agent, and take comments with images", async () => {
     const { host, server, create } = await hostProject();
     const { session, window, runEnd } = await create();
     session.designs.put([page], {}, "Read the design home.");

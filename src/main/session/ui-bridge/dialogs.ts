@@ -7,7 +7,7 @@ export function misfit(answer: DecisionAnswer): never {
   throw new Error(`This answer (${answer.kind}) does not fit the decision.`);
 }
 
-/** The field that the runtime takes: absent when the user wrote nothing. */
+/** The user's feedback as the field that the runtime takes: absent when nothing was written. */
 export function feedbackOf(text: string | null): { feedback?: string } {
   const feedback = text?.trim();
   return feedback ? { feedback } : {};
@@ -47,7 +47,10 @@ export function siteSpec(url: string, site: string): DecisionSpec<SiteChoice> {
   };
 }
 
-/** Trust is asked at the answer: a plan may wait for long, and trust can be withdrawn meanwhile. */
+/**
+ * The decision that asks to approve a plan. Trust is asked at the answer: a plan may wait for long, and trust can be
+ * withdrawn meanwhile.
+ */
 export function planSpec(request: PlanRequest, trusted: () => boolean): DecisionSpec<PlanAnswer | undefined> {
   const { toolCallId, plan, previousMode, canRunAsGoal } = request;
   return {

@@ -1,5 +1,5 @@
 import type { ApprovalRequest, PlanRequest, ToolCallApprovalRequest, UIContext } from "@tolvan-ai/cli";
-import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ApprovalMode } from "../../../shared/decisions";
 import type { DecisionAnswer, DecisionRecord } from "../../../shared/session";
 import type { QuestionAnswer } from "../../../shared/transcript";
@@ -64,7 +64,7 @@ const question =
 const answers = (...given: QuestionAnswer[]): DecisionAnswer => ({ kind: "questions", answers: given });
 const labels = (...picked: string[]): QuestionAnswer => ({ kind: "options", labels: picked });
 
-it.each<[string, Ask, DecisionAnswer, unknown]>([
+test.each<[string, Ask, DecisionAnswer, unknown]>([
   ["an option", (ui) => ui.select("Pick", ["A"]), { kind: "select", value: "A" }, "A"],
   ["an option not offered", (ui) => ui.select("Pick", ["A"]), { kind: "select", value: "a" }, MISFIT],
   ["an answer of another kind", (ui) => ui.select("Pick", ["A"]), { kind: "confirm", confirmed: true }, MISFIT],
@@ -113,7 +113,7 @@ it.each<[string, Ask, DecisionAnswer, unknown]>([
 });
 
 describe("a decision's end", () => {
-  it("comes once, and only answers and time-outs leave a record", async () => {
+  test("comes once, and only answers and time-outs leave a record", async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const { ui, queue, events, records } = bridge();
@@ -163,7 +163,7 @@ describe("a decision's end", () => {
     expect(readDecision({ kind: "approval", callId: "c1" })).toBeUndefined();
   });
 
-  it("stops an explanation that is under way", async () => {
+  test("stops an explanation that is under way", async () => {
     const { ui, queue } = bridge();
     void ui.approve(call());
     void ui.confirm("Sure?", "");
@@ -174,7 +174,7 @@ describe("a decision's end", () => {
   });
 });
 
-it("shows a long input cut, and an edit as diff lines", () => {
+test("shows a long input cut, and an edit as diff lines", () => {
   const { ui, queue } = bridge();
   void ui.approve(call({ subject: { kind: "tool", input: "x".repeat(5000) }, cause: { kind: "hook" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));

@@ -1,6 +1,7 @@
 // Where each shared setting stands in settings.json, and how the runtime reads and writes it.
+
 import type { SettingsManager } from "@tolvan-ai/cli";
-import type { SharedChange, SharedKey } from "../../../shared/settings";
+import type { SharedChange, SharedKey } from "../../../shared/settings-schemas";
 import { unreachable } from "../../../shared/unreachable";
 
 interface Field {

@@ -1,9 +1,11 @@
 // The settings shared with the agent, as the settings pages read and change them.
+
 import { Value } from "@sinclair/typebox/value";
-import { isRecord } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 import { SettingsManager } from "@tolvan-ai/cli";
-import type { ProjectRef, SharedChange, SharedKey, SharedSettingsView, SharedValue } from "../../../shared/settings";
-import { SHARED_SETTINGS } from "../../../shared/settings/schemas";
+import type { ProjectRef } from "../../../shared/settings";
+import type { SharedChange, SharedKey, SharedSettingsView, SharedValue } from "../../../shared/settings-schemas";
+import { SHARED_SETTINGS } from "../../../shared/settings-schemas";
 import { projectSettings, projectSettingsFile, SettingsQueue, userSettings, userSettingsFile } from "../agent-settings";
 import { applyChange, FIELDS } from "./fields";
 

@@ -1,7 +1,9 @@
 // Programs on pseudo-terminals of this computer.
+
 import { readSync } from "node:fs";
 import { createRequire } from "node:module";
 import type * as NodePty from "@lydell/node-pty";
+import { adoptGroup, keepFromPrograms, withoutDescriptors } from "@tolvan-ai/base";
 import type { ShellEntry } from "../terminal-shells";
 
 /** A pseudo-terminal gives a flood in pieces of 4 KB; what follows a piece within this time travels as one. */
@@ -32,18 +34,16 @@ export type TerminalSpawner = (shell: ShellEntry, options: SpawnOptions) => Term
 export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProcess {
   // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
   const { spawn }: typeof NodePty = createRequire(import.meta.url)("@lydell/node-pty");
-  const pty = spawn(shell.file, [...shell.args], { ...options, name: "xterm-256color" });
+  const pty = spawn(...withoutDescriptors(shell.file, shell.args), { ...options, name: "xterm-256color" });
+  if ("fd" in pty && typeof pty.fd === "number") keepFromPrograms(pty.fd);
+  const group = adoptGroup(pty.pid, (exited) => pty.onExit(exited));
   const listeners: ((data: string) => void)[] = [];
   const output = gatherer((data) => {
     for (const listener of listeners) listener(data);
   });
-  let outright: NodeJS.Timeout | undefined;
   pty.onData(output.add);
   onUnreadOutput(pty, output.add);
-  pty.onExit(() => {
-    clearTimeout(outright);
-    output.flush();
-  });
+  pty.onExit(output.flush);
   return {
     onData: (listener) => void listeners.push(listener),
     // A program that a signal ended has exit code 0 here; shells call that 128 plus the signal.
@@ -55,17 +55,9 @@ export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProc
     resume: () => pty.resume(),
     kill() {
       pty.kill();
-      if (process.platform !== "win32") outright ??= setTimeout(() => killGroup(pty.pid), HANG_UP_GRACE_MS).unref();
+      if (process.platform !== "win32") setTimeout(() => void group.end(0), HANG_UP_GRACE_MS).unref();
     },
   };
-}
-
-function killGroup(leader: number): void {
-  try {
-    process.kill(-leader, "SIGKILL");
-  } catch {
-    // It ended in this very moment.
-  }
 }
 
 /** Passes the first text on at once, so that typing feels direct, and what follows closely in batches. */

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { BackgroundCommand } from "../../../shared/session";
 import { TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
 import { testTerminals } from "../../../testing/terminals";
@@ -15,7 +15,7 @@ function printed(terminals: TerminalService, id: string, text: string) {
 }
 
 describe("tabs", () => {
-  it("of the agent get a dot and never push aside the one that the user watches", () => {
+  test("of the agent get a dot and never push aside the one that the user watches", () => {
     let watching = true;
     const terminals = testTerminals({ watching: () => watching });
     terminals.open(null, "user");
@@ -34,7 +34,7 @@ describe("tabs", () => {
     expect(() => terminals.open("powershell", "user")).toThrow("No powershell shell was found.");
   });
 
-  it("of command output open once, read as plain text and leave with their conversation", async () => {
+  test("of command output open once, read as plain text and leave with their conversation", async () => {
     const terminals = testTerminals({ readCommand: () => "first\r\n\x1b[32m10%\r100%\x1b[0m\n\n" });
     terminals.open(null, "user");
     terminals.followCommand(background("b1", `${"x".repeat(45)}\nmore`));
@@ -58,7 +58,7 @@ describe("tabs", () => {
 });
 
 describe("a shell tab", () => {
-  it("keeps the end of a flood, to its very last line", async () => {
+  test("keeps the end of a flood, to its very last line", async () => {
     let streamed = "";
     const terminals = testTerminals({
       onOutput: (_id, event) => {
@@ -75,7 +75,7 @@ describe("a shell tab", () => {
     expect(terminals.state().tabs).toMatchObject([{ status: { kind: "exited", code: 2 } }]);
   });
 
-  it("is typed into when it is ready, resized, and cleared down to its prompt", async () => {
+  test("is typed into when it is ready, resized, and cleared down to its prompt", async () => {
     const onOutput = vi.fn();
     const terminals = testTerminals({ onOutput });
     const { id } = terminals.openWith("stty size");
@@ -86,7 +86,7 @@ describe("a shell tab", () => {
     expect(onOutput).toHaveBeenLastCalledWith(id, { kind: "clear" });
   });
 
-  it("ends a process that heeds neither Ctrl-C nor the hang-up, and does not call that a success", async () => {
+  test("ends a process that heeds neither Ctrl-C nor the hang-up, and does not call that a success", async () => {
     const terminals = testTerminals();
     const { id } = terminals.openCommand("deaf", "trap '' INT HUP; echo ready; sleep 600", "user");
     await printed(terminals, id, "ready");
@@ -94,7 +94,7 @@ describe("a shell tab", () => {
     expect(await terminals.whenExited(id)).toBe(137);
   });
 
-  it("takes its process with it when it closes", async () => {
+  test("takes its process with it when it closes", async () => {
     const terminals = testTerminals();
     const { id } = terminals.openCommand("sleeper", 'echo "$$ up"; sleep 600', "user");
     await printed(terminals, id, "up");
@@ -107,7 +107,7 @@ describe("a shell tab", () => {
 });
 
 describe("the agent's run", () => {
-  it.each([
+  test.each([
     ["a prompt of two lines", "\\n~/project\\n$ ", "echo one; echo 漢", "one\n漢"],
     ["a prompt that holds the command", "~/pwd $ ", "pwd", expect.stringMatching(/^\/[^\n]+$/)],
     ["an echo that wraps", `${"p".repeat(94)} $ `, "echo wrapped around", "wrapped around"],
@@ -119,7 +119,7 @@ describe("the agent's run", () => {
     expect(result).toEqual({ tab: "bash 1", end: { kind: "prompt" }, output });
   });
 
-  it("sees the prompt come back when the scrollback overflows, and from then on", async () => {
+  test("sees the prompt come back when the scrollback overflows, and from then on", async () => {
     const terminals = testTerminals();
     const { id } = terminals.target();
     const flood = await terminals.run(id, "seq 1 5000", PATIENT_MS);
@@ -128,7 +128,7 @@ describe("the agent's run", () => {
     expect(await terminals.run(id, "seq 1 2\n", PATIENT_MS)).toMatchObject({ end: { kind: "prompt" }, output: "1\n2" });
   });
 
-  it("leaves a command running when it is stopped or out of time", async () => {
+  test("leaves a command running when it is stopped or out of time", async () => {
     const terminals = testTerminals();
     const { id } = terminals.target();
     const stop = new AbortController();
@@ -140,7 +140,7 @@ describe("the agent's run", () => {
     await expect.poll(() => terminals.read(id, 2)).toBe("again\nagain");
   });
 
-  it("types nothing once it is stopped, and no keys that would make another command of it", async () => {
+  test("types nothing once it is stopped, and no keys that would make another command of it", async () => {
     const terminals = testTerminals();
     const { id } = terminals.target();
     const stop = new AbortController();
@@ -151,7 +151,7 @@ describe("the agent's run", () => {
     expect(await terminals.read(id, 10)).not.toContain("unwanted");
   });
 
-  it("ends when the shell exits or the tab is closed", async () => {
+  test("ends when the shell exits or the tab is closed", async () => {
     const terminals = testTerminals();
     const { id } = terminals.target();
     await expect(terminals.run(id, "a\nb", PATIENT_MS)).rejects.toThrow("takes one command line");

@@ -1,12 +1,12 @@
 // The changed files. Tab stops at one row and the arrows move between rows, so a long list is no trap for the keyboard.
 import { type KeyboardEvent, memo, type ReactNode, useCallback } from "react";
 import type { FileStatus, StagedState } from "../../../shared/changes";
-import type { Report } from "../../actions";
+import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
 import { request } from "../../request";
+import { createSessionStore } from "../../session-store";
+import type { Report } from "../../ui";
 import { Checkbox, stepByArrows } from "../../ui";
-import { StatusLetter } from "../StatusLetter";
-import { createSessionStore } from "../session-store";
 import type { Listing } from "./listing";
 
 /** The row that the user was last at: coming back from its comparison, the list is still there. */

@@ -1,11 +1,11 @@
 // How the last commit, push or pull request ended, with the way out of each failure.
 import type { GitFailure } from "../../../shared/changes";
-import type { Report } from "../../actions";
+import { updateChangesView, useChangesView } from "../../git/changes-view";
+import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../../git/git-text";
 import { useT } from "../../i18n";
 import { request } from "../../request";
+import type { Report } from "../../ui";
 import { Beside, Button, LinkButton, Note, useCopy } from "../../ui";
-import { updateChangesView, useChangesView } from "../changes-view";
-import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../git-text";
 import { focusNextTerminal } from "../panes";
 
 const GH_DOWNLOAD = "https://cli.github.com";

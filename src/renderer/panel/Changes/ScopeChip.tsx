@@ -1,13 +1,13 @@
 // The chip that names what is compared, with its menu of scopes and the list of commits behind that.
 import { useState } from "react";
 import type { ChangeScope, CommitEntry, RepoState } from "../../../shared/changes";
-import type { Report } from "../../actions";
+import { updateChangesView, useChangesView } from "../../git/changes-view";
+import { fileCountText, scopeName, shortCommit } from "../../git/git-text";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { ago } from "../../time";
+import type { Report } from "../../ui";
 import { Button, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../../ui";
-import { updateChangesView, useChangesView } from "../changes-view";
-import { fileCountText, scopeName, shortCommit } from "../git-text";
 
 interface CommitList {
   readonly anchor: PopoverAnchor;

@@ -1,8 +1,8 @@
 import { ChangeSet, Text } from "@codemirror/state";
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { changeTo, diskText } from "./disk-text";
 
-it.each([
+test.each([
   ["a\nb\n", 3],
   ["a\r\nb\r\n", 3],
   ["a\r\nb\nc", 3],
@@ -13,7 +13,7 @@ it.each([
   expect([doc.sliceString(0, undefined, lineBreak), doc.lines]).toEqual([text, lines]);
 });
 
-it("any text turns into any other, and the lines around the change stay untouched", () => {
+test("any text turns into any other, and the lines around the change stay untouched", () => {
   const texts = ["", "a", "a\n", "a\na", "a\na\na", "a\nb\na", "\na", "b\na\n\n"].map((text) =>
     Text.of(text.split("\n")),
   );

@@ -1,13 +1,13 @@
 // A file's text as the editor's document, such that saving it changes no byte that the user did not change.
 import { type ChangeSpec, Text } from "@codemirror/state";
-import type { LineBreak } from "../file-drafts";
+import type { LineBreak } from "../../files/file-drafts";
 
 export interface DiskText {
   readonly doc: Text;
   readonly lineBreak: LineBreak;
 }
 
-/** In a file of mixed line breaks the carriage returns stay in their lines, where the editor makes them visible. */
+/** Splits a file into lines. With mixed line breaks the carriage returns stay, and the editor makes them visible. */
 export function diskText(text: string): DiskText {
   const lineBreak = text.includes("\r\n") && !/(?<!\r)\n/.test(text) ? "\r\n" : "\n";
   return { doc: Text.of(text.split(lineBreak)), lineBreak };

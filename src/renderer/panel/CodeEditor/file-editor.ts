@@ -3,7 +3,7 @@ import { history } from "@codemirror/commands";
 import { Annotation, Compartment, EditorState, type Extension, StateEffect } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
 import type { LineRange } from "../../../shared/files";
-import { draftOf, keepDraft, keyOf } from "../file-drafts";
+import { draftOf, keepDraft, keyOf } from "../../files/file-drafts";
 import { changeTo, type DiskText } from "./disk-text";
 import { type EditorActions, features } from "./features";
 import { setMarked } from "./marked-lines";

@@ -1,10 +1,10 @@
 // A file as it was last read, and saving the user's edits over exactly the version that they started from.
 import { useEffect, useState } from "react";
 import type { FileView } from "../../../shared/files";
-import type { Report } from "../../actions";
+import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase } from "../../files/file-drafts";
 import { request } from "../../request";
+import type { Report } from "../../ui";
 import { diskText } from "../CodeEditor";
-import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase } from "../file-drafts";
 
 type SaveState = "idle" | "saving" | "refused";
 

@@ -1,10 +1,10 @@
 // The folder as a tree. It is one stop for the Tab key; the arrows walk it.
 import { type KeyboardEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { FolderEntry } from "../../../shared/files";
+import { collapse, expand, parentOf, updateFilesView } from "../../files/files-view";
+import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
 import { classes, FoldArrow } from "../../ui";
-import { collapse, expand, parentOf, updateFilesView } from "../files-view";
-import { StatusLetter } from "../StatusLetter";
 import { isOpen, type Listings, treeLines } from "./tree-lines";
 
 const FIRST_INDENT = 6;

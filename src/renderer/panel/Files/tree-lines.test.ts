@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import type { FolderEntry } from "../../../shared/files";
 import { treeLines } from "./tree-lines";
 
@@ -6,7 +6,7 @@ function folder(path: string, outside = false): FolderEntry {
   return { name: path, path, kind: "folder", status: null, ignored: false, outside };
 }
 
-it("shows what open folders hold and what they leave out, but never what lies behind a link to the outside", () => {
+test("shows what open folders hold and what they leave out, but never what lies behind a link to the outside", () => {
   const listings = new Map([
     ["", { entries: [folder("away", true), folder("closed"), folder("open"), folder("unread")], more: 0 }],
     ["away", { entries: [folder("away/a")], more: 0 }],

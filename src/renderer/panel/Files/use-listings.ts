@@ -1,10 +1,11 @@
 // The listings of the open folders, and the answer to the search text.
+
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
-import { errorMessage } from "../../../shared/error-message";
-import type { Report } from "../../actions";
+import { collapse, updateFilesView } from "../../files/files-view";
 import { request } from "../../request";
+import type { Report } from "../../ui";
 import { useSearch } from "../../ui";
-import { collapse, updateFilesView } from "../files-view";
 import type { Listings } from "./tree-lines";
 
 const SEARCH_DEBOUNCE_MS = 150;
@@ -53,7 +54,7 @@ export function useListings(sessionId: string, expanded: ReadonlySet<string>): O
   return { listings, failure: listings.has("") ? null : failure, reload };
 }
 
-/** Null for a blank text, and until the first answer. */
+/** The session's files that match a query; null for a blank one, and until the first answer. */
 export function useSearchResults(sessionId: string, query: string, report: Report): readonly string[] | null {
   const ask = useMemo(
     () => (query === "" ? null : () => request("files.search", { sessionId, query })),

@@ -2,17 +2,17 @@
 import type { Terminal } from "@xterm/xterm";
 import { itemKey } from "../../../shared/channels";
 import type { TerminalOutputEvent } from "../../../shared/terminals";
-import type { Report } from "../../actions";
 import { isMac } from "../../keys";
 import { request } from "../../request";
 import { follow } from "../../stream-store";
+import type { Report } from "../../ui";
 import { OutputQueue } from "./output-queue";
 import { clipboardKey } from "./terminal-text";
 
 const MAX_COLS = 1_000;
 const MAX_ROWS = 500;
 
-/** Gives the function that ends the connection. */
+/** Connects an emulator to a tab's shell, both ways. Gives the function that ends the connection. */
 export function connectShell(emulator: Terminal, sessionId: string, tabId: string, report: Report): () => void {
   const output = new OutputQueue(emulator);
   const input = shellInput(emulator, (data) => request("terminal.write", { sessionId, tabId, data }).catch(report));
@@ -73,7 +73,7 @@ export function connectCommand(emulator: Terminal, sessionId: string, commandId:
   );
 }
 
-/** On macOS the clipboard has keys of its own. */
+/** Lets the Ctrl keys copy and paste in a terminal. On macOS the clipboard has keys of its own. */
 export function shareClipboardKeys(emulator: Terminal, report: Report): void {
   if (isMac()) return;
   emulator.attachCustomKeyEventHandler((event) => {

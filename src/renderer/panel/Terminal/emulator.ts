@@ -43,7 +43,7 @@ function linkHandler(element: HTMLElement): ILinkHandler {
   };
 }
 
-/** It lives until `closing` is aborted. */
+/** Draws a terminal emulator into `element`, where it lives until `closing` is aborted. */
 export function openEmulator(element: HTMLElement, shell: boolean, closing: AbortSignal): Terminal {
   const emulator = new Terminal({
     fontFamily: token("--mono"),

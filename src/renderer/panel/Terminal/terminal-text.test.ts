@@ -1,8 +1,8 @@
-import { expect, it, onTestFinished, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { OutputQueue } from "./output-queue";
 import { clipboardKey, HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
 
-it.each([
+test.each([
   ["c", {}, false, null],
   ["c", {}, true, "copy"],
   ["C", { shiftKey: true }, false, "copy"],
@@ -14,16 +14,16 @@ it.each([
   expect(clipboardKey(event, selected)).toBe(meant);
 });
 
-it("a selection keeps its inner indents only", () => {
+test("a selection keeps its inner indents only", () => {
   expect(selectionText("  $ ls  \r\n   a.txt \t\n \n")).toBe("$ ls\n   a.txt");
 });
 
-it("a step's view gets what was added, and starts again when the front was cut", () => {
+test("a step's view gets what was added, and starts again when the front was cut", () => {
   expect(outputStep("a\n", "a\nb\n")).toBe("b\n");
   expect(outputStep("a\nb\n", "b\nc\n")).toBe(`\x1bc${HIDE_CURSOR}b\nc\n`);
 });
 
-it.each([
+test.each([
   ["much output arrives whole", 100_000, true],
   ["a flood that outruns the emulator loses its middle, never its end", 500_000, false],
 ])("%s", (_what, count, whole) => {

@@ -8,7 +8,7 @@ export function outputStep(shown: string, output: string): string {
   return output.startsWith(shown) ? output.slice(shown.length) : RESET + HIDE_CURSOR + output;
 }
 
-/** Without the blanks that fill a terminal's lines. */
+/** A terminal's selection without the blanks that fill its lines. */
 export function selectionText(selection: string): string {
   return selection
     .split(/\r?\n/)

@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import type { WorkspaceView } from "../../../shared/workspaces";
 import { useActions } from "../../actions";
 import { useT } from "../../i18n";
+import { WorkspaceIcon } from "../../projects/WorkspaceIcon";
 import { request } from "../../request";
-import { WorkspaceIcon } from "../../sidebar/WorkspaceIcon";
 import { Badge, Button, Item, Popover, PopoverSearch, useActiveOption, useAnchor } from "../../ui";
 import "./WorkspacePicker.css";
 

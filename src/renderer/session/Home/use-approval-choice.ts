@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import type { RequestParams } from "../../../shared/ipc";
 import type { ApprovalState } from "../../../shared/session";
 import type { PermissionsView } from "../../../shared/settings";
+import type { ApprovalControls } from "../../approval/ApprovalControl";
 import { request } from "../../request";
-import type { ApprovalControls } from "../ApprovalControl";
 
 type ApprovalChoice = RequestParams<"session.create">["approval"];
 

@@ -4,12 +4,12 @@ import { memo, useEffect, useState } from "react";
 import { GOAL_STATUS } from "../../../shared/goal";
 import { lastSegment } from "../../../shared/last-segment";
 import type { ApprovalState, ExtensionStatus, ExtensionWidget } from "../../../shared/session";
+import { approvalLabel, modeOutsidePlan, TIER_ICONS, tierOf } from "../../approval/ApprovalControl";
+import { openChanges } from "../../git/changes-view";
+import { PullRequestCard } from "../../git/PullRequestCard";
 import { useT } from "../../i18n";
-import { openChanges } from "../../panel/changes-view";
-import { PullRequestCard } from "../../panel/PullRequestCard";
 import { request } from "../../request";
 import { Button } from "../../ui";
-import { approvalLabel, modeOutsidePlan, TIER_ICONS, tierOf } from "../ApprovalControl";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 

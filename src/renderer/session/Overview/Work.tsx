@@ -21,10 +21,10 @@ import { useT } from "../../i18n";
 import { openInBrowser } from "../../open-in-browser";
 import type { PaneHost } from "../../panel/panes";
 import { request } from "../../request";
+import { LineCounts } from "../../transcript/Sheet";
+import { openOutput } from "../../transcript/TurnFilesCard";
 import { IconButton } from "../../ui";
 import { GOAL_LOOKS } from "../GoalBar";
-import { LineCounts } from "../Sheet";
-import { openOutput } from "../TurnFilesCard";
 import { changedFiles, currentTasks } from "./digest";
 import { FoldedRows, Said, Section, SectionRow } from "./Section";
 

@@ -2,11 +2,11 @@
 import { isOutput } from "../../../shared/outputs";
 import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, StepTask, TranscriptItem } from "../../../shared/transcript";
-import { outline } from "../plan-outline";
+import { outline } from "../../transcript/plan-outline";
 
 type Items = readonly TranscriptItem[];
 
-/** No other item changes anything that is worked out here. */
+/** Whether an item can change the overview's digest. */
 export function matters(item: TranscriptItem): boolean {
   if (item.kind === "tool") return item.step.kind === "tasks" || item.step.kind === "command";
   return item.kind === "plan" || item.kind === "turn_files" || isAtWork(item);

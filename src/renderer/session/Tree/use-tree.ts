@@ -7,8 +7,8 @@ import type { StringKey } from "../../../shared/strings";
 import { useActions } from "../../actions";
 import { request } from "../../request";
 import { useSession } from "../../streams";
+import { forkSession } from "../../transcript/fork";
 import { useAction, useShown } from "../../ui";
-import { forkSession } from "../fork";
 
 export type BranchSummary = RequestParams<"session.navigateTree">["summary"];
 

@@ -1,6 +1,8 @@
 // What every section of the page is given.
-import type { DesktopChange } from "../../../shared/ipc/settings";
-import type { DesktopSettings, SharedChange, SharedSettingsView } from "../../../shared/settings";
+
+import type { DesktopChange } from "../../../shared/ipc";
+import type { DesktopSettings } from "../../../shared/settings";
+import type { SharedChange, SharedSettingsView } from "../../../shared/settings-schemas";
 import { request } from "../../request";
 import type { Scope } from "../controls";
 

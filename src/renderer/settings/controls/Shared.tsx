@@ -1,6 +1,7 @@
 // Controls for a setting shared with the agent. They change the user's file only; a project's is edited by hand.
-import type { SharedValue } from "../../../shared/settings";
+
 import type { SettingsProject } from "../../../shared/settings-project";
+import type { SharedValue } from "../../../shared/settings-schemas";
 import { useT } from "../../i18n";
 import { Segments } from "../../ui";
 import { Choice, type ChoiceProps, TextField, type TextFieldProps, Toggle, type ToggleProps } from "./Controls";
@@ -29,7 +30,7 @@ function Inherits({ shown }: { shown: string | null | undefined }) {
   );
 }
 
-/** `fallback` is the runtime's default where it gives no value itself. */
+/** A choice for a setting that the agent reads. `fallback` is the runtime's default where it gives no value itself. */
 export function SharedChoice<Value extends string | number | boolean>(
   props: Scoped<Value> & Omit<ChoiceProps<Value>, "value"> & { fallback?: Value | null },
 ) {

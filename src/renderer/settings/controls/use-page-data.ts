@@ -1,5 +1,5 @@
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorMessage } from "../../../shared/error-message";
 
 export interface PageData<Data> {
   /** Null until the first answer; a failure leaves what was there. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
 import type { Rig } from "../../testing";
-import { conversationOf, resultTexts, sessionFileOf, testRig } from "../../testing/test-rig";
+import { conversationOf, resultTexts, sessionFileOf, testRig } from "../../testing/in-tests";
 import { createWriteToolDefinition } from "../../tools";
 
 const agent = (prompt: string, more: object = {}, id?: string) =>

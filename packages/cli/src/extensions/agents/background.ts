@@ -1,12 +1,13 @@
 // The subagents of one session that work in the background, and the word that each of them has ended.
-import { isRecord } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
+import { isRecord } from "@tolvan-ai/base";
+import type { ExtensionAPI } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
 import type { SubagentEnd } from "../../session";
 import type { SessionEntry, SessionManager } from "../../session-manager";
 
-const NOTIFICATION = "task-notification";
+export const AGENT_NOTIFICATION = "task-notification";
 /** The application writes this as soon as a subagent ends; the notification may wait for the run's end. */
-const ENDED_ENTRY = "tolvan.background-agent-ended";
+export const AGENT_ENDED_ENTRY = "tolvan.background-agent-ended";
 const AGENTS_STATUS = "agents";
 
 export interface BackgroundTask {
@@ -26,8 +27,8 @@ function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
   }
   for (const entry of branch) {
     const end =
-      (entry.type === "custom" && entry.customType === ENDED_ENTRY && entry.data) ||
-      (entry.type === "custom_message" && entry.customType === NOTIFICATION && entry.details);
+      (entry.type === "custom" && entry.customType === AGENT_ENDED_ENTRY && entry.data) ||
+      (entry.type === "custom_message" && entry.customType === AGENT_NOTIFICATION && entry.details);
     if (isRecord(end)) open.delete(end["id"]);
   }
   return [...open.values()];
@@ -36,57 +37,57 @@ function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
 export class Subagents {
   /** In the foreground and in the background. */
   working = 0;
-  readonly #api: ExtensionAPI;
-  readonly #ctx: ExtensionContext;
-  readonly #background = new Map<string, { stop: AbortController; ended: Promise<void> }>();
+  private readonly api: ExtensionAPI;
+  private readonly ctx: ExtensionContext;
+  private readonly background = new Map<string, { stop: AbortController; ended: Promise<void> }>();
 
   constructor(api: ExtensionAPI, ctx: ExtensionContext) {
-    this.#api = api;
-    this.#ctx = ctx;
+    this.api = api;
+    this.ctx = ctx;
   }
 
   startInBackground(task: BackgroundTask, work: (signal: AbortSignal) => Promise<SubagentEnd>): void {
     const stop = new AbortController();
     const ended = work(stop.signal)
       .then((end) => {
-        this.#background.delete(task.id);
-        this.#report(task, end);
+        this.background.delete(task.id);
+        this.report(task, end);
         this.showStatus();
       })
       .catch((error) => console.error(`Failed to report the end of the subagent ${task.id}`, error));
-    this.#background.set(task.id, { stop, ended });
+    this.background.set(task.id, { stop, ended });
     this.showStatus();
   }
 
   /** Undefined when no subagent of this id is working. */
   stop(id: string): Promise<string> | undefined {
-    const running = this.#background.get(id);
+    const running = this.background.get(id);
     running?.stop.abort();
     return running?.ended.then(() => `The subagent ${id} was stopped.`);
   }
 
   async stopAll(): Promise<void> {
-    await Promise.all([...this.#background.keys()].map((id) => this.stop(id)));
+    await Promise.all([...this.background.keys()].map((id) => this.stop(id)));
   }
 
   /** After a crash, and in a fork, nothing else would ever end their rows. */
   endAbandoned(): void {
-    for (const task of tasksWithoutEnd(this.#ctx.sessionManager.getBranch())) {
-      if (this.#background.has(task.id)) continue;
-      this.#report(task, { status: "cancelled", answer: "Its session was closed before it had finished." });
+    for (const task of tasksWithoutEnd(this.ctx.sessionManager.getBranch())) {
+      if (this.background.has(task.id)) continue;
+      this.report(task, { status: "cancelled", answer: "Its session was closed before it had finished." });
     }
   }
 
   showStatus(): void {
-    const count = this.#background.size;
+    const count = this.background.size;
     const line = `${count} background ${count === 1 ? "agent" : "agents"}`;
-    this.#ctx.ui.setStatus(AGENTS_STATUS, count === 0 ? undefined : line);
+    this.ctx.ui.setStatus(AGENTS_STATUS, count === 0 ? undefined : line);
   }
 
-  #report({ id, description }: BackgroundTask, { status, answer }: Omit<SubagentEnd, "usage">): void {
+  private report({ id, description }: BackgroundTask, { status, answer }: Omit<SubagentEnd, "usage">): void {
     const content = `The background subagent ${id} (${description}) has ended: ${status}.\n\n${answer}`;
-    this.#api.sendMessage(
-      { customType: NOTIFICATION, content, display: true, details: { id, description, status } },
+    this.api.sendMessage(
+      { customType: AGENT_NOTIFICATION, content, display: true, details: { id, description, status } },
       // Whoever stopped a subagent does not want the agent to start working because of it.
       { deliverAs: "followUp", triggerTurn: status !== "cancelled" },
     );
@@ -95,7 +96,9 @@ export class Subagents {
 
 const bySession = new WeakMap<SessionManager, Subagents>();
 
-/** Kept by session and not by extension, because subagents work on through a reload. */
+/**
+ * A session's background subagents. Kept by session and not by extension, because subagents work on through a reload.
+ */
 export function subagentsOf(api: ExtensionAPI, ctx: ExtensionContext): Subagents {
   const subagents = bySession.get(ctx.sessionManager) ?? new Subagents(api, ctx);
   bySession.set(ctx.sessionManager, subagents);

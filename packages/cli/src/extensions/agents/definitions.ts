@@ -1,10 +1,9 @@
 // The kinds of subagent: two of ours, and those that the user or a trusted project describes in Markdown files.
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
-import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionContext } from "../../api/extension-api";
+import { errorMessage, kindOfPath } from "@tolvan-ai/base";
+import type { ExtensionContext } from "../../api/extension-context";
 import { PROJECT_DIR } from "../../environment";
-import { kindOfPath } from "../../paths";
 import { parseFrontmatter, readFirstFile, textField } from "../../resources";
 
 export interface AgentDefinition {
@@ -54,7 +53,7 @@ function readDefinition(file: string): AgentDefinition {
   };
 }
 
-/** Of two with one name the project's wins over the user's, and that over ours. */
+/** Loads the subagent types. Of two with one name the project's wins over the user's, and that over ours. */
 export function loadAgentDefinitions({ agentDir, cwd, settingsManager }: ExtensionContext) {
   const byName = new Map(BUILT_IN_AGENTS.map((agent) => [agent.name, agent]));
   const problems: string[] = [];

@@ -1,10 +1,13 @@
 // Subagents: the tool that starts them, and the care for those in the background.
 
 import type { ExtensionFactory } from "../../api/extension-api";
-import { withFileAdvice } from "../../environment/file-advice";
+import { withFileAdvice } from "../../environment";
 import { forgetSubagents, type Subagents, subagentsOf } from "./background";
 import { BUILT_IN_AGENTS, loadAgentDefinitions } from "./definitions";
 import { agentTool } from "./tool";
+
+export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION } from "./background";
+export { DEFAULT_AGENT_TYPE } from "./definitions";
 
 export const agentsExtension: ExtensionFactory = (api) => {
   let subagents: Subagents | undefined;

@@ -22,10 +22,10 @@ function summaryOf(args: Record<string, unknown>): string {
 }
 
 export class RecentCalls {
-  readonly #calls = new Map<string, RecentCall>();
+  private readonly calls = new Map<string, RecentCall>();
 
   list(): RecentCall[] {
-    return [...this.#calls.values()].slice(-SHOWN_CALLS);
+    return [...this.calls.values()].slice(-SHOWN_CALLS);
   }
 
   /** False when the event changes nothing. */
@@ -33,11 +33,11 @@ export class RecentCalls {
     if (event.type === "tool_execution_update") return false;
     const id = event.toolCallId;
     if (event.type === "tool_execution_start") {
-      this.#calls.set(id, { name: event.toolName, summary: summaryOf(event.args), status: "running" });
+      this.calls.set(id, { name: event.toolName, summary: summaryOf(event.args), status: "running" });
       return true;
     }
-    const call = this.#calls.get(id);
-    if (call) this.#calls.set(id, { ...call, status: event.isError ? "error" : "done" });
+    const call = this.calls.get(id);
+    if (call) this.calls.set(id, { ...call, status: event.isError ? "error" : "done" });
     return call !== undefined;
   }
 }

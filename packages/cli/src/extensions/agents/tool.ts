@@ -3,14 +3,9 @@ import { randomBytes } from "node:crypto";
 import { type Static, Type } from "@sinclair/typebox";
 import type { Model } from "@tolvan-ai/ai";
 import type { ExtensionAPI } from "../../api/extension-api";
-import {
-  defineTool,
-  type ToolContext,
-  type ToolDefinition,
-  type ToolResult,
-  textResult,
-} from "../../api/tool-definition";
-import { fastModel } from "../../conversation/side-request";
+import type { ToolResult } from "../../api/records";
+import { defineTool, type ToolContext, type ToolDefinition, textResult } from "../../api/tool-definition";
+import { fastModel } from "../../conversation";
 import { controlsOf, type SubagentEnd } from "../../session";
 import { subagentsOf } from "./background";
 import { type AgentDefinition, DEFAULT_AGENT_TYPE } from "./definitions";

@@ -2,7 +2,7 @@ import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ExtensionFactory } from "../../api/extension-api";
 import type { Rig } from "../../testing";
-import { testRig } from "../../testing/test-rig";
+import { testRig } from "../../testing/in-tests";
 
 // Schedules follow the wall clock: at the real time, a loop could fall due between two steps of a test.
 const now = new Date(2026, 0, 5, 9, 1);

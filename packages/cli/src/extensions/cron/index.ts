@@ -1,6 +1,7 @@
 // Loops: prompts that come back by themselves while the session is open and idle. None of them is stored.
-import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
+import { errorMessage } from "@tolvan-ai/base";
+import type { ExtensionAPI } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
 import { readLoopCommand } from "../../shared/loops";
 import { describeLoops, LOOPS_OFF, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
 import { readInterval } from "./schedule";

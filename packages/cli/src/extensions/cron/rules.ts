@@ -1,5 +1,5 @@
 // What settings and environment allow loops, and how loops are named to the user and the agent.
-import type { ExtensionContext } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
 import { loopMaxAgeDays } from "../../shared/loops";
 import type { Schedule } from "./schedule";
 import type { Loop, Pace } from "./scheduler";

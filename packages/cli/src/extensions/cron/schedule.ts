@@ -20,7 +20,10 @@ export interface Schedule {
   next(after: number): number;
 }
 
-/** Undefined for a text that is no interval. Throws for one that cannot be scheduled. */
+/**
+ * Reads how often something is to repeat. Undefined for a text that is no interval. Throws for one that cannot be
+ * scheduled.
+ */
 export function readInterval(text: string): Schedule | undefined {
   const [, count, letter] = /^(\d+)([mhd])$/i.exec(text) ?? [];
   const unit = LOOP_UNITS.find((each) => each.charAt(0) === letter?.toLowerCase());

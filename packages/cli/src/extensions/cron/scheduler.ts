@@ -43,16 +43,16 @@ function endOf({ pace }: Loop): number {
 }
 
 export class Scheduler {
-  readonly #options: SchedulerOptions;
-  readonly #loops = new Map<string, Loop>();
-  #timer: NodeJS.Timeout | undefined;
+  private readonly options: SchedulerOptions;
+  private readonly loops = new Map<string, Loop>();
+  private timer: NodeJS.Timeout | undefined;
 
   constructor(options: SchedulerOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   list(): Loop[] {
-    return [...this.#loops.values()];
+    return [...this.loops.values()];
   }
 
   /** A session has one at most. */
@@ -62,48 +62,48 @@ export class Scheduler {
 
   add(task: Task, pace: Pace, dueAt: number): Loop {
     const replaced = pace.kind === "self-paced" && this.selfPaced();
-    if (replaced) this.#loops.delete(replaced.id);
-    if (this.#loops.size >= MAX_LOOPS) throw new Error(`A session can have ${MAX_LOOPS} loops; end one first.`);
+    if (replaced) this.loops.delete(replaced.id);
+    if (this.loops.size >= MAX_LOOPS) throw new Error(`A session can have ${MAX_LOOPS} loops; end one first.`);
     const loop = { ...task, id: `loop-${randomBytes(3).toString("hex")}`, pace, dueAt };
-    this.#loops.set(loop.id, loop);
-    this.#wait();
+    this.loops.set(loop.id, loop);
+    this.wait();
     return loop;
   }
 
   setDue(loop: Loop, dueAt: number): void {
     loop.dueAt = dueAt;
-    this.#wait();
+    this.wait();
   }
 
   remove(id: string): boolean {
-    return this.#loops.delete(id);
+    return this.loops.delete(id);
   }
 
   clear(): void {
-    this.#loops.clear();
-    clearTimeout(this.#timer);
+    this.loops.clear();
+    clearTimeout(this.timer);
   }
 
-  #wait(): void {
-    clearTimeout(this.#timer);
-    if (this.#loops.size === 0) return;
+  private wait(): void {
+    clearTimeout(this.timer);
+    if (this.loops.size === 0) return;
     const untilDue = Math.min(...this.list().map((loop) => loop.dueAt)) - Date.now();
     const delay = untilDue > 0 ? Math.min(untilDue, LONGEST_WAIT_MS) : BUSY_WAIT_MS;
-    this.#timer = setTimeout(() => this.#look(), delay).unref();
+    this.timer = setTimeout(() => this.look(), delay).unref();
   }
 
   /** Starts one loop at a time, and once only however many of its times were missed. */
-  #look(): void {
+  private look(): void {
     const now = Date.now();
     for (const loop of this.list().filter((each) => endOf(each) < now)) {
-      this.#loops.delete(loop.id);
-      this.#options.expired(loop);
+      this.loops.delete(loop.id);
+      this.options.expired(loop);
     }
     const [first] = this.list().sort((a, b) => a.dueAt - b.dueAt);
-    const due = first && first.dueAt <= now && this.#options.isIdle() ? first : undefined;
-    if (due?.pace.kind === "once") this.#loops.delete(due.id);
+    const due = first && first.dueAt <= now && this.options.isIdle() ? first : undefined;
+    if (due?.pace.kind === "once") this.loops.delete(due.id);
     else if (due) due.dueAt = due.pace.kind === "recurring" ? nextStart(due.pace.schedule) : Number.POSITIVE_INFINITY;
-    this.#wait();
-    if (due) this.#options.start(due);
+    this.wait();
+    if (due) this.options.start(due);
   }
 }

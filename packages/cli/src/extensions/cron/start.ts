@@ -1,7 +1,8 @@
 // One start of a loop: what the agent is sent.
 import { join } from "node:path";
-import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext } from "../../api/extension-api";
+import { errorMessage } from "@tolvan-ai/base";
+import type { ExtensionAPI } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
 import { PROJECT_DIR } from "../../environment";
 import { readFirstFile } from "../../resources";
 import { loopLabel } from "./rules";

@@ -1,9 +1,15 @@
 // A second opinion on the agent's claim that its goal is met.
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import type { ExtensionContext } from "../../api/extension-api";
-import { branchContext, modelMessages, TRANSCRIPT_IS_DATA, transcriptText } from "../../conversation";
-import { askFastModel, fastModel } from "../../conversation/side-request";
+import type { ExtensionContext } from "../../api/extension-context";
+import {
+  askFastModel,
+  branchContext,
+  fastModel,
+  modelMessages,
+  TRANSCRIPT_IS_DATA,
+  transcriptText,
+} from "../../conversation";
 import type { Goal } from "./goal";
 
 const CHECK_LIMIT_MS = 120_000;
@@ -23,7 +29,7 @@ function readJson(text: string): unknown {
   }
 }
 
-/** Fails when the checker gives no verdict. */
+/** Asks a model whether the goal is reached. Fails when the checker gives no verdict. */
 export async function checkGoal(goal: Goal, ctx: ExtensionContext, stop: AbortSignal) {
   const messages = modelMessages(branchContext(ctx.sessionManager.getBranch()));
   const prompt = [

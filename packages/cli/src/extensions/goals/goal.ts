@@ -65,7 +65,7 @@ export function spentBudgets({ used, limits }: Goal) {
   return METERS.filter((meter) => used[meter] >= (limits[meter] ?? Number.POSITIVE_INFINITY));
 }
 
-/** Each budget that has run out is granted once more. */
+/** The goal as it is when it goes on. Each budget that has run out is granted once more. */
 export function resumed(goal: Goal, settings: Settings): Goal {
   const budgets = budgetsOf(settings);
   const limits = { ...goal.limits };

@@ -1,7 +1,7 @@
 import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
 import type { Rig } from "../../testing";
-import { sessionFileOf, testRig } from "../../testing/test-rig";
+import { sessionFileOf, testRig } from "../../testing/in-tests";
 
 const claim = toolCall("update_goal", { status: "complete", evidence: "The tests pass." });
 

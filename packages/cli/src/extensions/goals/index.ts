@@ -1,6 +1,7 @@
 // Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
 import { Type } from "@sinclair/typebox";
-import type { ExtensionContext, ExtensionFactory } from "../../api/extension-api";
+import type { ExtensionFactory } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, textResult } from "../../api/tool-definition";
 import { type GoalCommand, readGoalCommand } from "../../shared/goal-command";
 import { describeGoal } from "./goal";

@@ -1,7 +1,9 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate } from "node:timers/promises";
-import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionAPI, ExtensionContext, RunOutcome } from "../../api/extension-api";
+import { errorMessage } from "@tolvan-ai/base";
+import type { ExtensionAPI } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
+import type { RunOutcome } from "../../api/records";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
@@ -17,118 +19,118 @@ function works(goal: Goal | undefined): goal is Goal & { status: "active" | "che
 }
 
 export class Pursuit {
-  readonly #api: ExtensionAPI;
-  readonly #ctx: ExtensionContext;
-  readonly #stopMetering: () => void;
-  #goal: Goal | undefined;
-  #check: AbortController | undefined;
-  #meteredAt = Date.now();
-  #waiting = false;
-  #ended = false;
+  private readonly api: ExtensionAPI;
+  private readonly ctx: ExtensionContext;
+  private readonly stopMetering: () => void;
+  private currentGoal: Goal | undefined;
+  private check: AbortController | undefined;
+  private meteredAt = Date.now();
+  private waiting = false;
+  private ended = false;
 
   /** A goal that was at work when its session was closed waits for the user; a reload does not interrupt it. */
   constructor(api: ExtensionAPI, ctx: ExtensionContext, afterReload: boolean) {
     const stored = storedGoal(ctx.sessionManager.getEntries());
     const goesOn = afterReload && ctx.settingsManager.isProjectTrusted();
-    this.#api = api;
-    this.#ctx = ctx;
-    this.#goal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
+    this.api = api;
+    this.ctx = ctx;
+    this.currentGoal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
     // Else the next reload would find it active in the file.
-    if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.#goal);
-    this.#stopMetering = ctx.sessionManager.onAppend((entry) => this.#meter(entry));
-    void this.#goOnWhenIdle();
+    if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.currentGoal);
+    this.stopMetering = ctx.sessionManager.onAppend((entry) => this.meter(entry));
+    void this.goOnWhenIdle();
   }
 
   get goal(): Goal | undefined {
-    return this.#goal;
+    return this.currentGoal;
   }
 
   show(): void {
-    if (this.#goal) this.#ctx.ui.setStatus(GOAL_STATUS, statusLine(this.#goal));
+    if (this.currentGoal) this.ctx.ui.setStatus(GOAL_STATUS, statusLine(this.currentGoal));
   }
 
   set(objective: string): void {
-    this.#change(newGoal(objective, this.#ctx.settingsManager.getSettings()));
-    this.#announce(`Goal: ${objective}`);
+    this.change(newGoal(objective, this.ctx.settingsManager.getSettings()));
+    this.announce(`Goal: ${objective}`);
   }
 
   edit(objective: string): void {
-    const goal = { ...this.#require(), objective, evidence: null, objection: null };
+    const goal = { ...this.require(), objective, evidence: null, objection: null };
     const waits = goal.status === "paused" || goal.status === "usage-limited";
-    this.#change(waits ? goal : { ...goal, status: "active" });
-    if (!waits) this.#announce(`The goal has changed: ${objective}`);
+    this.change(waits ? goal : { ...goal, status: "active" });
+    if (!waits) this.announce(`The goal has changed: ${objective}`);
   }
 
   pause(): void {
-    const goal = this.#require();
-    if (works(goal)) this.#change({ ...goal, status: "paused" });
+    const goal = this.require();
+    if (works(goal)) this.change({ ...goal, status: "paused" });
   }
 
   resume(): void {
-    const goal = this.#require();
+    const goal = this.require();
     if (works(goal)) return;
-    this.#change(resumed(goal, this.#ctx.settingsManager.getSettings()));
-    void this.#goOnWhenIdle();
+    this.change(resumed(goal, this.ctx.settingsManager.getSettings()));
+    void this.goOnWhenIdle();
   }
 
   clear(): void {
     // A line that is removed while it says "checking" tells the user that the goal was met.
-    if (this.#require().status === "checking") this.pause();
-    this.#remove("cleared");
+    if (this.require().status === "checking") this.pause();
+    this.remove("cleared");
   }
 
   claimComplete(evidence: string): void {
-    this.#change({ ...this.#requireAtWork(), status: "active", evidence });
+    this.change({ ...this.requireAtWork(), status: "active", evidence });
   }
 
   claimBlocked(reason: string): void {
-    this.#change({ ...this.#requireAtWork(), status: "blocked", evidence: null });
-    this.#ctx.ui.notify(`The goal is blocked: ${reason}`, "warning");
+    this.change({ ...this.requireAtWork(), status: "blocked", evidence: null });
+    this.ctx.ui.notify(`The goal is blocked: ${reason}`, "warning");
   }
 
   runSettled(outcome: RunOutcome): void {
-    if (!works(this.#goal)) return;
+    if (!works(this.currentGoal)) return;
     // After a stop, a failure or a step that needs the user, going on by itself would be wrong.
     const status = outcome === "completed" ? "active" : "paused";
-    this.#change({ ...this.#metered(this.#goal, { tokens: 0, turns: 1 }), status });
-    void this.#goOnWhenIdle();
+    this.change({ ...this.metered(this.currentGoal, { tokens: 0, turns: 1 }), status });
+    void this.goOnWhenIdle();
   }
 
   end(forReload: boolean): void {
-    this.#ended = true;
-    this.#stopMetering();
-    this.#check?.abort();
+    this.ended = true;
+    this.stopMetering();
+    this.check?.abort();
     // The reload removes the line if this extension does not come back, and that must not read as success.
-    if (forReload && this.#goal?.status === "checking") this.#change({ ...this.#goal, status: "active" });
+    if (forReload && this.currentGoal?.status === "checking") this.change({ ...this.currentGoal, status: "active" });
   }
 
-  #require(): Goal {
-    if (!this.#goal) throw new Error("No goal is set.");
-    return this.#goal;
+  private require(): Goal {
+    if (!this.currentGoal) throw new Error("No goal is set.");
+    return this.currentGoal;
   }
 
-  #requireAtWork(): Goal {
-    const goal = this.#require();
+  private requireAtWork(): Goal {
+    const goal = this.require();
     if (!works(goal)) throw new Error(`The goal is ${goal.status}; only the user can resume it.`);
     return goal;
   }
 
   /** Subagents and summaries count too. A run that is under way when a budget runs out is told to come to an end. */
-  #meter(entry: SessionEntry): void {
+  private meter(entry: SessionEntry): void {
     const tokens = usageOf(entry)?.totalTokens ?? 0;
     const runGoesOn = entry.type === "message" && entry.message.role === "toolResult";
-    if (!works(this.#goal) || (tokens === 0 && !runGoesOn)) return;
-    const goal = this.#metered(this.#goal, { tokens, turns: 0 });
-    this.#goal = goal;
+    if (!works(this.currentGoal) || (tokens === 0 && !runGoesOn)) return;
+    const goal = this.metered(this.currentGoal, { tokens, turns: 0 });
+    this.currentGoal = goal;
     this.show();
-    if (!runGoesOn || goal.evidence !== null || !this.#stopWhenSpent(goal)) return;
+    if (!runGoesOn || goal.evidence !== null || !this.stopWhenSpent(goal)) return;
     const content = "The goal's budget is used up. Start nothing new: say briefly where the work stands, and stop.";
-    this.#api.sendMessage({ customType: "goal", content, display: false });
+    this.api.sendMessage({ customType: "goal", content, display: false });
   }
 
-  #metered(goal: Goal, { tokens, turns }: { tokens: number; turns: number }): Goal {
-    const minutes = (Date.now() - this.#meteredAt) / 60_000;
-    this.#meteredAt = Date.now();
+  private metered(goal: Goal, { tokens, turns }: { tokens: number; turns: number }): Goal {
+    const minutes = (Date.now() - this.meteredAt) / 60_000;
+    this.meteredAt = Date.now();
     const { used } = goal;
     return {
       ...goal,
@@ -137,75 +139,75 @@ export class Pursuit {
   }
 
   /** Any change makes a check that goes on worthless. */
-  #change(goal: Goal): void {
-    this.#check?.abort();
-    if (!works(this.#goal)) this.#meteredAt = Date.now();
-    this.#goal = goal;
+  private change(goal: Goal): void {
+    this.check?.abort();
+    if (!works(this.currentGoal)) this.meteredAt = Date.now();
+    this.currentGoal = goal;
     this.show();
-    this.#api.appendEntry(GOAL_ENTRY, goal);
+    this.api.appendEntry(GOAL_ENTRY, goal);
   }
 
-  #remove(ended: "cleared" | "complete"): void {
-    this.#check?.abort();
-    this.#goal = undefined;
-    this.#ctx.ui.setStatus(GOAL_STATUS, undefined);
-    this.#api.appendEntry(GOAL_ENTRY, { ended });
+  private remove(ended: "cleared" | "complete"): void {
+    this.check?.abort();
+    this.currentGoal = undefined;
+    this.ctx.ui.setStatus(GOAL_STATUS, undefined);
+    this.api.appendEntry(GOAL_ENTRY, { ended });
   }
 
-  #announce(content: string): void {
-    this.#api.sendMessage({ customType: "goal", content, display: true }, { triggerTurn: true });
+  private announce(content: string): void {
+    this.api.sendMessage({ customType: "goal", content, display: true }, { triggerTurn: true });
   }
 
-  #stopWhenSpent(goal: Goal): boolean {
+  private stopWhenSpent(goal: Goal): boolean {
     const spent = spentBudgets(goal);
     if (spent.length === 0) return false;
-    this.#change({ ...goal, status: "usage-limited" });
-    this.#ctx.ui.notify(`The goal stopped: its budget of ${spent.join(" and ")} is used up.`, "warning");
+    this.change({ ...goal, status: "usage-limited" });
+    this.ctx.ui.notify(`The goal stopped: its budget of ${spent.join(" and ")} is used up.`, "warning");
     return true;
   }
 
-  async #goOnWhenIdle(): Promise<void> {
-    if (this.#waiting || this.#goal?.status !== "active") return;
-    this.#waiting = true;
+  private async goOnWhenIdle(): Promise<void> {
+    if (this.waiting || this.currentGoal?.status !== "active") return;
+    this.waiting = true;
     do {
-      await controlsOf(this.#ctx).waitForIdle();
+      await controlsOf(this.ctx).waitForIdle();
       // Whoever else waits for an idle session, a reload for one, goes first; else it would wait for the goal's end.
       await setImmediate();
-    } while (!this.#ctx.isIdle());
-    this.#waiting = false;
-    const goal = this.#goal;
-    if (this.#ended || goal?.status !== "active") return;
+    } while (!this.ctx.isIdle());
+    this.waiting = false;
+    const goal = this.currentGoal;
+    if (this.ended || goal?.status !== "active") return;
     try {
-      if (goal.evidence !== null) await this.#judge(goal);
-      else if (!this.#stopWhenSpent(goal)) this.#startRun(goal);
+      if (goal.evidence !== null) await this.judge(goal);
+      else if (!this.stopWhenSpent(goal)) this.startRun(goal);
     } catch (error) {
-      this.#ctx.ui.notify(`The goal cannot go on: ${errorMessage(error)}`, "error");
+      this.ctx.ui.notify(`The goal cannot go on: ${errorMessage(error)}`, "error");
     }
   }
 
-  #startRun({ objective, objection }: Goal): void {
+  private startRun({ objective, objection }: Goal): void {
     const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
     const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}`;
-    this.#api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
+    this.api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
   }
 
-  async #judge(goal: Goal): Promise<void> {
-    const { ui } = this.#ctx;
-    this.#change({ ...goal, status: "checking" });
-    this.#check = new AbortController();
-    const { signal } = this.#check;
-    const verdict = await checkGoal(goal, this.#ctx, signal).catch((error) => ({ failure: errorMessage(error) }));
+  private async judge(goal: Goal): Promise<void> {
+    const { ui } = this.ctx;
+    this.change({ ...goal, status: "checking" });
+    this.check = new AbortController();
+    const { signal } = this.check;
+    const verdict = await checkGoal(goal, this.ctx, signal).catch((error) => ({ failure: errorMessage(error) }));
     if (signal.aborted) return;
     if ("failure" in verdict) {
       this.pause();
       ui.notify(`The goal could not be checked, so it is paused. ${verdict.failure}`, "warning");
     } else if (verdict.met) {
-      this.#remove("complete");
+      this.remove("complete");
       ui.notify(`The goal is complete. ${verdict.reason}`.trim(), "success");
     } else {
-      this.#change({ ...this.#require(), status: "active", evidence: null, objection: verdict.reason });
+      this.change({ ...this.require(), status: "active", evidence: null, objection: verdict.reason });
       ui.notify(`The goal is not met yet. ${verdict.reason}`.trim());
-      await this.#goOnWhenIdle();
+      await this.goOnWhenIdle();
     }
   }
 }

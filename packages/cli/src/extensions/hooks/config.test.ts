@@ -38,3 +38,7 @@ test("a matcher takes whole names", () => {
   expect(names.filter((name) => matches("Bash|mcp__git__.*", name))).toEqual(["bash", "mcp__git__log"]);
   expect(names.filter((name) => matches("*", name))).toEqual(names);
 });
+
+test("a matcher that would take for ever lets its hook run", () => {
+  expect(matches("(a+)+", `${"a".repeat(60)}!`)).toBe(true);
+});

@@ -1,5 +1,5 @@
-/** The "hooks" setting of one file as rows. What is wrong in it becomes a warning and costs only its own hook. */
-import { isRecord } from "@tolvan-ai/ai";
+// The "hooks" setting of one file as rows. What is wrong in it becomes a warning and costs only its own hook.
+import { boundedMatcher, isRecord, TOO_SLOW } from "@tolvan-ai/base";
 
 export const HOOK_EVENTS = [
   "PreToolUse",
@@ -108,10 +108,15 @@ function timeoutOf(value: unknown, type: HookRow["type"]): number | null {
   return type === "command" && amount >= 1000 ? amount / 1000 : amount;
 }
 
-/** A matcher is a regular expression for the whole subject, in any letter case; none, "" and "*" take everything. */
+/**
+ * Whether a hook applies. A matcher is a regular expression for the whole subject, in any letter case; none, "" and "*"
+ * take everything.
+ */
 export function matches(matcher: string | null, subject: string | undefined): boolean {
   if (!matcher?.trim() || matcher === "*" || subject === undefined) return true;
-  return patternOf(matcher)?.test(subject) ?? matcher === subject;
+  const matched = boundedMatcher((text: string) => patternOf(matcher)?.test(text) ?? matcher === text)(subject);
+  // A hook may be a guard, which a subject chosen to be slow must not get past.
+  return matched === TOO_SLOW || matched;
 }
 
 export function patternOf(matcher: string): RegExp | undefined {

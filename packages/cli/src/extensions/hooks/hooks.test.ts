@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { Rig, RigOptions } from "../../testing";
-import { resultTexts, testRig } from "../../testing/test-rig";
+import { resultTexts, testRig } from "../../testing/in-tests";
 
 const on = (command: string, matcher?: string, entry = {}) => [
   { matcher, hooks: [{ type: "command", command, ...entry }] },

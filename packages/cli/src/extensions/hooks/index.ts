@@ -1,9 +1,9 @@
-/** The user's own commands at the turning points of a session: they may refuse, ask, change input or add context. */
+// The user's own commands at the turning points of a session: they may refuse, ask, change input or add context.
 import { basename } from "node:path";
+import { within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import { type CustomMessageInput, textOf } from "../../api/messages";
 import { resolveToolPath } from "../../tools";
-import { within } from "../../waiting";
 import type { HookOutcome } from "./outcome";
 import { HookRunner } from "./runner";
 

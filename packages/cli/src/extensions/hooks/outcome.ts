@@ -1,5 +1,5 @@
-/** What a hook's exit code and output ask for. */
-import { isRecord } from "@tolvan-ai/ai";
+// What a hook's exit code and output ask for.
+import { isRecord } from "@tolvan-ai/base";
 
 export interface HookOutcome {
   decision?: "deny" | "ask" | undefined;
@@ -12,7 +12,10 @@ export const BLOCKING_EXIT_CODE = 2;
 
 const textOf = (value: unknown) => (typeof value === "string" ? value.trim() || undefined : undefined);
 
-/** Output that is no JSON object asks for nothing. There is no "allow": a hook cannot spare a call its approval. */
+/**
+ * Reads what a hook asks for. Output that is no JSON object asks for nothing. There is no "allow": a hook cannot spare
+ * a call its approval.
+ */
 export function readOutput(output: string): HookOutcome {
   if (!output.trimStart().startsWith("{")) return {};
   const answer: unknown = JSON.parse(output);

@@ -1,6 +1,6 @@
-/** Runs the command hooks of an event. They get the event as JSON on their standard input, never in their command line. */
-import { errorMessage } from "@tolvan-ai/ai";
-import type { ExtensionContext } from "../../api/extension-api";
+// Runs the command hooks of an event. They get the event as JSON on their standard input, never in their command line.
+import { errorMessage } from "@tolvan-ai/base";
+import type { ExtensionContext } from "../../api/extension-context";
 import { getShellConfig } from "../../environment";
 import type { SettingsManager } from "../../settings";
 import { execFailureText, runShell } from "../../tools";
@@ -39,22 +39,22 @@ function readHooks(settings: SettingsManager): { hooks: HookRow[]; warnings: str
 }
 
 export class HookRunner {
-  readonly #stopped = new AbortController();
-  readonly #running = new Set<Promise<unknown>>();
-  readonly #warned = new Set<string>();
-  readonly #statuses: string[] = [];
-  #read: { from: object; hooks: HookRow[] } | undefined;
+  private readonly stopped = new AbortController();
+  private readonly running = new Set<Promise<unknown>>();
+  private readonly warned = new Set<string>();
+  private readonly statuses: string[] = [];
+  private read: { from: object; hooks: HookRow[] } | undefined;
 
   /** Never rejects: a hook that fails is a warning. */
   async run(occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
-    const hooks = this.#hooks(ctx).filter(
+    const hooks = this.hooks(ctx).filter(
       (hook) => hook.event === occasion.event && matches(hook.matcher, occasion.subject),
     );
     if (hooks.length === 0) return {};
-    for (const hook of hooks) if (hook.async) void this.#start(hook, { ...occasion, signal: undefined }, ctx);
+    for (const hook of hooks) if (hook.async) void this.start(hook, { ...occasion, signal: undefined }, ctx);
     const awaited = hooks.filter((hook) => !hook.async);
-    const sideBySide = awaited.filter((hook) => !hook.sequential).map((hook) => this.#start(hook, occasion, ctx));
-    const inTurn = this.#runInTurn(
+    const sideBySide = awaited.filter((hook) => !hook.sequential).map((hook) => this.start(hook, occasion, ctx));
+    const inTurn = this.runInTurn(
       awaited.filter((hook) => hook.sequential),
       occasion,
       ctx,
@@ -64,55 +64,55 @@ export class HookRunner {
 
   /** Ends the hooks that still run. */
   async stop(): Promise<void> {
-    this.#stopped.abort();
-    await Promise.all(this.#running);
+    this.stopped.abort();
+    await Promise.all(this.running);
   }
 
   /** Each sees the input as the one before left it; a refusal ends the row. */
-  async #runInTurn(hooks: readonly HookRow[], occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+  private async runInTurn(hooks: readonly HookRow[], occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
     let outcome: HookOutcome = {};
     for (const hook of hooks) {
       const facts = { ...occasion.facts, ...(outcome.updatedInput && { toolInput: outcome.updatedInput }) };
-      outcome = combine([outcome, await this.#start(hook, { ...occasion, facts }, ctx)]);
+      outcome = combine([outcome, await this.start(hook, { ...occasion, facts }, ctx)]);
       if (outcome.decision === "deny") break;
     }
     return outcome;
   }
 
-  #hooks({ settingsManager, ui }: ExtensionContext): HookRow[] {
+  private hooks({ settingsManager, ui }: ExtensionContext): HookRow[] {
     const from = settingsManager.getSettings();
-    if (this.#read?.from === from) return this.#read.hooks;
+    if (this.read?.from === from) return this.read.hooks;
     const { hooks, warnings } = readHooks(settingsManager);
     for (const warning of warnings) {
-      if (!this.#warned.has(warning)) ui.notify(warning, "warning");
-      this.#warned.add(warning);
+      if (!this.warned.has(warning)) ui.notify(warning, "warning");
+      this.warned.add(warning);
     }
-    this.#read = { from, hooks };
+    this.read = { from, hooks };
     return hooks;
   }
 
-  async #start(hook: HookRow, occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
-    const signal = AbortSignal.any([this.#stopped.signal, ...(occasion.signal ? [occasion.signal] : [])]);
+  private async start(hook: HookRow, occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    const signal = AbortSignal.any([this.stopped.signal, ...(occasion.signal ? [occasion.signal] : [])]);
     const running = runCommand(hook, { ...occasion, signal }, ctx).catch((error): HookOutcome => {
       const name = hook.name ? ` "${hook.name}"` : "";
       if (!signal.aborted) ctx.ui.notify(`The ${hook.event} hook${name} failed: ${execFailureText(error)}`, "warning");
       return {};
     });
-    const hideStatus = this.#showStatus(hook.statusMessage, ctx);
-    this.#running.add(running);
+    const hideStatus = this.showStatus(hook.statusMessage, ctx);
+    this.running.add(running);
     const outcome = await running;
-    this.#running.delete(running);
+    this.running.delete(running);
     hideStatus();
     return outcome;
   }
 
-  #showStatus(message: string | null, ctx: ExtensionContext): () => void {
+  private showStatus(message: string | null, ctx: ExtensionContext): () => void {
     if (!message) return () => {};
-    const show = () => ctx.ui.setStatus("hooks", this.#statuses.at(-1)?.replace(/\s+/g, " "));
-    this.#statuses.push(message);
+    const show = () => ctx.ui.setStatus("hooks", this.statuses.at(-1)?.replace(/\s+/g, " "));
+    this.statuses.push(message);
     show();
     return () => {
-      this.#statuses.splice(this.#statuses.indexOf(message), 1);
+      this.statuses.splice(this.statuses.indexOf(message), 1);
       show();
     };
   }

@@ -1,10 +1,10 @@
-/** mcp-auth.json: sign-ins by the server's address, so that another server of the same name never gets a token. */
+// mcp-auth.json: sign-ins by the server's address, so that another server of the same name never gets a token.
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { readJsonObject, updateJsonFile } from "@tolvan-ai/ai";
+import { readJsonObject, updateJsonFile } from "@tolvan-ai/base";
 
 export interface Account {
   redirectUrl: string;
@@ -23,23 +23,23 @@ const StoredAccount = Type.Unsafe<Account>(
 const checked = (value: unknown) => (Value.Check(StoredAccount, value) ? value : undefined);
 
 export class AccountStore {
-  readonly #file: string;
-  readonly #key: string;
+  private readonly file: string;
+  private readonly key: string;
 
   constructor(agentDir: string, url: string) {
-    this.#file = join(agentDir, "mcp-auth.json");
+    this.file = join(agentDir, "mcp-auth.json");
     // An address may itself hold a key.
-    this.#key = createHash("sha256").update(url).digest("hex");
+    this.key = createHash("sha256").update(url).digest("hex");
   }
 
   read(): Account | undefined {
-    return checked(readJsonObject(this.#file)[this.#key]);
+    return checked(readJsonObject(this.file)[this.key]);
   }
 
   /** Runs under the file's lock; undefined removes the sign-in. */
   update(change: (account: Account | undefined) => Account | undefined | Promise<Account | undefined>): Promise<void> {
-    return updateJsonFile(this.#file, async (accounts) => {
-      accounts[this.#key] = await change(checked(accounts[this.#key]));
+    return updateJsonFile(this.file, async (accounts) => {
+      accounts[this.key] = await change(checked(accounts[this.key]));
     });
   }
 }

@@ -1,8 +1,5 @@
-/** One connection through the protocol's library, which is heavy: this module is loaded only when a server is configured. */
-import { createInterface } from "node:readline";
-import { Readable } from "node:stream";
+// One connection through the protocol's library, which is heavy: this module is loaded only when a server is configured.
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
@@ -13,13 +10,12 @@ import {
   type Tool,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
-import { errorMessage } from "@tolvan-ai/ai";
+import { errorMessage, within } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
-import { endWithThisProcess } from "../../tools";
-import { within } from "../../waiting";
 import type { AccountStore } from "./accounts";
 import type { Launch } from "./launch";
 import { fetchWithToken } from "./oauth";
+import { ProgramTransport } from "./program-transport";
 
 export interface ClientListeners {
   log(level: string, logger: string, message: string): void;
@@ -31,23 +27,19 @@ const MAX_TOOL_PAGES = 100;
 const GOODBYE_MS = 1_000;
 
 export class McpClient {
-  readonly #client = new Client({ name: "Tolvan", version: VERSION });
-  readonly #transport: StdioClientTransport | StreamableHTTPClientTransport;
-  #onEnded: (() => void) | undefined;
+  private readonly client = new Client({ name: "Tolvan", version: VERSION });
+  private readonly transport: ProgramTransport | StreamableHTTPClientTransport;
 
   constructor(
     private readonly launch: Launch,
     accounts: AccountStore | undefined,
     { log, onToolsChanged, onClosed }: ClientListeners,
   ) {
-    this.#transport = transportFor(launch, accounts, log);
-    this.#client.onclose = () => {
-      this.#onEnded?.();
-      onClosed();
-    };
-    this.#client.onerror = (error) => log("warning", "client", errorMessage(error));
-    this.#client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
-    this.#client.setNotificationHandler(
+    this.transport = transportFor(launch, accounts, log);
+    this.client.onclose = onClosed;
+    this.client.onerror = (error) => log("warning", "client", errorMessage(error));
+    this.client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
+    this.client.setNotificationHandler(
       LoggingMessageNotificationSchema,
       ({ params: { level, logger = "server", data } }) =>
         log(level, logger, typeof data === "string" ? data : JSON.stringify(data ?? null)),
@@ -56,18 +48,16 @@ export class McpClient {
 
   async connect(): Promise<void> {
     // The library's classes miss its own interface by an optional field that may be undefined.
-    await this.#client.connect(this.#transport as Transport, { timeout: this.launch.startupTimeoutMs });
-    const pid = this.#transport instanceof StdioClientTransport && this.#transport.pid;
-    if (pid) this.#onEnded = endWithThisProcess(pid);
+    await this.client.connect(this.transport as Transport, { timeout: this.launch.startupTimeoutMs });
   }
 
   async listTools(): Promise<Tool[]> {
-    if (!this.#client.getServerCapabilities()?.tools) return [];
+    if (!this.client.getServerCapabilities()?.tools) return [];
     const tools: Tool[] = [];
     let cursor: string | undefined;
     for (let pages = 0; pages < MAX_TOOL_PAGES && (pages === 0 || cursor); pages++) {
       const request = { method: "tools/list", params: cursor ? { cursor } : {} };
-      const page = await this.#client.request(request, ListToolsResultSchema, {
+      const page = await this.client.request(request, ListToolsResultSchema, {
         timeout: this.launch.startupTimeoutMs,
       });
       tools.push(...page.tools);
@@ -82,7 +72,7 @@ export class McpClient {
     signal: AbortSignal,
     onProgress: (text: string) => void,
   ): Promise<CallToolResult> {
-    return this.#client.request({ method: "tools/call", params: { name, arguments: args } }, CallToolResultSchema, {
+    return this.client.request({ method: "tools/call", params: { name, arguments: args } }, CallToolResultSchema, {
       // The library never takes its listener off, and a run's signal serves many calls.
       signal: AbortSignal.any([signal]),
       timeout: this.launch.timeoutMs,
@@ -93,14 +83,14 @@ export class McpClient {
   }
 
   async close(): Promise<void> {
-    if (this.#transport instanceof StreamableHTTPClientTransport) {
+    if (this.transport instanceof StreamableHTTPClientTransport) {
       // A failure here has reached the log through `onerror`.
       await within(
         GOODBYE_MS,
-        this.#transport.terminateSession().catch(() => {}),
+        this.transport.terminateSession().catch(() => {}),
       );
     }
-    await this.#transport.close();
+    await this.transport.close();
   }
 }
 
@@ -111,16 +101,5 @@ function transportFor({ spec, cwd, secrets }: Launch, accounts: AccountStore | u
     const withToken = accounts && { fetch: fetchWithToken(spec.url, accounts, secrets) };
     return new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, ...withToken });
   }
-  // The library passes on only a few harmless variables, so that providers' keys stay here.
-  const transport = new StdioClientTransport({
-    command: spec.command,
-    args: spec.args,
-    env: spec.env,
-    cwd,
-    stderr: "pipe",
-  });
-  if (transport.stderr instanceof Readable) {
-    createInterface({ input: transport.stderr }).on("line", (line) => line.trim() && log("info", "stderr", line));
-  }
-  return transport;
+  return new ProgramTransport({ ...spec, cwd, onErrorLine: (line) => line.trim() && log("info", "stderr", line) });
 }

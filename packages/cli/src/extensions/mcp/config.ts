@@ -1,7 +1,7 @@
-/** The servers of mcp.json: the user's, then a trusted project's. Reading never fails; each problem is one text. */
-import { existsSync, readFileSync } from "node:fs";
+// The servers of mcp.json: the user's, then a trusted project's. Reading never fails; each problem is one text.
+import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { errorMessage, isRecord, parseJson } from "@tolvan-ai/ai";
+import { errorMessage, isRecord, parseJson, readTextFileSync } from "@tolvan-ai/base";
 import type { ToolExposure } from "../../api/tool-definition";
 import { PROJECT_DIR } from "../../environment";
 
@@ -84,7 +84,7 @@ export function readMcpConfig(
 
 function entriesOf(file: string, errors: string[]): [string, unknown][] {
   try {
-    const content: unknown = existsSync(file) ? parseJson(readFileSync(file, "utf8")) : {};
+    const content: unknown = existsSync(file) ? parseJson(readTextFileSync(file)) : {};
     const { mcpServers = {} } = isRecord(content) ? content : { mcpServers: null };
     if (isRecord(mcpServers)) return Object.entries(mcpServers);
     errors.push(`${file}: expected an object with an "mcpServers" object`);

@@ -1,9 +1,9 @@
-/** Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp". */
-
+// Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp".
 import { join } from "node:path";
-import type { ExtensionAPI, ExtensionContext, ExtensionFactory } from "../../api/extension-api";
-import { withFileAdvice } from "../../environment/file-advice";
-import { within } from "../../waiting";
+import { within } from "@tolvan-ai/base";
+import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
+import type { ExtensionContext } from "../../api/extension-context";
+import { withFileAdvice } from "../../environment";
 import { readMcpConfig } from "./config";
 import { Connection } from "./connection";
 import { McpLog } from "./log";
@@ -19,7 +19,10 @@ export interface McpOptions {
 const FIRST_RUN_WAIT_MS = 3_000;
 const USAGE = "Usage: /mcp [login | logout | reconnect <server>]";
 
-/** Without options, the user follows the sign-in's address from its dialog. */
+/**
+ * Makes the extension that connects a session to its MCP servers. Without options, the user follows the sign-in's
+ * address from its dialog.
+ */
 export function createMcpExtension({ openUrl }: McpOptions = { openUrl: () => {} }): ExtensionFactory {
   return (api) => {
     let servers: Servers | undefined;
@@ -36,23 +39,32 @@ export function createMcpExtension({ openUrl }: McpOptions = { openUrl: () => {}
       description: "Show the MCP servers, or act on one: [login | logout | reconnect <server>]",
       async handler(args, ctx) {
         servers ??= new Servers(api, ctx);
-        const [action, name] = args.trim().split(/\s+/);
-        if (!action)
-          return ctx.ui.notify(servers.connections.map(describe).join("\n") || "No MCP servers are configured.");
-        if (!name || !["login", "logout", "reconnect"].includes(action)) return ctx.ui.notify(USAGE, "warning");
-        const connection = servers.connections.find((each) => each.name === name);
-        if (!connection) return ctx.ui.notify(`No enabled MCP server is named ${name}.`, "error");
-        try {
-          if (action === "login" && !(await connection.signIn(openUrl))) return;
-          if (action === "logout") await connection.signOut();
-          await connection.connect();
-          ctx.ui.notify(describe(connection), connection.state.kind === "failed" ? "error" : "info");
-        } catch (error) {
-          ctx.ui.notify(`The ${action} of the MCP server ${name} failed: ${connection.describe(error)}`, "error");
-        }
+        await runCommand(args, servers.connections, ctx, openUrl);
       },
     });
   };
+}
+
+/** Carries out "/mcp": lists the servers, or acts on one and says how it stands then. */
+async function runCommand(
+  args: string,
+  connections: readonly Connection[],
+  { ui }: ExtensionContext,
+  openUrl: McpOptions["openUrl"],
+): Promise<void> {
+  const [action, name] = args.trim().split(/\s+/);
+  if (!action) return ui.notify(connections.map(describe).join("\n") || "No MCP servers are configured.");
+  if (!name || !["login", "logout", "reconnect"].includes(action)) return ui.notify(USAGE, "warning");
+  const connection = connections.find((each) => each.name === name);
+  if (!connection) return ui.notify(`No enabled MCP server is named ${name}.`, "error");
+  try {
+    if (action === "login" && !(await connection.signIn(openUrl))) return;
+    if (action === "logout") await connection.signOut();
+    await connection.connect();
+    ui.notify(describe(connection), connection.state.kind === "failed" ? "error" : "info");
+  } catch (error) {
+    ui.notify(`The ${action} of the MCP server ${name} failed: ${connection.describe(error)}`, "error");
+  }
 }
 
 function describe({ name, state }: Connection): string {
@@ -77,8 +89,8 @@ const STATE_WORDS = [
 class Servers {
   readonly connections: readonly Connection[];
   readonly started: Promise<unknown>;
-  readonly #closed = new AbortController();
-  readonly #log: McpLog;
+  private readonly closed = new AbortController();
+  private readonly log: McpLog;
 
   constructor(
     api: ExtensionAPI,
@@ -90,15 +102,15 @@ class Servers {
       trusted: settingsManager.isProjectTrusted(),
     });
     for (const error of errors) ctx.ui.notify(withFileAdvice(error), "warning");
-    this.#log = new McpLog(join(agentDir, "mcp.log"));
-    const options = { api, ctx, log: this.#log, closed: this.#closed.signal, onChange: () => this.showStatus() };
+    this.log = new McpLog(join(agentDir, "mcp.log"));
+    const options = { api, ctx, log: this.log, closed: this.closed.signal, onChange: () => this.showStatus() };
     this.connections = configured.filter(({ server }) => server.enabled).map((each) => new Connection(each, options));
     this.started = within(FIRST_RUN_WAIT_MS, Promise.all(this.connections.map((connection) => connection.connect())));
   }
 
   /** Names only the servers that give no tools yet. */
   showStatus(): void {
-    if (this.connections.length === 0 || this.#closed.signal.aborted) return;
+    if (this.connections.length === 0 || this.closed.signal.aborted) return;
     const parts = STATE_WORDS.flatMap(([kind, words]) => {
       const names = this.connections.filter(({ state }) => state.kind === kind).map(({ name }) => name);
       return names.length > 0 ? [`${names.join(", ")} ${words}`] : [];
@@ -107,8 +119,8 @@ class Servers {
   }
 
   async close(): Promise<void> {
-    this.#closed.abort();
+    this.closed.abort();
     await Promise.all(this.connections.map((connection) => connection.close()));
-    await this.#log.written();
+    await this.log.written();
   }
 }

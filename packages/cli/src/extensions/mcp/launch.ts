@@ -1,7 +1,7 @@
-/** How to reach a configured server, with "${NAME}" read from the environment. */
+// How to reach a configured server, with "${NAME}" read from the environment.
 import { resolve } from "node:path";
-import { isRecord, ownValue } from "@tolvan-ai/ai";
-import { expandHome, findOnPath } from "../../environment";
+import { isRecord, ownValue } from "@tolvan-ai/base";
+import { expandHome } from "../../environment";
 import type { ConfiguredServer, McpServerSpec } from "./config";
 
 export interface Launch {
@@ -52,7 +52,7 @@ export function launchOf({ server, entry }: ConfiguredServer, sessionFolder: str
         ? { kind: "http", url: expand(spec.url), headers: expandAll(spec.headers) }
         : {
             kind: "stdio",
-            command: programOf(expand(spec.command)),
+            command: expandHome(expand(spec.command)),
             args: spec.args.map(expand),
             env: expandAll(spec.env),
           },
@@ -67,12 +67,4 @@ export function launchOf({ server, entry }: ConfiguredServer, sessionFolder: str
     },
     secrets,
   };
-}
-
-/** Windows would look a bare name up in the project's folder first. */
-function programOf(command: string): string {
-  if (process.platform !== "win32" || /[\\/]/.test(command)) return expandHome(command);
-  const program = findOnPath(command.replace(/\.(exe|cmd)$/i, ""));
-  if (!program) throw new Error(`The program ${command} was not found.`);
-  return program;
 }

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Rig, RigOptions } from "../../testing";
-import { resultTexts, testRig } from "../../testing/test-rig";
+import { resultTexts, testRig } from "../../testing/in-tests";
 import { createMcpExtension } from ".";
 import { startHttpServer } from "./fixtures/http-server";
 

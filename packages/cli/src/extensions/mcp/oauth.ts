@@ -1,4 +1,4 @@
-/** The browser sign-in to an HTTP server, and requests that carry and renew its token. */
+// The browser sign-in to an HTTP server, and requests that carry and renew its token.
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type Server } from "node:http";
@@ -46,7 +46,10 @@ function flowOptions(serverUrl: string, refusal: Response, wantedScope?: string)
   return { serverUrl, fetchFn, ...(resourceMetadataUrl && { resourceMetadataUrl }), ...(scope && { scope }) };
 }
 
-/** Renews under the file's lock: every session connects by itself, and a refresh token may work only once. */
+/**
+ * Makes requests carry the server's access token. Renews under the file's lock: every session connects by itself, and a
+ * refresh token may work only once.
+ */
 export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: string[]): FetchLike {
   const send = (url: string | URL, init: RequestInit | undefined, token: string | undefined) => {
     const headers = new Headers(init?.headers);
@@ -85,7 +88,7 @@ export interface SignIn {
   signal: AbortSignal;
 }
 
-/** False when the user gave up. */
+/** Takes the user through an MCP server's sign-in. False when the user gave up. */
 export async function signIn(request: SignIn): Promise<boolean> {
   const { url, oauth, store } = request;
   const callback = createServer();

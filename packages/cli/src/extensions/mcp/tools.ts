@@ -1,9 +1,11 @@
-/** A server's tools and results in the agent's terms. */
+// A server's tools and results in the agent's terms.
 import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
-import { errorMessage, type ImagePart, isRecord, ownValue, type TextPart } from "@tolvan-ai/ai";
-import { type ToolDefinition, type ToolResult, textResult } from "../../api/tool-definition";
+import type { ImagePart, TextPart } from "@tolvan-ai/ai";
+import { errorMessage, isRecord, ownValue } from "@tolvan-ai/base";
+import type { ToolResult } from "../../api/records";
+import { type ToolDefinition, textResult } from "../../api/tool-definition";
 import { DEFAULT_MAX_BYTES, fittedImage, formatSize, truncateHead, wholeOutputPath } from "../../tools";
 import { type ConfiguredServer, exposureOf, namespaceOf } from "./config";
 

@@ -1,6 +1,8 @@
 // Linux, and other systems with its kind of desktop.
-import { delimiter, dirname, isAbsolute, join } from "node:path";
+
+import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { pathCandidates } from "@tolvan-ai/base";
 import { logAs } from "../../failures";
 import { loginFile } from "../login-file";
 import type { Platform, PlatformSetting } from "../platform";
@@ -31,7 +33,7 @@ function autostartEntry({ title, command }: PlatformSetting): string {
 
 /** A service that the desktop lacks fails at once; the caller has another way. */
 async function succeeds(call: Promise<unknown> | undefined): Promise<boolean> {
-  return call ? call.then(() => true).catch(() => false) : false;
+  return call?.then(() => true).catch(() => false) ?? false;
 }
 
 export function linux(setting: PlatformSetting): Platform {
@@ -47,10 +49,7 @@ export function linux(setting: PlatformSetting): Platform {
     commandKey: "control",
     drawsMenuBar: true,
     quitsWithEngine: false,
-    browsers() {
-      const folders = (environment["PATH"] ?? "").split(delimiter).filter(isAbsolute);
-      return BROWSERS.flatMap((name) => folders.map((where) => join(where, name)));
-    },
+    browsers: () => BROWSERS.flatMap((name) => pathCandidates(name, { env: environment })),
     folder,
     drives: () => ["/"],
     languages: () => userLanguages(environment),

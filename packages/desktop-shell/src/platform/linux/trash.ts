@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { lstat, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { codeOf, messageOf } from "../../failures";
+import { errorCode, errorMessage } from "@tolvan-ai/base";
 import { run } from "../programs";
 import { baseFolder } from "./user";
 
@@ -13,7 +13,7 @@ export async function trash(path: string, environment: NodeJS.ProcessEnv): Promi
   try {
     await run("gio", ["trash", "--", path], environment).catch(() => trashByHand(path, environment));
   } catch (error) {
-    throw new Error(`Cannot move ${path} to the trash: ${messageOf(error)}`, { cause: error });
+    throw new Error(`Cannot move ${path} to the trash: ${errorMessage(error)}`, { cause: error });
   }
 }
 
@@ -63,7 +63,7 @@ async function reserveName(bin: string, wanted: string, note: string): Promise<{
       await writeFile(noteFile, note, { flag: "wx" });
       return { file, noteFile };
     } catch (error) {
-      if (codeOf(error) !== "EEXIST") throw error;
+      if (errorCode(error) !== "EEXIST") throw error;
     }
   }
 }

@@ -7,7 +7,7 @@ import type { FolderName } from "../../types";
 /** A socket's path is cut, without a word, after 107 bytes; its name needs some of them. */
 const LONGEST_SOCKET_FOLDER = 64;
 
-/** A relative path in one of these variables counts as unset. */
+/** One of the user's base folders. A relative path in one of these variables counts as unset. */
 export function baseFolder(environment: NodeJS.ProcessEnv, variable: string, inHome: string): string {
   const named = environment[variable];
   return named && isAbsolute(named) ? named : join(userFolder(environment, "home"), inHome);

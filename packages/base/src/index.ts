@@ -1,0 +1,18 @@
+// What needs Node. The rest is in "./portable", and is offered here too.
+
+export { readJsonObject, updateJsonFile, updateJsonFileSync } from "./json-file";
+export { comparablePath, isInside, kindOfPath, realPath, samePath, withPathLock } from "./paths";
+export { boundedMatcher, TOO_SLOW } from "./patterns";
+export * from "./portable";
+export * from "./programs";
+export {
+  BINARY_PROBE_BYTES,
+  FileRefusedError,
+  MAX_FILE_BYTES,
+  readFileStart,
+  readRegularFile,
+  readRegularFileSync,
+  readTextFile,
+  readTextFileSync,
+} from "./read-file";
+export { writeFileAtomic, writeFileAtomicSync } from "./write-file";

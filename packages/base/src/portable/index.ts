@@ -1,0 +1,4 @@
+export { parseJson, tryParseJson } from "./json";
+export { TaskQueue, TaskQueues } from "./task-queue";
+export { errorCode, errorMessage, isMissing, isRecord, ownValue, setOwnValue } from "./values";
+export { rejectOnAbort, unlessAborted, within } from "./waiting";

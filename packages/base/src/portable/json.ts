@@ -1,0 +1,25 @@
+// JSON texts. A byte-order mark, which some editors add, is passed over.
+import { errorMessage } from "./values";
+
+const BYTE_ORDER_MARK = /^\uFEFF/;
+
+/** The value of a JSON text. Its failure names only the line: the parser's own quotes text, which may be a key. */
+export function parseJson(text: string): unknown {
+  const json = text.replace(BYTE_ORDER_MARK, "");
+  try {
+    return JSON.parse(json);
+  } catch (error) {
+    const position = /at position (\d+)/.exec(errorMessage(error))?.[1];
+    const line = position === undefined ? "" : ` (line ${json.slice(0, Number(position)).split("\n").length})`;
+    throw new Error(`not valid JSON${line}`);
+  }
+}
+
+/** The value of a JSON text, or undefined when it is none. */
+export function tryParseJson(text: string): unknown {
+  try {
+    return JSON.parse(text.replace(BYTE_ORDER_MARK, ""));
+  } catch {
+    return undefined;
+  }
+}

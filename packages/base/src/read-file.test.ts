@@ -1,0 +1,40 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { tempFolder } from "../../../src/testing/folders";
+import { readJsonObject } from "./json-file";
+import { MAX_FILE_BYTES, readFileStart, readTextFile, readTextFileSync } from "./read-file";
+
+const onLinux = test.runIf(process.platform === "linux");
+
+describe.each([
+  ["waiting", readTextFile],
+  ["at once", async (path: string, maxBytes?: number) => readTextFileSync(path, maxBytes)],
+])("reading %s", (_, read) => {
+  test("gives a file up to the limit, and tells a missing one, a folder and a larger one apart", async () => {
+    const folder = tempFolder({ text: "\uFEFFé", empty: "" });
+    expect([await read(join(folder, "text"), 5), await read(join(folder, "empty"), 0)]).toEqual(["é", ""]);
+    await expect(read(join(folder, "text"), 4)).rejects.toMatchObject({ code: "EFBIG" });
+    await expect(read(join(folder, "none"))).rejects.toMatchObject({ code: "ENOENT" });
+    await expect(read(folder)).rejects.toMatchObject({ code: "EISDIR" });
+  });
+
+  onLinux("neither a pipe, a device nor a file that lies about its size holds it up", async () => {
+    const pipe = join(tempFolder(), "pipe");
+    execFileSync("mkfifo", [pipe]);
+    for (const path of [pipe, "/dev/zero"]) await expect(read(path)).rejects.toThrow("not a regular file");
+    await expect(read("/proc/self/cmdline", 1)).rejects.toMatchObject({ code: "EFBIG" });
+    await expect(read("/proc/self/pagemap", MAX_FILE_BYTES)).rejects.toThrow();
+    expect(await read("/proc/version")).toBe(readFileSync("/proc/version", "utf8"));
+  });
+});
+
+onLinux("a file's start and a settings file are read by the same rule", async () => {
+  const folder = tempFolder({ text: "abc" });
+  const [text, settings] = [join(folder, "text"), join(folder, "settings.json")];
+  symlinkSync("/dev/zero", settings);
+  expect([await readFileStart(text, 2), await readFileStart(text, 9)].map(String)).toEqual(["ab", "abc"]);
+  await expect(readFileStart(settings, 2)).rejects.toThrow("not a regular file");
+  expect(() => readJsonObject(settings)).toThrow("not a regular file");
+});

@@ -1,0 +1,2 @@
+// Support for the tests of every package.
+export { allowErrors, failOnLoggedErrors } from "./logged-errors";

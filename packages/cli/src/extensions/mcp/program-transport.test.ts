@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { isAlive, startParent } from "../../../../../src/testing/processes";
+
+test.each(["a kill", "closing"])("a server that never answered ends with its children at %s", async (way) => {
+  const { parent, pids } = await startParent(
+    "packages/cli/src/extensions/mcp/program-transport.ts",
+    `const args = ["-c", "sleep 600 & echo $$ $! >&2; wait"];
+    const transport = new source.ProgramTransport({ command: "sh", args, env: {}, cwd: "/", onErrorLine: console.log });
+    await transport.start();
+    process.stdin.on("data", () => transport.close());`,
+  );
+  expect(pids.map(isAlive)).toEqual([true, true]);
+  if (way === "a kill") parent.kill("SIGKILL");
+  else parent.stdin?.write("\n");
+  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false, false]);
+});

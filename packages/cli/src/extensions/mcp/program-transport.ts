@@ -1,0 +1,86 @@
+// Speaks with a server over its standard input and output. The library's own transport would start it by itself.
+import { once } from "node:events";
+import { createInterface } from "node:readline";
+import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+import { errorMessage, type PipedProgram, startProgram, within } from "@tolvan-ai/base";
+
+/** How long a server has to end by itself once its input is closed. */
+const GOODBYE_MS = 2000;
+
+interface ServerProgram {
+  readonly command: string;
+  readonly args: readonly string[];
+  readonly env: Readonly<Record<string, string>>;
+  readonly cwd: string;
+  onErrorLine(line: string): void;
+}
+
+export class ProgramTransport implements Transport {
+  onclose?: () => void;
+  onerror?: (error: Error) => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+  private readonly buffer = new ReadBuffer();
+  private program: PipedProgram | undefined;
+  private closed: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly server: ServerProgram) {}
+
+  async start(): Promise<void> {
+    const { command, args, env, cwd, onErrorLine } = this.server;
+    // Only a few harmless variables are passed on, so that providers' keys stay here.
+    this.program = startProgram(command, args, { cwd, env: { ...getDefaultEnvironment(), ...env } });
+    const { child, end } = this.program;
+    this.closed = new Promise((resolve) => child.once("close", resolve));
+    child.once("close", () => {
+      void end();
+      this.onclose?.();
+    });
+    for (const source of [child, child.stdin, child.stdout]) source.on("error", (error) => this.report(error));
+    child.stdout.on("data", (chunk: Buffer) => this.receive(chunk));
+    createInterface({ input: child.stderr }).on("line", onErrorLine);
+    await once(child, "spawn");
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    const input = this.program?.child.stdin;
+    if (!input) throw new Error("Not connected");
+    // A failed write is reported as an error of the pipe, and the call ends with the connection.
+    await new Promise((written) => input.write(serializeMessage(message), written));
+  }
+
+  async close(): Promise<void> {
+    const { program } = this;
+    this.program = undefined;
+    if (!program) return;
+    program.child.stdin.end();
+    await within(GOODBYE_MS, this.closed);
+    await program.end();
+  }
+
+  private receive(chunk: Buffer): void {
+    try {
+      this.buffer.append(chunk);
+    } catch (error) {
+      this.report(error);
+      void this.close();
+      return;
+    }
+    for (;;) {
+      try {
+        const message = this.buffer.readMessage();
+        if (!message) return;
+        this.onmessage?.(message);
+      } catch (error) {
+        // A line that is no message costs only itself.
+        this.report(error);
+      }
+    }
+  }
+
+  private report(error: unknown): void {
+    this.onerror?.(error instanceof Error ? error : new Error(errorMessage(error)));
+  }
+}

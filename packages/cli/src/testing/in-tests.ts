@@ -1,0 +1,31 @@
+// The rig for this package's tests. It stays out of the entry, which benchmarks load without vitest.
+import { expect, onTestFinished } from "vitest";
+import { textOf } from "../api/messages";
+import { type Rig, type RigOptions, startRig } from "./rig";
+
+/** Starts a rig for one test. Closed when the running test ends. */
+export async function testRig(options?: RigOptions): Promise<Rig> {
+  const rig = await startRig(options);
+  onTestFinished(() => rig.close());
+  return rig;
+}
+
+/** The branch as "role: text" lines; a reply that did not end well shows how it ended. */
+export function conversationOf({ session }: Rig): string[] {
+  return session.messages.map((message) => {
+    if (message.role === "bashExecution") return `bash: ${message.command}`;
+    if (message.role !== "assistant") return `${message.role}: ${textOf(message.content)}`;
+    const calls = message.content.flatMap((part) => (part.type === "toolCall" ? `<${part.name}>` : []));
+    const ending = ["aborted", "error"].includes(message.stopReason) ? `[${message.stopReason}]` : "";
+    return `assistant: ${[textOf(message.content).trim(), ...calls, ending].filter(Boolean).join(" ")}`;
+  });
+}
+
+export function resultTexts(rig: Rig): string[] {
+  return rig.toolResults().map((result) => textOf(result.content));
+}
+
+export function sessionFileOf({ session }: Rig): string {
+  expect.assert(session.sessionFile, "The session has no file yet.");
+  return session.sessionFile;
+}

@@ -1,0 +1,26 @@
+import { Type } from "@sinclair/typebox";
+import { expect, test } from "vitest";
+import { defineTool, textResult } from "../api/tool-definition";
+import { checkArguments } from "./arguments";
+
+const ENDLESS = `${"a".repeat(60)}!`;
+const parameters = Type.Object({
+  text: Type.String({ pattern: "^(a+)+$" }),
+  id: Type.Optional(Type.Unsafe({ oneOf: [{ pattern: "^a" }, { pattern: "^b" }] })),
+});
+
+function check(name: string, args: object): Promise<void> {
+  const execute = async () => textResult("");
+  const definition = defineTool({ name, label: name, description: "", parameters: { ...parameters }, execute });
+  return checkArguments({ definition, origin: "foreign" }, args);
+}
+
+test("a server's patterns are left to it, and the rest of its schema is checked", async () => {
+  await check("mcp__server__tool", { text: ENDLESS, id: "a" });
+  await expect(check("mcp__server__tool", { text: 1 })).rejects.toThrow("text: must be string");
+});
+
+test("an extension's patterns are checked, but not for ever", async () => {
+  await expect(check("tool", { text: "b" })).rejects.toThrow("must match pattern");
+  await expect(check("tool", { text: ENDLESS })).rejects.toThrow("too long to check");
+});

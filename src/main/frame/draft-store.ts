@@ -1,0 +1,163 @@
+// What must outlast a window and the process: drafts, queued messages, and which sessions were at work. Each is a file
+// of its own, so that a keystroke never writes another draft's images.
+
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { type Static, Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
+import { type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
+import { Id } from "../../shared/schema";
+import { unreachable } from "../../shared/unreachable";
+
+const WRITE_DELAY_MS = 200;
+
+const WorkSchema = Type.Union([KeptDraftSchema, Type.Object({ kind: Type.Literal("run"), sessionId: Id })]);
+type Work = Static<typeof WorkSchema>;
+
+/** A page's id, or a part of the open sessions. */
+type Owner = number | "queue" | "comments" | "runs";
+
+interface Entry {
+  /** Null once its owner has gone. */
+  owner: Owner | null;
+  readonly work: Work;
+}
+
+export class DraftStore {
+  /** The files that were there at the start and could not be understood; they are renamed, never removed. */
+  readonly unreadable: string[] = [];
+  /** By file name. */
+  private readonly entries = new Map<string, Entry>();
+  private readonly changed = new Set<string>();
+  private timer: NodeJS.Timeout | undefined;
+  private failing = false;
+
+  /** `onFailure` hears once of each stretch of time in which nothing can be written. */
+  constructor(
+    private readonly folder: string,
+    private readonly onFailure: (error: unknown) => void,
+  ) {
+    try {
+      for (const name of existsSync(folder) ? readdirSync(folder) : []) if (name.endsWith(".json")) this.load(name);
+    } catch (error) {
+      console.error(`The drafts in ${folder} could not be read`, error);
+      this.unreadable.push(folder);
+    }
+  }
+
+  /** In place of what the owner had for the same box or file. */
+  keep(owner: Owner, draft: KeptDraft): void {
+    const replaced = this.take((entry) => entry.owner === owner && placeOf(entry.work) === placeOf(draft));
+    if (!isEmpty(draft)) this.add({ owner, work: draft }, [...replaced.keys()][0]);
+  }
+
+  setRunning(sessionIds: readonly string[]): void {
+    const runs = ({ owner, work }: Entry) => owner !== null && work.kind === "run";
+    this.take((entry) => runs(entry) && !sessionIds.some((id) => id === entry.work.sessionId));
+    const known = [...this.entries.values()].filter(runs).map(({ work }) => work.sessionId);
+    for (const sessionId of sessionIds) {
+      if (!known.includes(sessionId)) this.add({ owner: "runs", work: { kind: "run", sessionId } });
+    }
+  }
+
+  /** The sessions that were at work when the last process ended without stopping them. Told once. */
+  takeInterrupted(): string[] {
+    const taken = this.take(({ owner, work }) => owner === null && work.kind === "run");
+    return [...taken.values()].flatMap(({ work }) => work.sessionId ?? []);
+  }
+
+  /** With null the drafts wait for whoever claims them. Gives those that were passed. */
+  pass(from: Owner | null, to: Owner | null): KeptDraft[] {
+    const passed: KeptDraft[] = [];
+    for (const entry of this.entries.values()) {
+      if (entry.owner !== from || entry.work.kind === "run") continue;
+      entry.owner = to;
+      passed.push(entry.work);
+    }
+    return passed;
+  }
+
+  forget(sessionId: string): void {
+    this.take(({ work }) => work.sessionId === sessionId);
+  }
+
+  /** What cannot be written stays in memory, and is tried again with the next change. */
+  flush(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const failures: unknown[] = [];
+    // Removals come last: a draft that changes its file is in two for a moment, never in none.
+    const stays = (name: string) => Number(this.entries.has(name));
+    for (const name of [...this.changed].sort((a, b) => stays(b) - stays(a))) {
+      try {
+        this.write(name);
+        this.changed.delete(name);
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0 && !this.failing) this.onFailure(failures[0]);
+    this.failing = failures.length > 0;
+  }
+
+  private load(name: string): void {
+    const file = join(this.folder, name);
+    const work = tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
+    if (Value.Check(WorkSchema, work)) {
+      this.entries.set(name, { owner: null, work });
+      return;
+    }
+    renameSync(file, `${file}.invalid`);
+    this.unreadable.push(`${file}.invalid`);
+  }
+
+  private add(entry: Entry, name = `${randomUUID()}.json`): void {
+    this.entries.set(name, entry);
+    this.writeSoon(name);
+  }
+
+  private take(matches: (entry: Entry) => boolean): Map<string, Entry> {
+    const taken = new Map([...this.entries].filter(([, entry]) => matches(entry)));
+    for (const name of taken.keys()) {
+      this.entries.delete(name);
+      this.writeSoon(name);
+    }
+    return taken;
+  }
+
+  private writeSoon(name: string): void {
+    this.changed.add(name);
+    this.timer ??= setTimeout(() => this.flush(), WRITE_DELAY_MS).unref();
+  }
+
+  private write(name: string): void {
+    const file = join(this.folder, name);
+    const entry = this.entries.get(name);
+    if (!entry) {
+      rmSync(file, { force: true });
+      return;
+    }
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    writeFileAtomicSync(file, JSON.stringify(entry.work));
+  }
+}
+
+function placeOf(work: Work): string {
+  return JSON.stringify([work.kind, work.sessionId, work.kind === "edits" && work.path]);
+}
+
+function isEmpty(draft: KeptDraft): boolean {
+  switch (draft.kind) {
+    case "text":
+    case "commit-message":
+      return draft.text === "";
+    case "attachments":
+      return draft.attachments.length === 0;
+    case "edits":
+      return draft.edits === null;
+    default:
+      return unreachable(draft);
+  }
+}

@@ -1,0 +1,47 @@
+import { programOutput } from "@tolvan-ai/base";
+import { expect, onTestFinished, test } from "vitest";
+import { isAlive, startParent } from "../../../testing/processes";
+import { spawnPty } from "./pty";
+
+function inTerminal(command: string): Promise<string> {
+  const shell = {
+    kind: "bash",
+    name: "sh",
+    label: "sh",
+    file: "/bin/sh",
+    args: ["-c", command],
+    commandArgs: [],
+  } as const;
+  const terminal = spawnPty(shell, { cwd: "/", cols: 200, rows: 24, env: process.env });
+  onTestFinished(() => terminal.kill());
+  let output = "";
+  terminal.onData((text) => {
+    output += text;
+  });
+  return new Promise((resolve) => terminal.onExit(() => resolve(output)));
+}
+
+test.runIf(process.platform === "linux")(
+  "neither a program nor the next terminal gets hold of a terminal",
+  async () => {
+    void inTerminal("sleep 600");
+    void inTerminal("sleep 600");
+    const listings = [await programOutput("ls", ["-l", "/proc/self/fd/"]), await inTerminal("ls -l /proc/self/fd/")];
+    for (const listing of listings) {
+      expect(listing).toContain(" 2 -> ");
+      expect(listing).not.toContain("ptmx");
+    }
+    await expect(programOutput("no-such-program", [])).rejects.toThrow("is not installed");
+  },
+);
+
+test("a terminal's program that ignores the hang-up does not survive a kill", async () => {
+  const { parent, pids } = await startParent(
+    "src/main/terminal/terminal-service/pty.ts",
+    `const shell = { file: "/bin/sh", args: ["-c", "trap '' HUP; echo $$; exec sleep 600"] };
+    source.spawnPty(shell, { cwd: "/", cols: 80, rows: 24, env: process.env }).onData(console.log);`,
+  );
+  expect(pids.map(isAlive)).toEqual([true]);
+  parent.kill("SIGKILL");
+  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false]);
+});

@@ -1,0 +1,76 @@
+// The row of controls under the text.
+import { ArrowUp, ListTodo, X } from "lucide-react";
+import { type ReactNode, useRef } from "react";
+import { ApprovalControl } from "../../approval/ApprovalControl";
+import { useT } from "../../i18n";
+import { anchorAbove, Busy, Button, IconButton, useChord } from "../../ui";
+import type { BoxProps, ModelControl } from "./controls";
+import "./Bar.css";
+
+interface BarProps extends Pick<BoxProps, "approval" | "where" | "starting" | "model" | "run"> {
+  readonly plus: ReactNode;
+  readonly hasImage: boolean;
+  /** Null while nothing can be sent. */
+  readonly onSubmit: (() => void) | null;
+}
+
+export function Bar({ plus, approval, where, starting, model, run, hasImage, onSubmit }: BarProps) {
+  const t = useT();
+  const blind = hasImage && model?.id && !model.image ? t("composer.noImages", { model: model.id }) : undefined;
+  return (
+    <div className="bar">
+      {plus}
+      {approval?.state.mode === "plan" && (
+        <Button
+          variant="quiet"
+          className="bar-plan"
+          icon={<ListTodo />}
+          aria-label={t("composer.leavePlan")}
+          onClick={approval.leavePlan}
+        >
+          {t("mode.plan")}
+          <X size={12} className="faint" />
+        </Button>
+      )}
+      {approval && <ApprovalControl controls={approval} />}
+      {where}
+      {starting ? (
+        <Busy className="bar-note gap cut small">{t("composer.starting")}</Busy>
+      ) : (
+        <span className="bar-note gap cut small warn" role="status" data-tip={blind}>
+          {blind}
+        </span>
+      )}
+      {model && <ModelButton model={model} />}
+      {run ? (
+        <IconButton className="bar-stop" label={t("composer.stop")} icon={<i />} onClick={run.onStop} />
+      ) : (
+        <IconButton
+          className="bar-send"
+          label={t("composer.send")}
+          icon={<ArrowUp />}
+          disabled={!onSubmit}
+          onClick={() => onSubmit?.()}
+        />
+      )}
+    </div>
+  );
+}
+
+function ModelButton({ model }: { model: ModelControl }) {
+  const t = useT();
+  const button = useRef<HTMLButtonElement>(null);
+  const open = () => button.current && model.open(anchorAbove(button.current, "end"));
+  useChord("L", open);
+  return (
+    <Button
+      ref={button}
+      variant="quiet"
+      aria-label={t("composer.model", { model: model.text })}
+      aria-haspopup="dialog"
+      onClick={open}
+    >
+      <span className="cut">{model.text}</span>
+    </Button>
+  );
+}

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { DESKTOP_COMMANDS } from "../commands";
+import { apply, type CompletionOption, findTrigger } from "./mentions";
+
+/** "|" stands for the caret. */
+const typed = (marked: string) => ({ text: marked.replace("|", ""), caret: marked.indexOf("|") });
+const file = (path: string): CompletionOption => ({ kind: "file", hit: { path, folder: path.endsWith("/") } });
+const compact: CompletionOption = { kind: "command", option: DESKTOP_COMMANDS[0], group: "builtin" };
+
+test.each([
+  ["/|", "command:"],
+  ["/co|mp x", "command:co"],
+  ["/@a|", "command:@a"],
+  ["/compact |", null],
+  ["see /co|", null],
+  ["@|", "file:"],
+  ["see\n@src/a|", "file:src/a"],
+  ["@types/@x|", "file:types/@x"],
+  ["ada@example|", null],
+  ["|@a", null],
+])("in %j the trigger is %s", (marked, expected) => {
+  const trigger = findTrigger(typed(marked));
+  expect(trigger && `${trigger.kind}:${trigger.query}`).toBe(expected);
+});
+
+test.each([
+  ["/co|xx  keep this", compact, "/compact |keep this"],
+  ["see @a|b and", file("src/a.ts"), "see @src/a.ts |and"],
+  ["@my|", file("my notes.md"), '@"my notes.md" |'],
+  ["@s| and", file("src/"), "@src/| and"],
+])("a pick in %j replaces the word under the caret", (marked, option, expected) => {
+  const trigger = findTrigger(typed(marked));
+  expect(trigger && apply(typed(marked), trigger, option)).toEqual(typed(expected));
+});

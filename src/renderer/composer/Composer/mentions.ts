@@ -1,0 +1,39 @@
+// What stands before the caret and can be completed, and the edit that a picked suggestion makes.
+import type { CompletionHit } from "../../../shared/files";
+import { optionName, type RankedCommand } from "../commands";
+
+export interface TextEdit {
+  readonly text: string;
+  readonly caret: number;
+}
+
+export interface CompletionTrigger {
+  readonly kind: "command" | "file";
+  readonly query: string;
+  /** Where its "/" or "@" stands. */
+  readonly start: number;
+}
+
+export type CompletionOption = RankedCommand | { readonly kind: "file"; readonly hit: CompletionHit };
+
+export function findTrigger({ text, caret }: TextEdit): CompletionTrigger | null {
+  let start = Math.min(caret, text.length);
+  while (/\S/.test(text.charAt(start - 1))) start--;
+  const word = text.slice(start, caret);
+  if (start === 0 && word.startsWith("/")) return { kind: "command", query: word.slice(1), start };
+  return word.startsWith("@") ? { kind: "file", query: word.slice(1), start } : null;
+}
+
+/** Replaces the whole word under the caret. */
+export function apply({ text, caret }: TextEdit, trigger: CompletionTrigger, option: CompletionOption): TextEdit {
+  const before = text.slice(0, trigger.start) + completed(option);
+  const rest = text.slice(caret).replace(/^\S*/, "");
+  // A folder gets no blank of its own, so the one before the next word must stay.
+  return { text: before + (before.endsWith(" ") ? rest.trimStart() : rest), caret: before.length };
+}
+
+function completed(option: CompletionOption): string {
+  if (option.kind === "command") return `/${optionName(option.option)} `;
+  const { path, folder } = option.hit;
+  return `@${/\s/.test(path) ? `"${path}"` : path}${folder ? "" : " "}`;
+}

@@ -1,0 +1,47 @@
+// Ties the text area to its draft: the text, the caret, and edits that the user did not type.
+import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type DraftKey, draftOf, onMention, updateDraft, useDraft } from "../drafts";
+import type { TextEdit } from "./mentions";
+
+/** What is being typed in or answered: the box does not take the keyboard from there. */
+const OCCUPIED = "input, textarea, [contenteditable], dialog, [role=dialog], [role=menu]";
+
+export function useMessageText(key: DraftKey, waiting: boolean) {
+  const ref = useRef<HTMLTextAreaElement>(null);
+  const { text, attachments } = useDraft(key);
+  const [caret, setCaret] = useState(text.length);
+  // A new record each time, so that the same place can be asked for twice.
+  const [placed, place] = useState({ caret, focus: false });
+
+  useLayoutEffect(() => {
+    ref.current?.setSelectionRange(placed.caret, placed.caret);
+    setCaret(placed.caret);
+    if (placed.focus) ref.current?.focus();
+  }, [placed]);
+
+  useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
+
+  useLayoutEffect(() => {
+    if (!waiting && !document.activeElement?.closest(OCCUPIED)) ref.current?.focus();
+  }, [waiting]);
+
+  function setText(next: string): void {
+    updateDraft(key, (draft) => ({ ...draft, text: next }));
+  }
+
+  function edit(next: TextEdit): void {
+    setText(next.text);
+    place({ caret: next.caret, focus: true });
+  }
+
+  function onSelect({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>): void {
+    setCaret(currentTarget.selectionStart);
+  }
+
+  function onChange(event: SyntheticEvent<HTMLTextAreaElement>): void {
+    setText(event.currentTarget.value);
+    onSelect(event);
+  }
+
+  return { text, caret, attachments, edit, field: { ref, value: text, onChange, onSelect } };
+}

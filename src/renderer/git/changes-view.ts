@@ -1,0 +1,44 @@
+// What a window remembers of a session's Changes pane, and the way to open the pane.
+import type { ChangeScope, ChangesOptions } from "../../shared/changes";
+import { request } from "../request";
+import { createSessionStore } from "../session-store";
+import type { GitNote } from "./git-text";
+
+export interface ChangesView {
+  readonly scope: ChangeScope;
+  /** The turn that the pane was opened at; without one, "Last turn" is the latest whose changes stand. */
+  readonly turnId: string | null;
+  /** The commit dialog opens as soon as the pane has read the repository. */
+  readonly commitAsked: boolean;
+  /** What the user wrote for a commit that git refused, or in a window that has gone; the dialog starts with it. */
+  readonly refusedMessage: string;
+  readonly notes: readonly GitNote[];
+  /** The number of files of the last read, for the tab. */
+  readonly count: number | null;
+}
+
+const FIRST: ChangesView = {
+  scope: { kind: "uncommitted" },
+  turnId: null,
+  commitAsked: false,
+  refusedMessage: "",
+  notes: [],
+  count: null,
+};
+
+export const { update: updateChangesView, useValue: useChangesView } = createSessionStore(FIRST);
+
+export function prepareChanges(sessionId: string, { scope, turnId, commit }: ChangesOptions): void {
+  updateChangesView(sessionId, (view) => ({
+    ...view,
+    scope: scope ?? view.scope,
+    turnId: turnId ?? null,
+    commitAsked: commit ?? false,
+  }));
+}
+
+/** Each window has a view of its own, so the options go to the one that shows the panel. */
+export async function openChanges(sessionId: string, options: ChangesOptions = {}): Promise<unknown> {
+  if (!(await request("panel.passChanges", { sessionId, options }))) prepareChanges(sessionId, options);
+  return request("panel.open", { sessionId, pane: "changes" });
+}

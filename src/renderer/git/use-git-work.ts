@@ -1,0 +1,29 @@
+// The writes of a view that shows the repository, and the moments at which it has to read again.
+import { useCallback, useEffect, useReducer } from "react";
+import type { Report } from "../ui";
+import { useAction } from "../ui";
+
+export interface GitWork {
+  /** Rises whenever what was read may be out of date. */
+  readonly version: number;
+  readonly reload: () => void;
+  readonly busy: boolean;
+  /** Does nothing while busy. Failed or not, the work ends in a reload: git may have done half of it. */
+  readonly act: (work: () => Promise<unknown>) => void;
+}
+
+/** Runs a view's git steps and tells it when to read again. `live`: the repository can change in another window. */
+export function useGitWork(report: Report, live = true): GitWork {
+  const [version, reload] = useReducer((count: number) => count + 1, 0);
+  const { run, busy } = useAction();
+  const act = useCallback(
+    (work: () => Promise<unknown>) => run(() => work().catch(report).then(reload)),
+    [run, report],
+  );
+  useEffect(() => {
+    if (!live) return;
+    window.addEventListener("focus", reload);
+    return () => window.removeEventListener("focus", reload);
+  }, [live]);
+  return { version, reload, busy, act };
+}

@@ -1,0 +1,126 @@
+// The Changes pane: what changed in the session's folder, by git or, without a repository, by the agent's turns.
+import { memo, useEffect, useMemo, useState } from "react";
+import type { ChangeScope } from "../../../shared/changes";
+import type { TurnFilesItem } from "../../../shared/transcript";
+import { unreachable } from "../../../shared/unreachable";
+import { updateChangesView, useChangesView } from "../../git/changes-view";
+import { failureText } from "../../git/git-text";
+import { SendComments } from "../../git/SendComments";
+import { findTurn, turnEdits } from "../../git/turn-edits";
+import { type GitWork, useGitWork } from "../../git/use-git-work";
+import { useT } from "../../i18n";
+import { request } from "../../request";
+import type { Report } from "../../ui";
+import { Badge, Beside, Button, Empty, LinkButton, Note } from "../../ui";
+import { PaneBar, PaneFoot } from "../PaneBar";
+import type { PaneProps } from "../panes";
+import { FileList } from "./FileList";
+import { countOf, type LastRead, type Listing, listingOf } from "./listing";
+import { RepositoryView, type SessionFacts } from "./RepositoryView";
+import "./Changes.css";
+
+const GIT_DOWNLOAD = "https://git-scm.com/downloads";
+
+/** Hands on only what the pane shows of the snapshot, so that a streaming reply does not redraw the list. */
+export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps) {
+  const { turnId } = useChangesView(sessionId);
+  const edits = turnEdits(snapshot.items);
+  const undone = edits.turns.filter((turn) => turn.undone).length;
+  return (
+    <Changes
+      key={sessionId}
+      sessionId={sessionId}
+      changeKey={`${edits.edits + edits.turns.length} ${undone} ${snapshot.running}`}
+      turn={findTurn(edits, turnId)}
+      turnChanged={undone < edits.turns.length}
+      running={snapshot.running}
+      unsent={snapshot.comments.filter(({ sent }) => !sent).length}
+      remote={Boolean(workspace?.remote)}
+      report={host.report}
+    />
+  );
+}
+
+interface ChangesProps extends SessionFacts {
+  /** Differs whenever the agent may have changed files. */
+  readonly changeKey: string;
+  readonly turn: TurnFilesItem | undefined;
+}
+
+const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesProps) {
+  const t = useT();
+  const { sessionId, report } = session;
+  const { scope } = useChangesView(sessionId);
+  const work = useGitWork(report);
+  const last = useRead(sessionId, scope, `${changeKey} ${work.version}`, report);
+  const listing = useMemo(() => listingOf(scope, turn, last), [scope, turn, last]);
+  if (!last) return <Empty className="changes-first">{t("changes.loading")}</Empty>;
+  const { read } = last;
+  switch (read.kind) {
+    case "no-git":
+    case "not-repo":
+      return <NoRepository sessionId={sessionId} kind={read.kind} work={work} />;
+    case "folder-gone":
+      return <Note className="changes-note changes-top">{t("recovery.folderGone", { folder: read.folder })}</Note>;
+    case "turns":
+      return <TurnsView listing={listing} {...session} />;
+    case "repo":
+      return <RepositoryView repo={read.repo} listing={listing} work={work} {...session} />;
+    default:
+      return unreachable(read);
+  }
+});
+
+/** The last answer stays while the next is on its way, and when that fails. */
+function useRead(sessionId: string, scope: ChangeScope, trigger: string, report: Report): LastRead | null {
+  const [last, setLast] = useState<LastRead | null>(null);
+  useEffect(() => {
+    let wanted = true;
+    request("git.read", { sessionId, scope }).then(
+      (read) => {
+        if (!wanted) return;
+        setLast({ read, scope });
+        updateChangesView(sessionId, (view) => ({ ...view, count: countOf(read) }));
+      },
+      (failure: unknown) => wanted && report(failure),
+    );
+    return () => {
+      wanted = false;
+    };
+  }, [sessionId, scope, trigger, report]);
+  return last;
+}
+
+function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-git" | "not-repo"; work: GitWork }) {
+  const t = useT();
+  const { title, detail } = failureText("commit", { kind }, t);
+  return (
+    <Note className="changes-note changes-top">
+      <b>{title}</b> {detail}
+      <Beside>
+        {kind === "no-git" ? (
+          <LinkButton href={GIT_DOWNLOAD}>{t("git.getGit")}</LinkButton>
+        ) : (
+          <Button onClick={() => work.act(() => request("git.init", { sessionId }))}>{t("git.init")}</Button>
+        )}
+      </Beside>
+    </Note>
+  );
+}
+
+function TurnsView({ sessionId, listing, unsent, report }: SessionFacts & { readonly listing: Listing }) {
+  const t = useT();
+  return (
+    <>
+      <PaneBar>
+        <Badge tone="accent">{t(listing.source.kind === "turn" ? "changes.thisTurn" : "changes.sessionEdits")}</Badge>
+      </PaneBar>
+      <FileList sessionId={sessionId} listing={listing} report={report}>
+        {listing.files.length === 0 && !listing.waiting && <Empty>{t("changes.turnsEmpty")}</Empty>}
+      </FileList>
+      <PaneFoot>
+        <SendComments sessionId={sessionId} unsent={unsent > 0} report={report} />
+      </PaneFoot>
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export { ChangesPane } from "./Changes";

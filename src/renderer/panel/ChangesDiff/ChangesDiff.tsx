@@ -1,0 +1,263 @@
+// One file's diff, with git's actions on each hunk and the user's review comments between the lines.
+import { Fragment, type KeyboardEvent, memo, type ReactNode, useCallback, useMemo, useRef } from "react";
+import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
+import { useT } from "../../i18n";
+import { request } from "../../request";
+import { createSessionStore } from "../../session-store";
+import type { Report } from "../../ui";
+import { Button, Empty, Note, stepByArrows, useAction } from "../../ui";
+import { CommentDraft, SavedComment } from "./Comments";
+import {
+  type Anchor,
+  anchorOf,
+  endsAt,
+  type HunkAction,
+  holds,
+  hunkActions,
+  type LineComment,
+  mixesStages,
+  picked,
+  quotedCode,
+  type Span,
+} from "./lines";
+import "./ChangesDiff.css";
+
+export type { HunkAction, LineComment };
+
+const ACTION_LABELS = {
+  stage: "changes.stageHunk",
+  unstage: "changes.unstageHunk",
+  revert: "changes.revertHunk",
+} as const;
+const WITHOUT_LINES = {
+  binary: "changes.binary",
+  conflicted: "changes.conflictedFile",
+  unavailable: "changes.historyUnavailable",
+  none: "changes.noLongerChanged",
+} as const;
+const SIGNS = { add: "+", del: "−", ctx: " " };
+/** Lines are drawn in blocks: one off screen is not laid out, and typing a comment redraws only its own. */
+const BLOCK_LINES = 50;
+
+interface ChangesDiffProps {
+  readonly sessionId: string;
+  readonly scope: ChangeScope;
+  readonly file: ChangedFile;
+  readonly diff: FileDiff;
+  readonly comments: readonly LineComment[];
+  readonly busy: boolean;
+  readonly report: Report;
+  readonly onHunk: (action: HunkAction, hunk: Hunk) => void;
+}
+
+export function ChangesDiff(props: ChangesDiffProps) {
+  const t = useT();
+  const { sessionId, scope, file, diff, comments, busy, report, onHunk } = props;
+  const hunks = useMemo(
+    () => (diff.kind === "text" ? diff.hunks : []).map((hunk) => ({ hunk, blocks: blocksOf(hunk) })),
+    [diff],
+  );
+  const elsewhere = useMemo(
+    () => comments.filter((comment) => !hunks.some(({ hunk }) => hunk.lines.some((line) => endsAt(comment, line)))),
+    [comments, hunks],
+  );
+  const { root, span, pick, editor } = useDraft(props);
+  const remove = useCallback(
+    (commentId: string) => void request("session.removeComment", { sessionId, commentId }).catch(report),
+    [sessionId, report],
+  );
+
+  function drawBlock(lines: readonly HunkLine[], index: number): ReactNode {
+    const own = span && lines.some((line) => holds(span, line)) ? span : null;
+    const ends = own !== null && lines.some((line) => endsAt(own, line));
+    return (
+      <Block
+        key={index}
+        lines={lines}
+        first={index === 0}
+        comments={comments}
+        span={own}
+        editor={ends ? editor : null}
+        onPick={pick}
+        onRemove={remove}
+      />
+    );
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears the arrow keys of the line numbers inside
+    <div ref={root} className="changes-diff" onKeyDown={moveBetweenLines}>
+      {diff.kind !== "text" && (
+        <Empty className="changes-diff-words">
+          {diff.kind === "large"
+            ? t("changes.large", { added: diff.additions, removed: diff.deletions })
+            : t(WITHOUT_LINES[diff.kind])}
+        </Empty>
+      )}
+      {diff.kind === "text" && mixesStages(scope, file) && (
+        <Note className="changes-diff-note">{t("changes.partly")}</Note>
+      )}
+      {hunks.map(({ hunk, blocks }) => (
+        <section key={hunk.id}>
+          <header className="changes-diff-hunk">
+            <code className="gap cut">{hunk.header}</code>
+            {hunkActions(scope, file).map((action) => (
+              <Button key={action} small variant="quiet" disabled={busy} onClick={() => onHunk(action, hunk)}>
+                {t(ACTION_LABELS[action])}
+              </Button>
+            ))}
+          </header>
+          {blocks.map(drawBlock)}
+        </section>
+      ))}
+      {diff.kind === "text" && diff.hidden > 0 && (
+        <div className="changes-diff-line mono faint">
+          <i>⋯</i>
+          <b />
+          <span>{t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}</span>
+        </div>
+      )}
+      {elsewhere.length > 0 && (
+        <section>
+          <h3 className="changes-diff-hunk">{t("review.elsewhere")}</h3>
+          {elsewhere.map((comment) => (
+            <SavedComment key={comment.id} comment={comment} onRemove={remove} />
+          ))}
+        </section>
+      )}
+    </div>
+  );
+}
+
+function blocksOf({ lines }: Hunk): HunkLine[][] {
+  return Array.from({ length: Math.ceil(lines.length / BLOCK_LINES) }, (_, index) =>
+    lines.slice(index * BLOCK_LINES, (index + 1) * BLOCK_LINES),
+  );
+}
+
+const LINE_NUMBER = ".changes-diff-line > button";
+
+/** Tab stops at the first line of each hunk; the arrows reach the others. */
+function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
+  if (event.target instanceof Element && event.target.matches(LINE_NUMBER))
+    stepByArrows(event, LINE_NUMBER, event.currentTarget);
+}
+
+type PickLine = (anchor: Anchor, extend: boolean) => void;
+
+interface Draft {
+  readonly span: Span;
+  readonly text: string;
+}
+
+/** By path. A half-written comment outlasts a look at another tab. */
+const drafts = createSessionStore<ReadonlyMap<string, Draft | undefined>>(new Map());
+
+function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps) {
+  const draft = drafts.useValue(sessionId).get(path);
+  const root = useRef<HTMLDivElement>(null);
+  const { run } = useAction();
+  const change = useCallback(
+    (next: (present: Draft | undefined) => Draft | undefined) =>
+      drafts.update(sessionId, (all) => new Map(all).set(path, next(all.get(path)))),
+    [sessionId, path],
+  );
+
+  const pick = useCallback<PickLine>(
+    (anchor, extend) => {
+      change((present) => ({ span: picked(present?.span ?? null, anchor, extend), text: present?.text ?? "" }));
+    },
+    [change],
+  );
+
+  function close(): void {
+    const numbers = root.current?.querySelectorAll<HTMLElement>("[data-picked] > button") ?? [];
+    [...numbers].at(-1)?.focus({ preventScroll: true });
+    change(() => undefined);
+  }
+
+  function add({ span, text }: Draft): void {
+    if (diff.kind !== "text" || text.trim() === "") return;
+    const comment = { path, ...span, text: text.trim(), code: quotedCode(diff.hunks, span) };
+    run(() => request("session.addComment", { sessionId, comment }).then(close, report));
+  }
+
+  const editor = draft && (
+    <CommentDraft
+      {...draft}
+      onText={(text) => change(() => ({ ...draft, text }))}
+      onAdd={() => add(draft)}
+      onCancel={close}
+    />
+  );
+  return { root, span: draft?.span, pick, editor };
+}
+
+interface BlockProps {
+  readonly lines: readonly HunkLine[];
+  readonly first: boolean;
+  readonly comments: readonly LineComment[];
+  /** The draft's lines, when some of them are here. */
+  readonly span: Span | null;
+  readonly editor: ReactNode;
+  readonly onPick: PickLine;
+  readonly onRemove: (commentId: string) => void;
+}
+
+const Block = memo(function Block({ lines, first, comments, span, editor, onPick, onRemove }: BlockProps) {
+  return (
+    <div
+      className="changes-diff-block"
+      style={{ containIntrinsicBlockSize: `auto calc(${lines.length} * var(--l-small))` }}
+    >
+      {lines.map((line, index) => (
+        <Fragment key={`${line.old} ${line.new}`}>
+          <Line
+            line={line}
+            tabStop={first && index === 0}
+            marked={span !== null && holds(span, line)}
+            onPick={onPick}
+          />
+          {comments.map(
+            (comment) =>
+              endsAt(comment, line) && <SavedComment key={comment.id} comment={comment} onRemove={onRemove} />,
+          )}
+          {span && endsAt(span, line) && editor}
+        </Fragment>
+      ))}
+    </div>
+  );
+});
+
+function Line({
+  line,
+  tabStop,
+  marked,
+  onPick,
+}: {
+  line: HunkLine;
+  tabStop: boolean;
+  marked: boolean;
+  onPick: PickLine;
+}) {
+  const t = useT();
+  const anchor = anchorOf(line);
+  return (
+    <div className="changes-diff-line mono" data-kind={line.kind} data-picked={marked || undefined}>
+      {anchor ? (
+        <button
+          type="button"
+          tabIndex={tabStop ? 0 : -1}
+          aria-label={t("review.commentOn", { line: anchor.number })}
+          onClick={(event) => onPick(anchor, event.shiftKey)}
+        >
+          {anchor.number}
+        </button>
+      ) : (
+        <i />
+      )}
+      <b>{SIGNS[line.kind]}</b>
+      <span>{line.text}</span>
+    </div>
+  );
+}

@@ -1,0 +1,1 @@
+export { ChangesDiff, type HunkAction, type LineComment } from "./ChangesDiff";

@@ -1,0 +1,1 @@
+export { CodeEditor, diskText } from "./CodeEditor";

@@ -1,0 +1,57 @@
+// A file's tab: the viewer or the comparison, read again whenever the disk says so.
+
+import { useState } from "react";
+import type { FolderChange } from "../../../shared/files";
+import { itemById, latestEdit, type OpenFile } from "../../../shared/session";
+import { useFilesWatch, WatchNote } from "../../files/files-watch";
+import { request } from "../../request";
+import { FileViewer } from "../FileViewer";
+import type { PaneProps } from "../panes";
+import { FileComparison } from "./FileComparison";
+
+function concerns(change: FolderChange, { path, comparison }: OpenFile): boolean {
+  if (change.kind === "changed") return change.paths.includes(path);
+  return change.kind === "reset" || comparison?.source.kind === "git";
+}
+
+export function FilePane({ target, ...pane }: PaneProps & { readonly target: OpenFile }) {
+  const { sessionId, snapshot, workspace, host } = pane;
+  const { path, comparison } = target;
+  const { items } = snapshot;
+  const remote = Boolean(workspace?.remote);
+  const [version, setVersion] = useState(0);
+  const watch = useFilesWatch(sessionId, host.report, (change) => {
+    if (concerns(change, target)) setVersion((last) => last + 1);
+  });
+  const editId = latestEdit(items, path);
+  const edit = editId === null ? undefined : itemById(items, editId);
+
+  if (comparison && target.mode !== "file") {
+    const onEdit = () => void request("files.comparisonMode", { sessionId, path, mode: "file" }).catch(host.report);
+    return (
+      <FileComparison
+        key={target.seq}
+        {...pane}
+        path={path}
+        comparison={comparison}
+        version={version}
+        onEdit={onEdit}
+      />
+    );
+  }
+  return (
+    <>
+      <FileViewer
+        key={sessionId}
+        sessionId={sessionId}
+        target={target}
+        version={version}
+        editId={editId}
+        editTurnId={edit?.kind === "turn_files" ? edit.turnId : null}
+        remote={remote}
+        host={host}
+      />
+      <WatchNote watch={watch} remote={remote} />
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export { SideTaskPane } from "./SideTask";

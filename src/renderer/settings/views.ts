@@ -1,0 +1,19 @@
+// The settings pages, each loaded on first use. One that has no entry is not offered.
+import type { ComponentType } from "react";
+import type { SettingsPage } from "../../shared/settings";
+import { lazyView } from "../lazy-view";
+import type { SettingsPageProps } from "./controls";
+
+export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<SettingsPageProps> } = {
+  general: lazyView(async () => (await import("./GeneralPage")).GeneralPage),
+  appearance: lazyView(async () => (await import("./AppearancePage")).AppearancePage),
+  archived: lazyView(async () => (await import("./ArchivedPage")).ArchivedPage),
+  models: lazyView(async () => (await import("./ModelsPage")).ModelsPage),
+  permissions: lazyView(async () => (await import("./PermissionsPage")).PermissionsPage),
+  trust: lazyView(async () => (await import("./TrustPage")).TrustPage),
+  worktrees: lazyView(async () => (await import("./WorktreesPage")).WorktreesPage),
+};
+
+export function offersSettings(page: SettingsPage): boolean {
+  return page in SETTINGS_VIEWS;
+}

@@ -1,0 +1,195 @@
+// The frame of a main window and of a window for one session: its history, side column, overlay, keys and commands.
+import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import type { SettingsPage } from "../../shared/settings";
+import { unreachable } from "../../shared/unreachable";
+import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
+import type { WorkspacesSnapshot } from "../../shared/workspaces";
+import { ActionsContext, type WindowActions } from "../actions";
+import { mention, moveDraft, takeRefused } from "../composer/drafts";
+import { moveEdits } from "../files/file-drafts";
+import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "../history";
+import { holdsMod, isMac, usePageKeys } from "../keys";
+import { lazyView } from "../lazy-view";
+import { PanelBeside, useSideColumn } from "../panel/side-column";
+import { request } from "../request";
+import { Sidebar } from "../sidebar/Sidebar";
+import { useCommands, useWorkspaces } from "../streams";
+import { Boundary } from "../ui";
+import { Frame, useNotice } from "./Frame";
+import { MainView } from "./MainView";
+import { OverlayView } from "./OverlayView";
+import { useShellOverlay } from "./overlay";
+import { resume, useReopenedEdits, useResume } from "./resume";
+import { WindowBar } from "./WindowBar";
+import { createWindowActions, type ShellControls } from "./window-actions";
+
+const SettingsNav = lazyView(async () => (await import("../settings/SettingsNav")).SettingsNav);
+
+interface ShellProps {
+  readonly info: AppInfo;
+  readonly windowState: WindowState;
+  /** The one session of a window without a sidebar. */
+  readonly sessionOnly: string | null;
+  readonly start: ShellView | null;
+}
+
+export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
+  const snapshot = useWorkspaces();
+  const listed = useMemo(() => snapshot?.workspaces.filter(({ archivedAt }) => archivedAt === null) ?? [], [snapshot]);
+  const side = useSideColumn(sessionOnly === null);
+  const [history, change] = useReducer(changeHistory, { entries: [firstView(sessionOnly, start)], index: 0 });
+  const view = currentView(history);
+  const notice = useNotice();
+  const { overlay, setOverlay, close } = useShellOverlay();
+  // A session's stream is refused until the session is open, and nothing asks twice.
+  const [opening, setOpening] = useState(sessionOnly !== null);
+  const actions = useWindowActions(snapshot, view, {
+    navigate(next) {
+      change({ kind: "push", view: next });
+      setOpening(false);
+    },
+    setOverlay,
+    report: notice.report,
+  });
+
+  useResume(actions);
+  useReopenedEdits(opening ? null : shownSession(view), notice.report);
+
+  const listArrived = snapshot !== null;
+  useEffect(() => {
+    // Only a listed session can be asked about when its folder is gone.
+    if (sessionOnly !== null && listArrived) actions.openSession(sessionOnly);
+  }, [sessionOnly, listArrived, actions]);
+
+  async function travel(kind: "back" | "forward"): Promise<void> {
+    const sessionId = shownSession(currentView(changeHistory(history, { kind })));
+    const session = snapshot?.sessions.find(({ id }) => id === sessionId);
+    // It may have been closed since it last showed.
+    const outcome = session && (await request("session.open", { sessionId: session.id }));
+    if (session && outcome?.kind === "missing-folder") setOverlay({ kind: "missing", session, folder: outcome.folder });
+    else change({ kind });
+  }
+
+  function openSettings(page: SettingsPage): void {
+    if (sessionOnly === null) actions.navigate({ kind: "settings", page });
+  }
+
+  function followMove(from: string, to: string): void {
+    moveEdits(from, to);
+    if (shownSession(view) !== from) return;
+    moveDraft(from, to);
+    actions.navigate({ kind: "session", sessionId: to });
+  }
+
+  useCommands((command) => {
+    if (command.kind === "settings") openSettings(command.page);
+    else if (command.kind === "moved") followMove(command.from, command.to);
+    else runCommand(command, actions, workspaceOf(view, snapshot));
+  });
+
+  usePageKeys((event) => {
+    const step = historyStep(event);
+    if (step) travel(step).catch(notice.report);
+    const key = holdsMod(event) ? event.key.toLowerCase() : null;
+    if (key === "k") actions.search();
+    else if (key === ",") openSettings("general");
+    else return;
+    event.preventDefault();
+  });
+
+  return (
+    <ActionsContext value={actions}>
+      <Frame info={info} windowState={windowState} side={side.open ? "open" : "closed"} notice={notice}>
+        <WindowBar
+          platform={info.platform}
+          onToggleSidebar={sessionOnly === null ? side.toggle : undefined}
+          onBack={history.index > 0 ? () => travel("back").catch(notice.report) : undefined}
+          onForward={
+            history.index < history.entries.length - 1 ? () => travel("forward").catch(notice.report) : undefined
+          }
+        />
+        {side.open &&
+          (view.kind === "settings" ? (
+            <SettingsNav page={view.page} onBack={() => actions.navigate(workView(history))} />
+          ) : (
+            <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
+          ))}
+        <main className="frame-card">
+          <PanelBeside value={side.setPanelBeside}>
+            {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
+          </PanelBeside>
+        </main>
+        <Boundary key={overlay.kind} onFailure={notice.report}>
+          <OverlayView overlay={overlay} workspaces={listed} close={close} setOverlay={setOverlay} />
+        </Boundary>
+      </Frame>
+    </ActionsContext>
+  );
+}
+
+function firstView(sessionOnly: string | null, start: ShellView | null): ShellView {
+  if (sessionOnly !== null) return { kind: "session", sessionId: sessionOnly };
+  return start ?? HOME;
+}
+
+/** Made once, from the first `controls`, so that no view is drawn again on their account. */
+function useWindowActions(
+  snapshot: WorkspacesSnapshot | null,
+  view: ShellView,
+  controls: Omit<ShellControls, "now">,
+): WindowActions {
+  const moment = { snapshot, shown: shownSession(view) };
+  const latest = useRef(moment);
+  useLayoutEffect(() => {
+    latest.current = moment;
+  });
+  const [actions] = useState(() => createWindowActions({ ...controls, now: () => latest.current }));
+  return actions;
+}
+
+function workspaceOf(view: ShellView, snapshot: WorkspacesSnapshot | null): string | null {
+  if (view.kind === "home") return view.workspaceId;
+  return snapshot?.sessions.find(({ id }) => id === shownSession(view))?.workspaceId ?? null;
+}
+
+function runCommand(
+  command: Exclude<WindowCommand, { kind: "settings" | "moved" }>,
+  actions: WindowActions,
+  workspaceId: string | null,
+): void {
+  switch (command.kind) {
+    case "new-session":
+      actions.navigate({ kind: "home", workspaceId });
+      break;
+    case "resume":
+      resume(actions).catch(actions.report);
+      break;
+    case "search":
+      actions.search();
+      break;
+    case "import":
+      actions.importSession();
+      break;
+    case "open-session":
+      actions.openSession(command.sessionId);
+      break;
+    case "changes":
+      // Only a panel's own window is sent this.
+      break;
+    case "mention":
+      mention(command.sessionId, command.text);
+      break;
+    case "unsent":
+      takeRefused(command.sessionId, command.text);
+      break;
+    default:
+      unreachable(command);
+  }
+}
+
+function historyStep(event: KeyboardEvent): "back" | "forward" | null {
+  // An editor or a terminal that has used the chord (to indent, to jump a word) keeps it.
+  if (event.defaultPrevented || !(isMac() ? event.metaKey : event.altKey)) return null;
+  if (event.key === (isMac() ? "[" : "ArrowLeft")) return "back";
+  return event.key === (isMac() ? "]" : "ArrowRight") ? "forward" : null;
+}

@@ -1,0 +1,82 @@
+// Gives this window's drafts into the main process's keeping, and takes over what a window that has gone left there.
+import { useEffect, useEffectEvent } from "react";
+import type { KeptDraft } from "../../shared/ipc";
+import { unreachable } from "../../shared/unreachable";
+import type { WindowActions } from "../actions";
+import { numbered } from "../composer/attachments";
+import { onDraftChange, restoreDraft } from "../composer/drafts";
+import { keepText } from "../composer/kept-text";
+import { adoptEdits, editsOf, onEdits, takeAdopted } from "../files/file-drafts";
+import { updateChangesView } from "../git/changes-view";
+import { keepDraft } from "../keep-draft";
+import { request } from "../request";
+import type { Report } from "../ui";
+
+/** A file's edits travel whole, so the pause after each sending grows with the file: a second for two megabytes. */
+const CHARACTERS_PER_MS = 2000;
+
+/** From now on, sends every change of a message box or an edited file to the main process. */
+export function keepDrafts(): void {
+  onDraftChange((sessionId, { text, attachments }, before) => {
+    if (text !== before.text) keepText(sessionId);
+    if (attachments !== before.attachments && attachments.length + before.attachments.length > 0) {
+      keepDraft({ kind: "attachments", sessionId, attachments: [...attachments] });
+    }
+  });
+
+  const pausing = new Map<string, { due: boolean }>();
+  onEdits(function send(sessionId, path) {
+    const key = JSON.stringify([sessionId, path]);
+    const running = pausing.get(key);
+    if (running) {
+      running.due = true;
+      return;
+    }
+    const [pause, sent] = [{ due: false }, editsOf(sessionId, path)];
+    keepDraft({ kind: "edits", sessionId, path, edits: sent });
+    pausing.set(key, pause);
+    setTimeout(
+      () => {
+        pausing.delete(key);
+        if (pause.due) send(sessionId, path);
+      },
+      (sent?.text.length ?? 0) / CHARACTERS_PER_MS,
+    );
+  });
+}
+
+async function adopt(draft: KeptDraft): Promise<void> {
+  switch (draft.kind) {
+    case "text":
+      return restoreDraft(draft.sessionId, { text: draft.text, attachments: [] });
+    case "attachments":
+      return restoreDraft(draft.sessionId, { text: "", attachments: draft.attachments.map(numbered) });
+    case "commit-message":
+      return updateChangesView(draft.sessionId, (view) => ({ ...view, refusedMessage: draft.text }));
+    case "edits":
+      if (draft.edits) await adoptEdits(draft.sessionId, draft.path, draft.edits);
+      return;
+    default:
+      return unreachable(draft);
+  }
+}
+
+export async function resume({ openSession, report }: WindowActions): Promise<void> {
+  const { drafts, sessionId, notices } = await request("window.resume", {});
+  await Promise.all(drafts.map(adopt));
+  if (notices.length > 0) report(notices.join("\n\n"));
+  if (sessionId !== null) openSession(sessionId);
+}
+
+export function useResume(actions: WindowActions): void {
+  const start = useEffectEvent(() => resume(actions).catch(actions.report));
+  useEffect(() => void start(), []);
+}
+
+/** Opens a session's files with edits from before when it shows: tabs outlast neither the process nor a session's id. */
+export function useReopenedEdits(shown: string | null, report: Report): void {
+  useEffect(() => {
+    if (shown === null) return;
+    for (const path of takeAdopted(shown)) request("files.open", { sessionId: shown, path, lines: null }).catch(report);
+  }, [shown, report]);
+}

@@ -1,0 +1,10 @@
+import type { RequestParams } from "../../shared/ipc";
+import { leaveDraft } from "../composer/drafts";
+import { request } from "../request";
+
+/** Forks a session and gives the new one's id. A fork before a message starts with that message in its box. */
+export async function forkSession(point: RequestParams<"session.fork">): Promise<string> {
+  const { sessionId, text } = await request("session.fork", point);
+  if (text) leaveDraft(sessionId, text);
+  return sessionId;
+}

@@ -1,0 +1,4 @@
+// Runs before every test file.
+import { failOnLoggedErrors } from "@tolvan-ai/base/testing";
+
+failOnLoggedErrors();
