@@ -10,23 +10,27 @@ import { fail, ROOT, run } from "./project.js";
 const BROWSER = {
   what: "a Chromium-family browser to draw its windows",
   programs: ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"],
-  debian: ["chromium"],
+  // A machine without a browser has no emoji font either, and replies would show empty boxes.
+  debian: ["chromium", "fonts-noto-color-emoji"],
 };
 
 /** @type {Need} */
 const GIT = { what: "git", programs: ["git"], debian: ["git"] };
 
 /**
- * The tests on a real display and session bus are skipped where these are missing.
+ * What only some tests use. Those on a real display and session bus are skipped where theirs are missing.
  * @type {Need[]}
  */
-const TEST_DESKTOP = [
+const TEST_PROGRAMS = [
   { what: "a virtual display", programs: ["Xvfb"], debian: ["xvfb"] },
   { what: "a window manager", programs: ["openbox"], debian: ["openbox"] },
   { what: "xdotool", programs: ["xdotool"], debian: ["xdotool"] },
   { what: "xclip", programs: ["xclip"], debian: ["xclip"] },
   { what: "xprop", programs: ["xprop"], debian: ["x11-utils"] },
   { what: "a session bus", programs: ["dbus-daemon"], debian: ["dbus"] },
+  { what: "a reader of PDF files", programs: ["pdftotext"], debian: ["poppler-utils"] },
+  { what: "unzip", programs: ["unzip"], debian: ["unzip"] },
+  { what: "less", programs: ["less"], debian: ["less"] },
 ];
 
 /** @param {{ forTests?: boolean }} [options] */
@@ -35,7 +39,7 @@ export function setUp({ forTests = false } = {}) {
   if (major < 20 || (major === 20 && minor < 19))
     fail(`Tolvan needs Node.js 20.19 or later; this is ${process.version}.`);
   if (process.platform === "linux") installPrograms(forTests);
-  installPackages();
+  installPackages(forTests);
 }
 
 /** @param {Need} need */
@@ -51,7 +55,7 @@ function installPrograms(forTests) {
   const missing = [
     ...(process.env["TOLVAN_BROWSER"] ? [] : [BROWSER]),
     ...(forTests ? [GIT] : []),
-    ...(forTests && mayInstall ? TEST_DESKTOP : []),
+    ...(forTests && mayInstall ? TEST_PROGRAMS : []),
   ].filter(isMissing);
   if (missing.length === 0) return;
 
@@ -67,13 +71,19 @@ function installPrograms(forTests) {
   run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], unattended);
 }
 
-function installPackages() {
+/**
+ * A start takes only `dependencies`, which therefore hold what builds the app too. The tools of checks and tests are
+ * `devDependencies`.
+ * @param {boolean} withTools
+ */
+export function installPackages(withTools) {
   const stamp = join(ROOT, "node_modules", ".installed-from");
   const lock = createHash("sha256")
     .update(readFileSync(join(ROOT, "package-lock.json")))
     .digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  const wanted = withTools ? lock : `${lock} without tools`;
+  if (existsSync(stamp) && [lock, wanted].includes(readFileSync(stamp, "utf8"))) return;
   console.log("Installing the npm packages of the lock file…");
-  run("npm", ["ci", "--include=dev", "--no-audit", "--no-fund"]);
-  writeFileSync(stamp, lock);
+  run("npm", ["ci", withTools ? "--include=dev" : "--omit=dev", "--no-audit", "--no-fund"]);
+  writeFileSync(stamp, wanted);
 }

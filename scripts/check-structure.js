@@ -1,0 +1,58 @@
+// Holds the import rules, and the conventions that the linter has no rule for.
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { parseSync } from "oxc-parser";
+import { importProblem } from "./lib/import-rules.js";
+import { ROOT } from "./lib/project.js";
+
+const folders = ["src", "test", "bench", ...readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/src`)];
+const files = new Set(folders.flatMap(sourcesIn));
+const problems = [...files].flatMap(problemsOf);
+for (const problem of problems) console.error(problem);
+if (problems.length > 0) process.exitCode = 1;
+
+/** @param {string} folder */
+function sourcesIn(folder) {
+  return readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+    .map((name) => `${folder}/${name.replaceAll("\\", "/")}`)
+    .filter((file) => /\.(tsx?|js)$/.test(file) && !file.includes("/fixtures/"));
+}
+
+/** @param {string} file */
+function problemsOf(file) {
+  const text = readFileSync(join(ROOT, file), "utf8");
+  /** @type {(offset: number, problem: string) => string} */
+  const at = (offset, problem) => `${file}:${text.slice(0, offset).split("\n").length} ${problem}`;
+  const found = importsOf(file, text).flatMap(({ start, source, typesOnly }) => {
+    const problem = importProblem({ file, source, typesOnly }, files);
+    return problem ? [at(start, `"${source}": ${problem}`)] : [];
+  });
+
+  if (file.endsWith("/index.tsx")) found.push(at(0, "A folder's component is Folder/Folder.tsx, beside an index.ts."));
+  // A block comment directly above a declaration is that declaration's.
+  if (/^\/\*\*(?:(?!\*\/).)*\*\/\n(\n|import )/s.test(text))
+    found.push(at(0, 'The head of a module is a "//" comment.'));
+  const hashed = text.search(/\bthis\.#\w/);
+  if (hashed >= 0) found.push(at(hashed, 'Members are hidden with "private", not with "#".'));
+  return [...new Set(found)];
+}
+
+/**
+ * @param {string} file
+ * @param {string} text
+ */
+function importsOf(file, text) {
+  const { staticImports, staticExports, dynamicImports } = parseSync(file, text).module;
+  /** @type {(request: { start: number, value: string }, typesOnly: boolean) => { start: number, source: string, typesOnly: boolean }} */
+  const named = ({ start, value }, typesOnly) => ({ start, source: value, typesOnly });
+  return [
+    ...staticImports.map(({ start, moduleRequest }) => named(moduleRequest, text.startsWith("import type ", start))),
+    ...staticExports
+      .flatMap(({ entries }) => entries)
+      .flatMap(({ moduleRequest, isType }) => (moduleRequest ? [named(moduleRequest, isType)] : [])),
+    ...dynamicImports.flatMap(({ moduleRequest: { start, end } }) => {
+      const value = /^"(.*)"$/.exec(text.slice(start, end))?.[1];
+      return value ? [named({ start, value }, false)] : [];
+    }),
+  ];
+}
