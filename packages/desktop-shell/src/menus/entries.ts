@@ -1,7 +1,8 @@
 // From the app's menu items to what a window draws, and back.
+
+import { type CommandKey, matches, printed } from "../accelerators";
 import type { MenuItem, MenuRole } from "../types";
 import type { Chord, MenuEntry, MenuPath } from "../world-messages";
-import { type CommandKey, matches, printed } from "../accelerators";
 
 interface RoleFacts {
   readonly label: string;

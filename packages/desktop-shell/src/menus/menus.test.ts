@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
+import { matches } from "../accelerators";
 import { sharedApp } from "../testing/sample-app";
 import type { MenuItem } from "../types";
-import { matches } from "../accelerators";
 import { usableItems } from "./entries";
 
 const { shell, driver, open } = sharedApp({

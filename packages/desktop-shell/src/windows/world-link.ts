@@ -4,8 +4,8 @@ import { Emitter } from "../emitter";
 import { AUTO_ATTACH, type Session } from "../engine";
 import { GoneError, logAs } from "../failures";
 import worldScript from "../world/index?script";
-import { WORLD_BINDING, WORLD_NAME, type WorldCalls, type WorldNotice } from "../world-messages";
 import noWindowsScript from "../world/no-windows?script";
+import { WORLD_BINDING, WORLD_NAME, type WorldCalls, type WorldNotice } from "../world-messages";
 
 type Notices = { [Notice in WorldNotice as Notice["kind"]]: Notice };
 

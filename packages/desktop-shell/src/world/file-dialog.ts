@@ -2,12 +2,12 @@
 
 import { TaskQueue } from "@tolvan-ai/base/portable";
 import { fillName, type ShellTexts } from "../texts";
+import type { FileDialogRequest, FileFailure, FolderEntry, Found, Listing } from "../world-messages";
 import { messageBox, openDialog } from "./dialog";
 import { button, element, icon } from "./elements";
 import { FileList } from "./file-list";
 import { layer } from "./layer";
 import { fileSystem } from "./main-process";
-import type { FileDialogRequest, FileFailure, FolderEntry, Found, Listing } from "../world-messages";
 
 const TITLES = { folder: "chooseFolderTitle", file: "chooseFileTitle", save: "saveFileTitle" } as const;
 

@@ -1,6 +1,7 @@
 // A folder's contents in a file dialog. Only the rows that show are drawn.
-import { element, icon } from "./elements";
+
 import type { FolderEntry } from "../world-messages";
+import { element, icon } from "./elements";
 
 const ROW_HEIGHT = 26;
 const ROWS_DRAWN = 60;

@@ -1,8 +1,8 @@
 // Keeps the browser from being one: no link, key, drop or right click that the page leaves alone reaches it.
 import { latinKey } from "../accelerators";
+import { NEW_WINDOW_EVENT } from "../world-messages";
 import { afterThePage } from "./after-the-page";
 import { tell } from "./main-process";
-import { NEW_WINDOW_EVENT } from "../world-messages";
 
 const EDITING = "a c v x z y insert backspace delete arrowleft arrowright arrowup arrowdown home end".split(" ");
 /** With Ctrl and Shift these open the browser's developer tools and its settings. */

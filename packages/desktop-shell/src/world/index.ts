@@ -1,13 +1,13 @@
 // Runs in the shell's isolated world of every page and frame, before the page's own scripts.
 import { deferred } from "../deferred";
 import { DEFAULT_TEXTS, type ShellTexts } from "../texts";
+import type { WorldCalls } from "../world-messages";
 import { messageBox } from "./dialog";
 import { fileDialog } from "./file-dialog";
 import { guardFrame, guardLinks } from "./guards";
 import { catchModalKeys, layer } from "./layer";
 import { reply, tell } from "./main-process";
 import { MenuBar, popup } from "./menus";
-import type { WorldCalls } from "../world-messages";
 
 function serveMainFrame(): void {
   catchModalKeys();

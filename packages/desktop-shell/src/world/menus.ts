@@ -1,10 +1,10 @@
 // Popup menus and the menu bar.
 import type { Point } from "../types";
+import type { MenuEntry, MenuPath, WorldState } from "../world-messages";
 import { afterThePage } from "./after-the-page";
 import { element, icon } from "./elements";
 import { layer, showModal } from "./layer";
 import { tell } from "./main-process";
-import type { MenuEntry, MenuPath, WorldState } from "../world-messages";
 
 /** The bar, or one open menu. */
 interface Level {
