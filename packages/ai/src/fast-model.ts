@@ -14,7 +14,9 @@ export function resolveFastModel<Current extends Model | undefined>(
   const name = settings.fastModel?.trim();
   if (!name) return current;
   const slash = name.indexOf("/");
-  if (slash > 0) return runtime.getModel(name.slice(0, slash), name.slice(slash + 1)) ?? current;
+  const named = slash > 0 && runtime.getModel(name.slice(0, slash), name.slice(slash + 1));
+  if (named) return named;
+  // Routers and local servers have slashes in their ids.
   const [only, second] = runtime.getModels().filter(({ id }) => id === name);
   return only && !second ? only : current;
 }

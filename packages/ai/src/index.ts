@@ -1,10 +1,11 @@
 export { type Failure, failureOf, presentable } from "./failure";
 export { resolveFastModel } from "./fast-model";
-export { DEFAULT_KORRIN_GATEWAY, normalizeKorrinGatewayUrl } from "./korrin";
+export { DEFAULT_KORRIN_GATEWAY, korrinGateway, normalizeKorrinGatewayUrl } from "./korrin";
 export type * from "./messages";
 export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type RefreshResult } from "./model-runtime";
 export { cacheRenewal } from "./prompt-cache";
 export { thinkingWords } from "./providers";
+export { proxiedFetch, proxyVariables } from "./proxy";
 export { transportFor } from "./requests";
 export { CredentialSynchronizationError } from "./sign-in";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";

@@ -12,6 +12,8 @@ export function normalizeKorrinGatewayUrl(text: string): string {
   return url.origin + url.pathname.replace(/\/+$/, "");
 }
 
-export function korrinGateway(): string {
-  return normalizeKorrinGatewayUrl(process.env["TOLVAN_KORRIN_GATEWAY"] || DEFAULT_KORRIN_GATEWAY);
+/** Undefined while the gateway has no address that can exist: names under ".invalid" never resolve. */
+export function korrinGateway(): string | undefined {
+  const address = normalizeKorrinGatewayUrl(process.env["TOLVAN_KORRIN_GATEWAY"] || DEFAULT_KORRIN_GATEWAY);
+  return new URL(address).hostname.endsWith(".invalid") ? undefined : address;
 }

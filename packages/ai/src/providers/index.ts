@@ -51,12 +51,9 @@ export function composeProviders(sources: ProviderSources): {
   const problems: string[] = [];
   const builtIns = new Map(BUILT_IN_PROVIDERS.map((builtIn) => [builtIn.id, builtIn]));
   try {
-    builtIns.set("korrin", {
-      id: "korrin",
-      name: "Korrin",
-      baseUrl: `${korrinGateway()}/v1`,
-      variables: ["KORRIN_API_KEY"],
-    });
+    const gateway = korrinGateway();
+    if (gateway)
+      builtIns.set("korrin", { id: "korrin", name: "Korrin", baseUrl: `${gateway}/v1`, variables: ["KORRIN_API_KEY"] });
   } catch (error) {
     problems.push(errorMessage(error));
   }

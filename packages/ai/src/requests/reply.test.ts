@@ -1,13 +1,10 @@
-import { once } from "node:events";
 import { writeFileSync } from "node:fs";
-import { createServer, type RequestListener } from "node:http";
-import { type AddressInfo, connect } from "node:net";
 import { json } from "node:stream/consumers";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { failureOf } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message, ToolCallPart } from "../messages";
 import { contextTooLong, createHold, type ReplyScript, rateLimited, toolCall } from "../testing";
-import { APIS, scriptedRuntime, textOf, user } from "../testing/fixture";
+import { APIS, listen, scriptedRuntime, textOf, user } from "../testing/fixture";
 import { emptyUsage } from "../usage";
 
 const call = (id: string): ToolCallPart => ({ type: "toolCall", id, name: "read", arguments: {} });
@@ -21,13 +18,6 @@ function reply(content: AssistantMessage["content"], fields: Partial<AssistantMe
 function result(toolCallId: string, text: string, more: (typeof image)[] = []): Message {
   const content = [{ type: "text" as const, text }, ...more];
   return { role: "toolResult", toolCallId, toolName: "read", content, isError: false, timestamp: 1 };
-}
-
-async function listen(listener?: RequestListener) {
-  const server = createServer(listener);
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void server.close());
-  return { server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
 describe.each(APIS)("%s", (api) => {
@@ -212,20 +202,6 @@ test("a key that the provider quotes is hidden", async () => {
   expect((await ask()).errorMessage).toBe(
     "scripted answered 401: Incorrect API key: [hidden]. Check its API key in the settings, or sign in again.",
   );
-});
-
-test("requests go through the proxy", async () => {
-  const { server, ask } = await scriptedRuntime();
-  const proxy = await listen();
-  const tunnels: string[] = [];
-  proxy.server.on("connect", ({ url = "" }, client) => {
-    tunnels.push(url);
-    client.write("HTTP/1.1 200 OK\r\n\r\n");
-    client.pipe(connect(Number(url.split(":")[1]), "127.0.0.1").on("error", () => client.destroy())).pipe(client);
-  });
-  server.reply("Through.");
-  expect(textOf(await ask({ proxy: proxy.url }))).toBe("Through.");
-  expect(tunnels).toEqual([new URL(server.baseUrl()).host]);
 });
 
 test("reads a stream that comes byte by byte, with comments, CR LF and calls that share an index", async () => {

@@ -1,6 +1,7 @@
 // Gets a request to its server: by the platform's client, or through a proxy by a library that is slow to load.
 import type { IncomingHttpHeaders } from "node:http";
 import type { Readable } from "node:stream";
+import { KEEP_ALIVE_MS, proxyDispatcher } from "../proxy";
 
 export interface Outgoing {
   url: URL;
@@ -17,9 +18,6 @@ export interface Answer {
 
 /** Follows no redirect and has no time-out of its own. */
 type Transport = (request: Outgoing, signal: AbortSignal) => Promise<Answer>;
-
-/** A connection outlasts the tool calls between two requests, which saves the second its handshake. */
-const KEEP_ALIVE_MS = 30_000;
 
 const transports = new Map<string | undefined, Promise<Transport>>();
 
@@ -45,10 +43,7 @@ async function direct(): Promise<Transport> {
 }
 
 async function throughProxy(proxy: string): Promise<Transport> {
-  const uri = proxy.includes("://") ? proxy : `http://${proxy}`;
-  if (!URL.canParse(uri)) throw new Error("The httpProxy setting is not a valid address.");
-  const { ProxyAgent } = await import("undici");
-  const agent = new ProxyAgent({ uri, keepAliveTimeout: KEEP_ALIVE_MS, headersTimeout: 0, bodyTimeout: 0 });
+  const agent = await proxyDispatcher(proxy);
   return ({ url, ...request }, signal) =>
     agent.request({ origin: url.origin, path: url.pathname + url.search, ...request, signal });
 }

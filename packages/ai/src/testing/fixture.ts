@@ -1,4 +1,7 @@
 // For this package's own tests: a runtime on an agent folder that names a scripted server.
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import type { AssistantMessage, Message } from "../messages";
@@ -25,4 +28,12 @@ export async function scriptedRuntime(options: InstallOptions & { models?: Scrip
   const ask = (requestOptions?: RequestOptions, messages = [user("Hello")]) =>
     runtime.complete(model, { messages }, requestOptions);
   return { server, agentDir, paths, runtime, model, ask };
+}
+
+/** A plain server on this computer, for the running test. */
+export async function listen(listener?: RequestListener) {
+  const server = createServer(listener);
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  return { server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }

@@ -1,0 +1,66 @@
+// The user's HTTP proxy, for our own requests and for the programs that we start. This computer is never asked through it.
+import type { Dispatcher } from "undici";
+
+/** A connection outlasts the tool calls between two requests, which saves the second its handshake. */
+export const KEEP_ALIVE_MS = 30_000;
+
+const LOOPBACK = /^(127(\.\d+){3}|0\.0\.0\.0|\[::1?\]|\[::ffff:7f[\da-f]{2}:[\da-f]+\]|(.+\.)?localhost\.?)$/;
+
+function isLoopback(url: URL): boolean {
+  return LOOPBACK.test(url.hostname);
+}
+
+function proxyAddress(proxy: string): string {
+  const address = proxy.includes("://") ? proxy : `http://${proxy}`;
+  if (!URL.canParse(address)) throw new Error("The httpProxy setting is not a valid address.");
+  return address;
+}
+
+const dispatchers = new Map<string, Promise<Dispatcher>>();
+
+/** Chooses the way for each request by itself, so that a redirect to or from this computer takes the right one. */
+export function proxyDispatcher(proxy: string): Promise<Dispatcher> {
+  const dispatcher = dispatchers.get(proxy) ?? createDispatcher(proxy);
+  dispatchers.set(proxy, dispatcher);
+  return dispatcher;
+}
+
+async function createDispatcher(proxy: string): Promise<Dispatcher> {
+  const uri = proxyAddress(proxy);
+  // The library is slow to load, and most users have no proxy.
+  const { Agent, ProxyAgent } = await import("undici");
+  const options = { keepAliveTimeout: KEEP_ALIVE_MS, headersTimeout: 0, bodyTimeout: 0 };
+  const direct = new Agent(options);
+  // Proxies commonly allow tunnels to port 443 only, so plain http is forwarded.
+  return new ProxyAgent({ ...options, uri, proxyTunnel: false }).compose(
+    (throughProxy) => (request, handler) =>
+      isLoopback(new URL(request.origin ?? "")) ? direct.dispatch(request, handler) : throughProxy(request, handler),
+  );
+}
+
+/** The platform's `fetch`, going through the proxy if there is one. Bound its time with a signal. */
+export function proxiedFetch(proxy: string | undefined): typeof fetch {
+  if (!proxy) return fetch;
+  return async (input, init) => {
+    // The platform's types name its own copy of the library.
+    const way: object = { dispatcher: await proxyDispatcher(proxy) };
+    return fetch(input, { ...init, ...way });
+  };
+}
+
+/** What to lay over a program's environment so that it uses the proxy; nothing without one. */
+export function proxyVariables(proxy: string | undefined): Record<string, string> {
+  if (!proxy) return {};
+  const address = proxyAddress(proxy);
+  const exempt = process.env["no_proxy"] || process.env["NO_PROXY"];
+  const direct = exempt === "*" ? exempt : [exempt, "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
+  // Programs differ in which spelling they read.
+  return {
+    HTTP_PROXY: address,
+    http_proxy: address,
+    HTTPS_PROXY: address,
+    https_proxy: address,
+    NO_PROXY: direct,
+    no_proxy: direct,
+  };
+}
