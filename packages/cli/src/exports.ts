@@ -42,6 +42,9 @@ export {
 export {
   type ConfiguredPackage,
   DefaultPackageManager,
+  type PackageProgress,
+  type PackageUpdate,
+  RESOURCE_KINDS,
   type ResolvedResource,
   type ResolvedResources,
 } from "./packages";

@@ -1,3 +1,9 @@
-export { resourceFiles } from "./discover";
-export { type ConfiguredPackage, DefaultPackageManager, type ResolvedResources } from "./package-manager";
+export { RESOURCE_KINDS, resourceFiles } from "./discover";
+export {
+  type ConfiguredPackage,
+  DefaultPackageManager,
+  type PackageProgress,
+  type PackageUpdate,
+  type ResolvedResources,
+} from "./package-manager";
 export { BUILTIN, type ResolvedResource } from "./resolve";

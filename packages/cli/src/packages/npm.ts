@@ -1,10 +1,18 @@
-// Runs npm in a scope's own package folder.
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+// Packages from an npm registry, installed into an npm project of the scope's own.
+import { existsSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { errorMessage, findProgram, programOutput, withPathLock } from "@tolvan-ai/base";
+import { findProgram, isRecord, readTextFile, tryParseJson } from "@tolvan-ai/base";
+import { type Installer, type Job, LOOKUP_LIMIT_MS, prepareRoot, runStep, type Step } from "./installer";
+import type { NpmSource } from "./sources";
 
-const TIME_LIMIT_MS = 600_000;
-const SHOWN_ERROR_CHARACTERS = 2000;
+const INSTALL_OPTIONS = [
+  "--no-audit",
+  "--no-fund",
+  // Our own packages, which extensions name as peers, come from the running application.
+  "--legacy-peer-deps",
+  // npm would else keep all that an install script prints, out of reach of our limit.
+  "--foreground-scripts",
+];
 
 /** On Windows npm is a batch file, which only a shell could start, so its script is run directly. */
 function npmCommand(): [program: string, ...args: string[]] {
@@ -14,21 +22,54 @@ function npmCommand(): [program: string, ...args: string[]] {
   return [findProgram("node") ?? process.execPath, join(dirname(npm), "node_modules", "npm", "bin", "npm-cli.js")];
 }
 
-export function runNpm(action: "install" | "uninstall", request: string, folder: string): Promise<void> {
-  return withPathLock(folder, async () => {
-    const [program, ...first] = npmCommand();
-    mkdirSync(folder, { recursive: true });
-    if (!existsSync(join(folder, "package.json"))) {
-      writeFileSync(join(folder, "package.json"), '{ "private": true }\n');
-      writeFileSync(join(folder, ".gitignore"), "*\n");
-    }
-    // Our own packages, which extensions name as peers, come from the running application.
-    const args = [...first, action, "--prefix", folder, "--no-audit", "--no-fund", "--legacy-peer-deps", "--", request];
-    try {
-      await programOutput(program, args, { cwd: folder, timeoutMs: TIME_LIMIT_MS });
-    } catch (error) {
-      const said = errorMessage(error);
-      throw new Error(`npm could not ${action} ${request}: ${said.slice(-SHOWN_ERROR_CHARACTERS)}`, { cause: error });
-    }
-  });
+function runNpm(args: readonly string[], step: Step): Promise<string> {
+  const [program, ...first] = npmCommand();
+  return runStep(program, [...first, "--prefix", step.cwd, "--no-update-notifier", ...args], step);
+}
+
+/** Empty for a package without a readable one. */
+async function readManifest(folder: string): Promise<Record<string, unknown>> {
+  const manifest = tryParseJson(await readTextFile(join(folder, "package.json")).catch(() => ""));
+  return isRecord(manifest) ? manifest : {};
+}
+
+/** Installs what the package in a folder needs to run, and changes none of its own files. */
+export async function installDependencies(folder: string, name: string, { env, progress }: Job): Promise<void> {
+  const { dependencies } = await readManifest(folder);
+  if (!isRecord(dependencies) || Object.keys(dependencies).length === 0) return;
+  progress(`Installing the dependencies of ${name}…`);
+  const failure = `npm could not install the dependencies of ${name}`;
+  await runNpm(["install", ...INSTALL_OPTIONS, "--omit=dev", "--no-save"], { failure, cwd: folder, env });
+}
+
+/** npm prints one version as a text, and those of a range as a list in no fixed order. */
+function newestVersion(printed: string): string | undefined {
+  const versions = [tryParseJson(printed)].flat().filter((version) => typeof version === "string");
+  return versions.sort((a, b) => a.localeCompare(b, "en", { numeric: true })).at(-1);
+}
+
+export function npmInstaller({ name, request, root, folder }: NpmSource, { env, progress }: Job): Installer {
+  const step = (action: string) => ({ failure: `npm could not ${action}`, cwd: root, env });
+  return {
+    root,
+    folder,
+    async install(update) {
+      const wanted = update ? `${name}@${update.to}` : request;
+      prepareRoot(root);
+      if (!existsSync(join(root, "package.json"))) writeFileSync(join(root, "package.json"), '{ "private": true }\n');
+      progress(`Fetching ${wanted} with npm…`);
+      // npm's cache may not know a version of the last minutes yet.
+      await runNpm(["install", ...INSTALL_OPTIONS, "--prefer-online", "--", wanted], step(`install ${wanted}`));
+    },
+    async remove() {
+      await runNpm(["uninstall", ...INSTALL_OPTIONS, "--", name], step(`uninstall ${name}`));
+    },
+    async findUpdate() {
+      const lookup = { ...step(`look up ${request}`), timeoutMs: LOOKUP_LIMIT_MS };
+      const to = newestVersion(await runNpm(["view", "--json", "--fetch-retries=0", "--", request, "version"], lookup));
+      if (!to || !/^\d[\w.+-]*$/.test(to)) throw new Error(`The registry has no version that fits ${request}.`);
+      const { version = "an unknown version" } = await readManifest(folder);
+      return version === to ? undefined : { from: String(version), to };
+    },
+  };
 }

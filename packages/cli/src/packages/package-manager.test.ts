@@ -1,12 +1,12 @@
-import { execFileSync } from "node:child_process";
-import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join, relative } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
+import { stubEnv } from "../../../../src/testing/git";
+import { serveRepository, startRegistry } from "../../../../src/testing/package-sources";
 import { SettingsManager } from "../settings";
 import { DefaultPackageManager, type ResolvedResource } from "./index";
+import { parseSource } from "./sources";
 
 function open(files: Record<string, string>, projectTrusted = true) {
   const root = tempFolder(files);
@@ -15,7 +15,18 @@ function open(files: Record<string, string>, projectTrusted = true) {
   const packages = new DefaultPackageManager({ cwd, agentDir, settingsManager, builtinExtensions: ["a", "b"] });
   const shown = (resources: ResolvedResource[]) =>
     resources.map(({ path, enabled }) => `${enabled ? "+" : "-"}${relative(root, path)}`);
-  return { root, packages, shown, saved: () => JSON.parse(readFileSync(join(agentDir, "settings.json"), "utf8")) };
+  const results: unknown[] = [];
+  packages.setProgressCallback(({ type, message }) => type === "result" && results.push(message));
+  const installed = (file: string) =>
+    readFileSync(join(packages.listConfiguredPackages()[0]?.installedPath ?? "", file), "utf8");
+  return {
+    root,
+    packages,
+    shown,
+    results,
+    installed,
+    saved: () => JSON.parse(readFileSync(join(agentDir, "settings.json"), "utf8")),
+  };
 }
 
 test("the last entry for a target decides, the project before the user, and filters narrow a package", async () => {
@@ -69,7 +80,14 @@ test.each([
   ["npm:--global", false, "is given as npm:<name>"],
   ["npm:../../x", false, "is given as npm:<name>"],
   ["npm:x@git+ssh://host/x", false, "is given as npm:<name>"],
-  ["https://example.com/x.git", false, "cannot be installed from git"],
+  ["git:--upload-pack=touch x/y", false, "A git package is given as"],
+  ["git:ext::sh -c id", false, "A git package is given as"],
+  ["git:file:///etc/x", false, "A git package is given as"],
+  ["ssh://-oProxyCommand=id/x", false, "A git package is given as"],
+  ["git:git@host:-x/y", false, "A git package is given as"],
+  ["git:host/x/y@--force", false, "A git package is given as"],
+  ["git:host/../../x", false, "A git package is given as"],
+  ["https://me:secret@host/x/y", false, "Leave the password out"],
   ["../missing", false, "is not a folder"],
   ["npm:x", true, "is not trusted"],
 ])("%s is refused", async (source, local, reason) => {
@@ -78,35 +96,102 @@ test.each([
   expect(existsSync(join(root, "agent"))).toBe(false);
 });
 
-test("an npm package is installed from a registry and removed again", async () => {
-  const manifest = { name: "pack", version: "1.0.0" };
-  const work = tempFolder({ "package/package.json": JSON.stringify(manifest), "package/prompts/p.md": "" });
-  const tarball = execFileSync("tar", ["-cz", "-C", work, "package"]);
-  const registry = createServer(({ url, headers }, response) => {
-    const versions = { "1.0.0": { ...manifest, dist: { tarball: `http://${headers.host}/pack.tgz` } } };
-    if (url === "/pack") response.end(JSON.stringify({ name: "pack", versions }));
-    else response.writeHead(url === "/pack.tgz" ? 200 : 404).end(tarball);
-  }).listen(0, "127.0.0.1");
-  await once(registry, "listening");
-  const address = registry.address();
-  const npm = {
-    registry: `http://127.0.0.1:${typeof address === "object" && address?.port}`,
-    cache: work,
-    noproxy: "127.0.0.1",
-    offline: "false",
-    update_notifier: "false",
-  };
-  for (const [name, value] of Object.entries(npm)) vi.stubEnv(`npm_config_${name}`, value);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    registry.close();
-  });
+test.each([
+  ["git:Host.org/me/pack@feature/x", "https://Host.org/me/pack", "feature/x"],
+  ["git:git@host.org:me/pack.git@v1", "git@host.org:me/pack.git", "v1"],
+  ["SSH://git@host.org/me/pack", "ssh://git@host.org/me/pack", undefined],
+  ["git:https://host.org/me/pack/", "https://host.org/me/pack/", undefined],
+])("%s is fetched from %s, into the one folder of that repository", (source, url, ref) => {
+  expect(parseSource(source, "/a")).toMatchObject({ url, ref, folder: join("/a", "git", "host.org+me+pack") });
+});
 
-  const { root, packages, shown, saved } = open({});
-  await packages.installAndPersist("npm:pack@1.0.0");
-  await expect(packages.installAndPersist("npm:unknown")).rejects.toThrow(/npm could not install unknown: .*404/s);
-  expect(saved()).toEqual({ packages: ["npm:pack@1.0.0"] });
+test("an npm package is installed from a registry, updated within its range and removed again", async () => {
+  const registry = await startRegistry();
+  registry.publish("pack", "1.9.0", { "prompts/p.md": "old" });
+  const { root, packages, shown, saved, results, installed } = open({});
+  await packages.installAndPersist("npm:pack@^1.0.0");
+  expect(saved()).toEqual({ packages: ["npm:pack@^1.0.0"] });
   expect(shown((await packages.resolve()).prompts)).toEqual(["+agent/npm/node_modules/pack/prompts/p.md"]);
+
+  registry.publish("pack", "1.10.0", { "prompts/p.md": "new" });
+  registry.publish("pack", "2.0.0", { "prompts/p.md": "too new" });
+  expect(await packages.checkForAvailableUpdates()).toEqual([{ source: "npm:pack@^1.0.0", scope: "user" }]);
+  await packages.update("npm:pack");
+  await packages.update("npm:pack");
+  expect([results, installed("prompts/p.md")]).toEqual([["npm:pack@^1.0.0: 1.9.0 → 1.10.0"], "new"]);
+
   await packages.removeAndPersist("npm:pack");
   expect([saved(), existsSync(join(root, "agent/npm/node_modules/pack"))]).toEqual([{ packages: [] }, false]);
+}, 90_000);
+
+test("an npm package that is unknown, or whose script prints without end, fails and is not declared", async () => {
+  const registry = await startRegistry();
+  registry.publish("loud", "1.0.0", {}, { scripts: { postinstall: "yes" } });
+  const { packages } = open({});
+  await expect(packages.installAndPersist("npm:unknown")).rejects.toThrow(/npm could not install unknown: .*404/s);
+  await expect(packages.installAndPersist("npm:loud")).rejects.toThrow("printed more than can be read");
+  expect(packages.listConfiguredPackages()).toEqual([]);
+}, 60_000);
+
+test("a git package follows its branch with its dependencies, and keeps what is installed when an update cannot be", async () => {
+  const registry = await startRegistry();
+  registry.publish("needed", "1.0.0", { "index.js": "" });
+  const repository = await serveRepository({ "prompts/p.md": "one" });
+  const { root, packages, results, installed, saved } = open({});
+  await packages.installAndPersist(repository.url);
+  expect(await packages.checkForAvailableUpdates()).toEqual([]);
+
+  const needing = (name: string) => ({ "package.json": JSON.stringify({ dependencies: { [name]: "1" } }) });
+  repository.commit({ "prompts/p.md": "two", ...needing("unknown") });
+  await expect(packages.update(repository.url)).rejects.toThrow("could not install the dependencies");
+  expect(installed("prompts/p.md")).toBe("one");
+
+  repository.commit(needing("needed"));
+  stubEnv("TOLVAN_OFFLINE", "1");
+  await packages.update(repository.url);
+  expect([results, await packages.checkForAvailableUpdates()]).toEqual([[], []]);
+  stubEnv("TOLVAN_OFFLINE", "");
+  await packages.update(repository.url);
+  expect([results.length, installed("prompts/p.md"), installed("node_modules/needed/index.js")]).toEqual([
+    1,
+    "two",
+    "",
+  ]);
+
+  const folder = packages.listConfiguredPackages()[0]?.installedPath ?? "";
+  writeFiles(folder, { "prompts/mine.md": "mine" });
+  repository.commit({ "package.json": "{}" });
+  await expect(packages.update(repository.url)).rejects.toThrow("were changed and would be lost");
+  rmSync(join(folder, "prompts/mine.md"));
+  await packages.update(repository.url);
+
+  await repository.stop();
+  await expect(packages.checkForAvailableUpdates()).rejects.toThrow("git could not reach");
+  await packages.removeAndPersist(repository.url);
+  expect([saved(), readdirSync(join(root, "agent/git"))]).toEqual([{ packages: [] }, [".gitignore"]]);
+}, 60_000);
+
+test("a git package stays at its tag or commit, and a missing one does not keep the others from being installed", async () => {
+  const repository = await serveRepository({ "prompts/p.md": "one" });
+  repository.git("tag", "-a", "-m", "First", "v1");
+  repository.commit({ "prompts/p.md": "two" });
+  const second = repository.git("rev-parse", "--short", "HEAD");
+  repository.commit({ "prompts/p.md": "three" });
+  const declared = [`${repository.url}@v1`, `${repository.url}-gone`];
+  const { packages, installed, saved } = open({ "agent/settings.json": JSON.stringify({ packages: declared }) });
+
+  await expect(packages.resolve(() => "install")).rejects.toThrow(/git could not fetch \S+-gone/);
+  expect([installed("prompts/p.md"), await packages.checkForAvailableUpdates()]).toEqual(["one", []]);
+  await packages.installAndPersist(`${repository.url}@${second}`);
+  expect([installed("prompts/p.md"), await packages.checkForAvailableUpdates()]).toEqual(["two", []]);
+  expect(saved().packages).toEqual([`${repository.url}@${second}`, declared[1]]);
+});
+
+test("installs of two managers at once both stay declared", async () => {
+  const { root, packages, saved } = open({ "one/x": "", "two/x": "" });
+  const place = { cwd: join(root, "app"), agentDir: join(root, "agent") };
+  const settingsManager = SettingsManager.create(place.cwd, place.agentDir, { projectTrusted: false });
+  const other = new DefaultPackageManager({ ...place, settingsManager });
+  await Promise.all([packages.installAndPersist("../one"), other.installAndPersist("../two")]);
+  expect(saved().packages).toEqual([join(root, "one"), join(root, "two")]);
 });

@@ -1,10 +1,13 @@
 // The packages that the user and a trusted project declare, and every resource that they and their folders provide.
 import { join } from "node:path";
-import { kindOfPath } from "@tolvan-ai/base";
-import { PROJECT_DIR } from "../environment";
+import { proxyVariables } from "@tolvan-ai/ai";
+import { comparablePath, errorMessage, kindOfPath, TaskQueues, withPathLock } from "@tolvan-ai/base";
+import { isOffline, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsManager } from "../settings";
 import type { ResourceKind } from "./discover";
-import { runNpm } from "./npm";
+import { gitInstaller } from "./git";
+import type { Installer } from "./installer";
+import { npmInstaller } from "./npm";
 import {
   builtinResource,
   packageResources,
@@ -12,7 +15,7 @@ import {
   type ResourceScope,
   topLevelResources,
 } from "./resolve";
-import { identityOf, npmFolder, parseSource } from "./sources";
+import { identityOf, parseSource } from "./sources";
 
 export type ResolvedResources = Record<ResourceKind, ResolvedResource[]>;
 
@@ -27,10 +30,24 @@ export interface PackageManagerOptions {
   readonly cwd: string;
   readonly agentDir: string;
   readonly settingsManager: SettingsManager;
-  /** What npm writes never reaches a terminal; a failure's message holds its end. */
+  /** What npm and git write never reaches a terminal; a failure's message holds its end. */
   readonly commandOutput?: "capture";
   readonly builtinExtensions?: readonly string[];
 }
+
+export interface PackageUpdate {
+  readonly source: string;
+  readonly scope: ResourceScope;
+}
+
+/** A "result" says what an update changed; a package that was up to date gives none. */
+export interface PackageProgress {
+  readonly type: "start" | "progress" | "result";
+  readonly message?: string;
+}
+
+/** By the scope's folder, for all managers of this process. */
+const settingsTurns = new TaskQueues();
 
 type OnMissing = (source: string) => "install" | "skip" | Promise<"install" | "skip">;
 
@@ -42,19 +59,29 @@ function firstOfEach<Item>(items: readonly Item[], keyOf: (item: Item) => string
   return [...first.values()];
 }
 
+/** Waits for every task, so that one package's failure costs no other its turn. */
+async function settle<Value>(tasks: readonly Promise<Value>[]): Promise<{ values: Value[]; failure?: Error }> {
+  const ends = await Promise.allSettled(tasks);
+  const values = ends.flatMap((end) => (end.status === "fulfilled" ? [end.value] : []));
+  const problems = ends.flatMap((end) => (end.status === "rejected" ? errorMessage(end.reason) : []));
+  return { values, ...(problems.length > 0 && { failure: new Error(problems.join("\n")) }) };
+}
+
 export class DefaultPackageManager {
   private readonly options: PackageManagerOptions;
+  private onProgress: ((event: PackageProgress) => void) | undefined;
 
   constructor(options: PackageManagerOptions) {
     this.options = options;
   }
 
+  setProgressCallback(callback: ((event: PackageProgress) => void) | undefined): void {
+    this.onProgress = callback;
+  }
+
   /** The project's resources come before the user's, so they win where names collide. */
   async resolve(onMissing: OnMissing = () => "skip"): Promise<ResolvedResources> {
-    for (const { source, scope, installedPath } of this.listConfiguredPackages()) {
-      const isMissing = !installedPath && parseSource(source, this.folder(scope)).kind === "npm";
-      if (isMissing && (await onMissing(source)) === "install") await this.install(source, scope);
-    }
+    await this.installMissing(onMissing);
     const lists = { user: this.settings("user").extensions, project: this.settings("project").extensions };
     const builtins = (this.options.builtinExtensions ?? []).map((name) => builtinResource(name, lists));
     return {
@@ -74,7 +101,12 @@ export class DefaultPackageManager {
     const scope = this.writableScope(local);
     const parsed = parseSource(source, this.folder(scope), this.options.cwd);
     const declared = parsed.kind === "local" && !source.startsWith("~") ? parsed.folder : source;
-    await this.install(declared, scope);
+    if (parsed.kind === "refused") throw new Error(parsed.reason);
+    if (parsed.kind === "local" && kindOfPath(parsed.folder) !== "folder") {
+      throw new Error(`${parsed.folder} is not a folder.`);
+    }
+    this.onProgress?.({ type: "start", message: `Installing ${declared}…` });
+    await this.withInstaller(declared, scope, (installer) => installer.install());
     await this.changePackages(scope, (list) => {
       const at = list.findIndex((entry) => this.isSame(entry, declared, scope));
       const entry = list[at];
@@ -88,12 +120,52 @@ export class DefaultPackageManager {
     const scope = this.writableScope(local);
     const matches = (entry: PackageSource) => this.isSame(entry, source, scope);
     if (!this.settings(scope).packages?.some(matches)) return false;
-    const parsed = parseSource(source, this.folder(scope));
-    if (parsed.kind === "npm" && kindOfPath(parsed.folder)) {
-      await runNpm("uninstall", parsed.name, npmFolder(this.folder(scope)));
-    }
+    this.onProgress?.({ type: "start", message: `Removing ${source}…` });
+    await this.withInstaller(source, scope, async ({ folder, remove }) => kindOfPath(folder) && remove());
     await this.changePackages(scope, (list) => list.filter((entry) => !matches(entry)));
     return true;
+  }
+
+  /** Brings a package, in each scope that declares it, to the newest version that its source allows. */
+  async update(source: string): Promise<void> {
+    const matching = this.declared().filter(({ entry, scope }) => this.isSame(entry, source, scope));
+    if (matching.length === 0) throw new Error(`No matching package found for ${source}`);
+    if (isOffline()) return;
+    for (const { source: declared, scope } of matching) {
+      const parsed = parseSource(declared, this.folder(scope));
+      if (parsed.kind === "refused") throw new Error(parsed.reason);
+      this.onProgress?.({ type: "start", message: `Checking ${declared}…` });
+      await this.withInstaller(declared, scope, async ({ folder, findUpdate, install }) => {
+        const isThere = kindOfPath(folder) === "folder";
+        const update = isThere ? await findUpdate() : undefined;
+        if (isThere && !update) return;
+        await install(update);
+        const message = update ? `${declared}: ${update.from} → ${update.to}` : `${declared}: installed`;
+        this.onProgress?.({ type: "result", message });
+      });
+    }
+  }
+
+  /** Fails when a package could not be checked and no other has an update: an empty list would say that all is new. */
+  async checkForAvailableUpdates(): Promise<PackageUpdate[]> {
+    if (isOffline()) return [];
+    const checks = this.declared().map(async ({ source, scope, installedPath }) =>
+      installedPath && (await this.installer(source, scope)?.findUpdate()) ? [{ source, scope }] : [],
+    );
+    const { values, failure } = await settle(checks);
+    if (failure && values.flat().length === 0) throw failure;
+    return values.flat();
+  }
+
+  /**
+   * Runs a change of a scope's lists after those begun before it, with the settings read anew: a list is written
+   * whole, so two changes side by side would lose one. `change` must have flushed when it ends.
+   */
+  inTurn<Value>(scope: ResourceScope, change: () => Promise<Value>): Promise<Value> {
+    return settingsTurns.run(comparablePath(this.folder(scope)), async () => {
+      await this.options.settingsManager.reload();
+      return change();
+    });
   }
 
   private scopes(): ResourceScope[] {
@@ -145,25 +217,43 @@ export class DefaultPackageManager {
     return firstOfEach(resources, ({ path }) => path);
   }
 
-  private async install(source: string, scope: ResourceScope): Promise<void> {
+  /** Undefined for a package that is not ours to fetch or delete. */
+  private installer(source: string, scope: ResourceScope): Installer | undefined {
     const parsed = parseSource(source, this.folder(scope));
-    if (parsed.kind === "refused") throw new Error(parsed.reason);
-    if (parsed.kind === "npm") await runNpm("install", parsed.request, npmFolder(this.folder(scope)));
-    else if (kindOfPath(parsed.folder) !== "folder") throw new Error(`${parsed.folder} is not a folder.`);
+    if (parsed.kind !== "npm" && parsed.kind !== "git") return undefined;
+    const job = {
+      env: proxyVariables(this.options.settingsManager.getRequestSettings().proxy),
+      progress: (message: string) => this.onProgress?.({ type: "progress", message }),
+    };
+    return parsed.kind === "npm" ? npmInstaller(parsed, job) : gitInstaller(parsed, job);
   }
 
-  /** The list is written whole, so it is read right before: an install takes long enough for others to change it. */
-  private async changePackages(
-    scope: ResourceScope,
-    change: (list: readonly PackageSource[]) => PackageSource[],
-  ): Promise<void> {
+  private async withInstaller(source: string, scope: ResourceScope, work: (installer: Installer) => Promise<unknown>) {
+    const installer = this.installer(source, scope);
+    if (installer) await withPathLock(installer.root, () => work(installer));
+  }
+
+  private async installMissing(onMissing: OnMissing): Promise<void> {
+    const missing = this.declared().filter(({ installedPath }) => !installedPath);
+    const installs = missing.map(async ({ source, scope }) => {
+      const { kind } = parseSource(source, this.folder(scope));
+      if ((kind !== "npm" && kind !== "git") || (await onMissing(source)) !== "install") return;
+      // Another session may have installed it while this one waited.
+      await this.withInstaller(source, scope, async ({ folder, install }) => kindOfPath(folder) || install());
+    });
+    const { failure } = await settle(installs);
+    if (failure) throw failure;
+  }
+
+  private changePackages(scope: ResourceScope, change: (list: readonly PackageSource[]) => PackageSource[]) {
     const settings = this.options.settingsManager;
-    await settings.reload();
-    const list = change(this.settings(scope).packages ?? []);
-    if (scope === "project") settings.setProjectPackages(list);
-    else settings.setPackages(list);
-    await settings.flush();
-    const failure = settings.drainErrors().find((problem) => (problem.scope === "project") === (scope === "project"));
-    if (failure) throw failure.error;
+    return this.inTurn(scope, async () => {
+      const list = change(this.settings(scope).packages ?? []);
+      if (scope === "project") settings.setProjectPackages(list);
+      else settings.setPackages(list);
+      await settings.flush();
+      const failure = settings.drainErrors().find((problem) => (problem.scope === "project") === (scope === "project"));
+      if (failure) throw failure.error;
+    });
   }
 }

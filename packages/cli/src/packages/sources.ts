@@ -2,37 +2,81 @@
 import { join, resolve } from "node:path";
 import { expandHome } from "../environment";
 
+export interface NpmSource {
+  readonly kind: "npm";
+  readonly name: string;
+  /** The name, with the version or range if one was given. */
+  readonly request: string;
+  /** The scope's own npm project. */
+  readonly root: string;
+  readonly folder: string;
+}
+
+export interface GitSource {
+  readonly kind: "git";
+  readonly url: string;
+  /** A branch, a tag or a commit; absent for the repository's default branch. */
+  readonly ref: string | undefined;
+  /** The host and the path, whichever transport leads there. */
+  readonly name: string;
+  /** The scope's folder of clones. */
+  readonly root: string;
+  readonly folder: string;
+}
+
 export type Source =
-  | { readonly kind: "npm"; readonly name: string; readonly request: string; readonly folder: string }
+  | NpmSource
+  | GitSource
   | { readonly kind: "local"; readonly folder: string }
   | { readonly kind: "refused"; readonly reason: string };
 
 // Nothing that npm would read as an option, an address or a path.
 const NPM_SOURCE = /^npm:(((?:@[a-z0-9][\w.-]*\/)?[a-z0-9][\w.-]*)(?:@[\w^~*<>=][\w.^~*<>=| +-]*)?)$/i;
 
-export function npmFolder(scopeFolder: string): string {
-  return join(scopeFolder, "npm");
+// No part begins with "-", which git or ssh would read as an option.
+const GIT_ADDRESS =
+  /^(?:(?<scheme>https?|ssh|git):\/\/)?(?<user>\w[\w.+-]*@)?(?<host>[a-z\d][a-z\d.-]*(?::\d+(?=\/))?)(?<separator>[/:])(?<path>[^@]+)(?:@(?<ref>\w[\w./@+-]*))?$/i;
+const PATH_SEGMENT = /^(?!\.+$)[\w.~%][\w.~%-]*$/;
+const GIT_FORM =
+  "A git package is given as git:<host>/<user>/<repo>, or by an http, https, ssh or git address; @<branch, tag or commit> may follow.";
+
+const refused = (reason: string): Source => ({ kind: "refused", reason });
+
+function parseNpm(source: string, root: string): Source {
+  const [, request, name] = NPM_SOURCE.exec(source) ?? [];
+  if (request === undefined || name === undefined) {
+    return refused("An npm package is given as npm:<name> or npm:<name>@<version>.");
+  }
+  return { kind: "npm", name, request, root, folder: join(root, "node_modules", name) };
+}
+
+function parseGit(source: string, root: string): Source {
+  const address = source.replace(/^git:(?!\/\/)/i, "");
+  if (/^(\w+:\/\/)?[^/@:]*:(?!\/)[^/@]*@[^/]*\//.test(address)) {
+    return refused("Leave the password out of the address: git's credential helper or an ssh key can sign in.");
+  }
+  const { scheme, user = "", host, separator, path = "", ref } = GIT_ADDRESS.exec(address)?.groups ?? {};
+  const segments = path.replace(/\/$/, "").split("/");
+  const isShortSsh = separator === ":";
+  if (!host || (isShortSsh && (scheme || !user)) || !segments.every((segment) => PATH_SEGMENT.test(segment))) {
+    return refused(GIT_FORM);
+  }
+  const url = `${isShortSsh ? "" : `${scheme?.toLowerCase() ?? "https"}://`}${user}${host}${separator}${path}`;
+  const name = [host.toLowerCase(), ...segments].join("/").replace(/\.git$/, "");
+  // One level only: were "host/user" a folder above "host/user/repo", removing the one would delete the other.
+  return { kind: "git", url, ref, name, root, folder: join(root, name.replace(/[/:]/g, "+")) };
 }
 
 /** Reads where a package comes from. A relative folder counts from `base`. */
 export function parseSource(source: string, scopeFolder: string, base = scopeFolder): Source {
-  if (/^(?:git:|(?:https?|ssh):\/\/)/i.test(source)) {
-    return {
-      kind: "refused",
-      reason: "Packages cannot be installed from git. Clone the repository and add its folder.",
-    };
-  }
-  if (!source.startsWith("npm:")) return { kind: "local", folder: resolve(base, expandHome(source)) };
-  const [, request, name] = NPM_SOURCE.exec(source) ?? [];
-  if (request === undefined || name === undefined) {
-    return { kind: "refused", reason: "An npm package is given as npm:<name> or npm:<name>@<version>." };
-  }
-  return { kind: "npm", name, request, folder: join(npmFolder(scopeFolder), "node_modules", name) };
+  if (source.startsWith("npm:")) return parseNpm(source, join(scopeFolder, "npm"));
+  if (/^(?:git:|(?:https?|ssh):\/\/)/i.test(source)) return parseGit(source, join(scopeFolder, "git"));
+  return { kind: "local", folder: resolve(base, expandHome(source)) };
 }
 
 /** What identifies a package. Equal for two versions of one package. */
 export function identityOf(source: string, scopeFolder: string, base = scopeFolder): string {
   const parsed = parseSource(source, scopeFolder, base);
   if (parsed.kind === "refused") return source;
-  return parsed.kind === "npm" ? `npm:${parsed.name}` : parsed.folder;
+  return parsed.kind === "local" ? parsed.folder : `${parsed.kind}:${parsed.name}`;
 }

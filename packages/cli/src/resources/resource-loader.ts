@@ -69,7 +69,7 @@ export class DefaultResourceLoader {
     this.prompts = undefined;
   }
 
-  /** Installs the npm packages that are declared but not there. True when a reload would now find more. */
+  /** Installs the packages that are declared but not there. True when a reload would now find more. */
   async installMissingPackages(): Promise<boolean> {
     if (isOffline() || this.extensions.warnings.length === 0) return false;
     let wasMissing = false;

@@ -1,0 +1,7 @@
+// The MCP project's own reference server.
+import { createRequire } from "node:module";
+
+const script = createRequire(import.meta.url).resolve("@modelcontextprotocol/server-everything/dist/index.js");
+
+/** As an entry of mcp.json. With "streamableHttp" in place of "stdio" it listens on the port in PORT. */
+export const EVERYTHING = { command: process.execPath, args: [script, "stdio"] };
