@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { acceptComposed, BOX, DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
 
 async function appInSession(options?: Parameters<typeof openApp>[0]) {
@@ -23,6 +23,7 @@ async function toldBefore(app: RunningApp, reply: string): Promise<string | unde
 }
 
 test("a command is explained and denied with a note; no stray key or click allows anything", async () => {
+  allowRefusal("session.explainDecision", "Scripted failure 400");
   const { app, page, folder } = await appInSession();
   const command = "for name in a b; do\n  touch $name\ndone\ntouch last";
   app.server.reply(

@@ -2,11 +2,12 @@
 import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { describe, expect, test } from "vitest";
 import { BOX, DOCK, IDLE, inTranscript, say } from "../src/testing/composer";
 import { DATA, fillDisk, killBrowser, mountSmallDisk } from "../src/testing/faults";
 import { writeFiles } from "../src/testing/folders";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { editFile, inPanel, showProjectSession } from "../src/testing/panes";
 import { addSession, DIALOG, NOTICE, row } from "../src/testing/sidebar";
 
@@ -131,6 +132,8 @@ test("a model server that dies in the middle of a reply", async () => {
 });
 
 test("a project folder that goes during a run is not made again, and the conversation and the panes say so", async () => {
+  allowRefusal("files.list", "no longer exists");
+  allowErrors(/^Could not watch \S+ Error: ENOENT/);
   const app = await openApp();
   const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one" });
   await editFile(app, sessionId, "a.txt", " two");

@@ -14,7 +14,7 @@ const CHIPS = ".attachments li";
 const FAILURE = ".message-box-failure";
 
 test("a location is chosen in the repository; a start that fails gives the message back", async () => {
-  allowErrors(/^Request (git\.\w+|session\.create) failed .*already/);
+  allowErrors(/^Request (workspace\.createBranch|session\.create) failed .*already exists/);
   const repository = tempRepository({ "a.txt": "one" });
   repository.git("branch", "release");
   repository.git("worktree", "add", "-q", ".tolvan/worktrees/taken");

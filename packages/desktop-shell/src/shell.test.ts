@@ -50,7 +50,7 @@ describe("the engine", () => {
   });
 
   test.runIf(linux)("closes its windows when it dies and starts again at need, but not for ever", async () => {
-    allowErrors(/^The browser that draws the windows has ended/);
+    allowErrors(/^The browser that draws the windows has ended|^Failed to open a window .*has ended 3 times/);
     const { shell, folder, open } = sampleApp();
     for (let round = 0; round < 3; round++) {
       const { window } = await open();
