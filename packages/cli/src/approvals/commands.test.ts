@@ -1,5 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
-import { commandRoots, isReadOnlyCommand } from "./commands";
+import { tempFolder } from "../../../../src/testing/folders";
+import { commandRoots, isReadOnlyCommand, simpleCommands } from "./commands";
 
 test.for([
   ["git status && make test || echo 'a; rm b' | tail -n 3", ["git", "make", "echo", "tail"]],
@@ -28,6 +30,12 @@ test.for([
   "bash -c 'rm x'",
   "find . -exec rm + ",
   "find . '-ex'ec rm +",
+  'find . "-ex\\\nec" rm +',
+  'git diff "--o\\\nutput=x"',
+  "find . -fprint x",
+  "find . -fprintf x text",
+  "find . -fls x",
+  "3>/dev/null rm x",
   "rg --pre ./run x",
   "printf -v 'a[$(rm x)]' b",
   "test -v 'a[$(rm x)]'",
@@ -61,4 +69,45 @@ test.for([
   ["ls && rm x", false],
 ] as const)("%j only reads: %j", ([command, expected]) => {
   expect(isReadOnlyCommand(command)).toBe(expected);
+});
+
+/** Lines of the programs "p" and "q", with all that a shell finds special around and inside their quotes. */
+function generatedLines(count: number): string[] {
+  let seed = 1;
+  const below = (limit: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % limit;
+  };
+  const pick = (choices: readonly string[]) => choices[below(choices.length)] ?? "";
+  const some = (make: () => string) => Array.from({ length: 1 + below(3) }, make).join("");
+  const plain = [..."a13-=*?,%@^:+é", "~/", " ", " ", "\t", ">&2", ">/dev/null", " 2>&1 "];
+  const special = [..."\\\\\\\n\n\r'\"$`!#&|;<>(){}[] \x01\x7f\u00a0"];
+  const inner = () => some(() => pick(below(2) ? special : plain));
+  const piece = () => pick([pick(plain), pick(plain), pick(plain), `"${inner()}"`, `'${inner()}'`, pick(special)]);
+  const command = () => `${pick(["p", "q"])} ${some(piece)}${some(piece)}`;
+  return Array.from({ length: count }, () => command() + pick(["", pick([";", "\n", "&&", "||", "|"]) + command()]));
+}
+
+// Each line runs once with programs that succeed and once with programs that fail, so that "&&" and "||" skip nothing.
+// File names and the home folder, which the reader leaves to the shell, stand for themselves.
+const RECORDER = String.raw`set -f; HOME='~'; PATH=/nowhere; exec 9>&1 >/dev/null 2>&1
+  command_not_found_handle() { local IFS=$'\x1f'; local words="$*"; printf '%s\x1e' "${"$"}{words//$'\n'/$'\x1d'}" >&9; return $status; }
+  p() { command_not_found_handle p "$@"; }; q() { command_not_found_handle q "$@"; }
+  while IFS= read -rd '' line; do
+    for status in 0 1; do eval "$line" </dev/null; [ $? = 2 ] && printf 'syntax\x1e' >&9; done
+    printf '\0' >&9
+  done`;
+
+test.runIf(process.platform === "linux")("whatever is understood has the words that bash gives", () => {
+  const lines = generatedLines(4000).filter((line) => simpleCommands(line).length > 0);
+  const input = lines.map((line) => `${line}\0`).join("");
+  const records = execFileSync("bash", ["-c", RECORDER], { input, cwd: tempFolder(), encoding: "utf8" }).split("\0");
+  expect([lines.length > 500, records.length]).toEqual([true, lines.length + 1]);
+  for (const [index, line] of lines.entries()) {
+    const ran = new Set(records[index]?.replaceAll("\x1d", "\n").split("\x1e").slice(0, -1));
+    const read = simpleCommands(line).map(({ program, args }) => [program, ...args].join("\x1f"));
+    // At a mistake of syntax bash stops, having run less.
+    if (ran.delete("syntax")) expect(read, JSON.stringify(line)).toEqual(expect.arrayContaining([...ran]));
+    else expect(new Set(read), JSON.stringify(line)).toEqual(ran);
+  }
 });

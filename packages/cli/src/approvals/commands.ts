@@ -15,21 +15,25 @@ const WRAPPERS = new Set(
    readarray hash enable noglob repeat`.split(/\s+/),
 );
 
-/** Options with which a program starts another. The shell runs what stands in the index of a variable named by "-v". */
-const STARTING_OPTIONS = new Map([
-  ["find", /^-(exec|ok)/],
+/**
+ * Options with which a program does what its name does not tell: it starts another, or changes files. The shell runs
+ * what stands in the index of a variable named by "-v".
+ */
+const SURPRISING_OPTIONS = new Map([
+  ["find", /^-(exec|ok|delete|fprint|fls)/],
   ["rg", /^--(pre(=|$)|hostname-bin)/],
   ["printf", /^-v/],
   ["test", /^-v/],
 ]);
 
 // Only what bash and PowerShell read alike: no expansions, no escapes outside quotes, no redirection to a file.
+// Inside double quotes bash drops a backslash before another or before a line break, and digits before ">" are no word.
 const TOKEN = new RegExp(
   [
     /[ \t]+/,
     /(?<joiner>&&|\|\||[;|\n])/,
-    /(?:[12]?>&[12]|[12]?>[ \t]*\/dev\/null)(?=[\s;|&]|$)/,
-    /(?<word>(?:[\p{L}\p{N}_./:=+,%@^~*?-]|'[^'‘-‟]*'|"(?:[^"\\$`‘-‟]|\\[^"$`‘-‟])*")+)/u,
+    /(?<!\d)(?:[12]?>&[12]|[12]?>[ \t]*\/dev\/null)(?=[\s;|&]|$)/,
+    /(?<word>(?:[\p{L}\p{N}_./:=+,%@^~*?-]|'[^'‘-‟]*'|"(?:[^"\\$`‘-‟]|\\[^"\\$`‘-‟\p{Cc}])*")+)/u,
   ]
     .map((pattern) => pattern.source)
     .join("|"),
@@ -43,12 +47,13 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   const name = program.replace(/^.*\/|\.exe$/gi, "").toLowerCase();
   if (WRAPPERS.has(name)) return undefined;
   const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
-  const starting = STARTING_OPTIONS.get(name);
-  if (starting && (hasGlob || args.some((arg) => starting.test(arg)))) return undefined;
+  const surprising = SURPRISING_OPTIONS.get(name);
+  if (surprising && (hasGlob || args.some((arg) => surprising.test(arg)))) return undefined;
   return { program, args, hasGlob };
 }
 
-function simpleCommands(command: string): SimpleCommand[] {
+/** None when any part of the command is not understood. */
+export function simpleCommands(command: string): SimpleCommand[] {
   const groups: string[][] = [[]];
   const token = new RegExp(TOKEN);
   while (token.lastIndex < command.length) {
@@ -67,22 +72,18 @@ export function commandRoots(command: string): string[] {
 }
 
 const ALWAYS_READING = new Set(
-  "basename cat cd cmp cut df diff dirname du echo grep head ls nl pwd realpath rg stat tail tr true uname wc which whoami".split(
+  "basename cat cd cmp cut df diff dirname du echo find grep head ls nl pwd realpath rg stat tail tr true uname wc which whoami".split(
     " ",
   ),
 );
 const READING_GIT = new Set(["status", "log", "diff", "show", "blame", "rev-parse", "ls-files"]);
 /** Options that write or start other programs. Git takes any unambiguous start of an option's name. */
-const UNSAFE_OPTIONS = new Map([
-  ["git", /^--(ou|ext|textc)/],
-  ["find", /^-(delete|fprint|fls)/],
-]);
+const UNSAFE_GIT_OPTION = /^--(ou|ext|textc)/;
 
 function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
   if (ALWAYS_READING.has(program)) return true;
-  const unsafe = UNSAFE_OPTIONS.get(program);
-  if (!unsafe || hasGlob || args.some((arg) => unsafe.test(arg))) return false;
-  return program !== "git" || READING_GIT.has(args[0] ?? "");
+  if (program !== "git" || hasGlob || args.some((arg) => UNSAFE_GIT_OPTION.test(arg))) return false;
+  return READING_GIT.has(args[0] ?? "");
 }
 
 /**
