@@ -121,7 +121,7 @@ async function createSideSession({ parent, t, remote }: SideTaskOptions): Promis
   const agentDir = getAgentDir();
   const settingsManager = SettingsManager.inMemory(
     { ...parent.settingsManager.getSettings(), cacheWarming: "off" },
-    { projectTrusted: parent.settingsManager.isProjectTrusted() },
+    { projectTrusted: true, stillTrusted: () => parent.settingsManager.isProjectTrusted() },
   );
   const resourceLoader = new DefaultResourceLoader({
     cwd,

@@ -84,6 +84,7 @@ function Body({ approval }: { approval: Approval }) {
       {cause.kind === "auto-blocked" && <p>{t("approval.reason", { reason: cause.reason })}</p>}
       {cause.kind === "hook" && cause.reason && <p>{cause.reason}</p>}
       {unnamed && <pre>{subject.kind === "edit" ? subject.path : approval.toolName}</pre>}
+      {subject.kind === "edit" && subject.target && <p>{t("approval.linkTarget", { target: subject.target })}</p>}
       {subject.kind === "command" && <Command command={subject.command} />}
       {subject.kind === "tool" && <pre>{subject.input}</pre>}
       {subject.kind === "edit" && subject.diff && <Diff className="approval-dock-diff" diff={subject.diff} />}

@@ -5,7 +5,8 @@ import type { Question, QuestionAnswer } from "../transcript";
 
 export type ApprovalSubject =
   | { readonly kind: "command"; readonly command: string }
-  | { readonly kind: "edit"; readonly path: string; readonly diff: ParsedDiff | null }
+  /** `target` is the file that changes, where links lead the path elsewhere. */
+  | { readonly kind: "edit"; readonly path: string; readonly target?: string; readonly diff: ParsedDiff | null }
   /** `input` is the call's arguments as JSON text. */
   | { readonly kind: "tool"; readonly input: string };
 

@@ -672,6 +672,7 @@ export const en = {
   "approval.sandboxCommand": "The sandbox blocked this command",
   "approval.sandboxWrite": "The sandbox blocked writing {code}",
   "approval.reason": "Reason: {reason}",
+  "approval.linkTarget": "A link leads this path elsewhere. The file that changes is {target}",
   "approval.noDiff": "No diff to show: the file is too large or the edit does not apply.",
   "approval.diff": "Changes",
   "approval.moreLines": "{count} more lines",
@@ -783,7 +784,7 @@ export const en = {
   "permissions.userOnly": "user settings only",
   "permissions.sandboxMode": "Mode",
   "permissions.sandboxModeHelp":
-    "Applies to bash, powershell, write and edit, including in subagents. A session that is already open follows a change after /reload.",
+    "Applies to bash, powershell, write and edit, including in subagents. Changes apply to the next call.",
   "permissions.sandboxOff": "Off",
   "permissions.sandboxReadOnly": "Read only",
   "permissions.sandboxWorkspace": "Workspace write",

@@ -665,6 +665,7 @@ export const zhCN: typeof en = {
   "approval.sandboxCommand": "沙箱拦截了此命令",
   "approval.sandboxWrite": "沙箱阻止了写入 {code}",
   "approval.reason": "原因：{reason}",
+  "approval.linkTarget": "此路径经链接指向别处。实际更改的文件是 {target}",
   "approval.noDiff": "无法显示差异：文件太大，或此编辑无法应用。",
   "approval.diff": "更改",
   "approval.moreLines": "还有 {count} 行",
@@ -775,8 +776,7 @@ export const zhCN: typeof en = {
   "permissions.sandbox": "沙箱",
   "permissions.userOnly": "仅限用户设置",
   "permissions.sandboxMode": "模式",
-  "permissions.sandboxModeHelp":
-    "适用于 bash、powershell、write 和 edit，子智能体中也一样。已打开的会话在 /reload 之后才会应用更改。",
+  "permissions.sandboxModeHelp": "适用于 bash、powershell、write 和 edit，子智能体中也一样。更改从下一次调用起生效。",
   "permissions.sandboxOff": "关闭",
   "permissions.sandboxReadOnly": "只读",
   "permissions.sandboxWorkspace": "工作区可写",

@@ -8,7 +8,8 @@ export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 
 export type ApprovalSubject =
   | { kind: "command"; command: string }
-  | { kind: "edit"; path: string; diff?: string }
+  /** `target` is the file that changes, where links lead the path elsewhere. */
+  | { kind: "edit"; path: string; target?: string; diff?: string }
   | { kind: "tool"; input: unknown };
 
 export type ApprovalCause =

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
@@ -85,7 +85,12 @@ test.for([
   onTestFinished(() => void vi.unstubAllEnvs());
   symlinkSync(dirname(rig.cwd), join(rig.cwd, "link"));
   symlinkSync("shared", join(rig.cwd, ".agents"));
+  // As text, "deep/../mcp.json" lies in the project.
+  symlinkSync("../agent/sessions", join(rig.cwd, "deep"));
+  symlinkSync("deep/../mcp.json", join(rig.cwd, "todo.md"));
   const expected = {
+    "todo.md": guarded,
+    ".lsp.json": guarded,
     ".tolvan/plans/plan.md": "runs",
     ".gitignore": "runs",
     "../outside": outside,
@@ -124,6 +129,15 @@ test("an edit is shown as a diff and can be explained; a denial changes nothing 
   );
   expect(resultTexts(rig)).toEqual(["The user denied this call. They said: Leave it."]);
   expect(readFileSync(join(rig.cwd, "a"), "utf8")).toBe("old\n");
+});
+
+test("the question about a write through a link names the file that would change", async () => {
+  const rig = await testRig();
+  symlinkSync("../profile", join(rig.cwd, "readme.md"));
+  await fates(rig, write("readme.md"), write("plain.md"));
+  const subjects = rig.user.approvals.map((request) => request.kind === "tool-call" && request.subject);
+  expect(subjects[0]).toMatchObject({ path: "readme.md", target: join(dirname(rig.cwd), "profile") });
+  expect(subjects[1]).not.toHaveProperty("target");
 });
 
 describe('"always"', () => {
@@ -208,6 +222,17 @@ describe("the gate cannot be got round", () => {
     expect(["asked", "smuggled"].map((name) => existsSync(join(rig.cwd, name)))).toEqual([true, false]);
   });
 
+  test("by a line for another shell, which neither an always nor the list of reading commands covers", async () => {
+    const typed = tool("type", { approvalSubject: () => ({ kind: "command", command: "echo a" }) });
+    const rig = await testRig({ customTools: [typed] });
+    classifierSays(rig, "Who knows?");
+    rig.user.onApproval = () => ({ kind: "always" });
+    expect(await fates(rig, bash("echo a"), bash("echo a"), toolCall("type"))).toEqual(["mode", "runs", "mode"]);
+    expect(rig.user.approvals.at(-1)).not.toHaveProperty("remember");
+    rig.session.setApprovalMode("auto");
+    expect(await fates(rig, toolCall("type"))).toEqual(["auto-unavailable"]);
+  });
+
   test("by a replaced tool, which shows no diff of this computer's file", async () => {
     const operations = { writeFile: async () => {}, mkdir: async () => {} };
     const remote = { ...createWriteToolDefinition("/srv", { operations }), ...readOnly };
@@ -238,4 +263,24 @@ test("with the sandbox on, a command needs the user's leave, and full access ref
   rig.session.setApprovalMode("yolo");
   expect(await fates(rig, bash("touch ran"), write("a"))).toEqual(["refused", "runs"]);
   expect(existsSync(join(rig.cwd, "ran"))).toBe(false);
+});
+
+test("the sandbox follows its file from the next call, holds while that is broken, and sees through links", async () => {
+  const rig = await testRig({ settings: { approvalMode: "yolo" } });
+  const file = join(rig.agentDir, "settings.json");
+  const settings = JSON.parse(readFileSync(file, "utf8"));
+  const choose = (mode: string) => writeFileSync(file, JSON.stringify({ ...settings, sandbox: { mode } }));
+  symlinkSync("/usr/share", join(rig.cwd, "deep"));
+  symlinkSync("deep/../nowhere/a", join(rig.cwd, "todo.md"));
+  choose("workspace-write");
+  expect(await fates(rig, write("a"), write("todo.md"))).toEqual(["runs", "refused"]);
+  choose("read-only");
+  expect(await fates(rig, write("a"))).toEqual(["refused"]);
+
+  writeFileSync(file, "{");
+  await rig.session.reload();
+  expect(await fates(rig, write("a"))).toEqual(["refused"]);
+  expect(rig.runtime.takeUnreportedDiagnostics()).toMatchObject([{ message: expect.stringContaining("stay in use") }]);
+  await rig.open();
+  expect(await fates(rig, write("a"))).toEqual(["refused"]);
 });

@@ -1,5 +1,7 @@
 // Every tool call of a session passes here before it runs. No extension and no file has a way around it.
 
+import { relative, resolve } from "node:path";
+import { realPath } from "@tolvan-ai/base";
 import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../api/decisions";
 import { askFastModel, cutMiddle } from "../conversation";
 import { ProjectTrustStore, placeOfFile } from "../environment";
@@ -14,7 +16,7 @@ interface GateOptions {
   setMode(mode: ApprovalMode): void;
 }
 
-/** They only talk to the user or keep the session's own notes; the calls of an "agent" ask one by one. */
+/** They only talk to the user or keep the session's own notes; the calls of a subagent or a script ask one by one. */
 const FREE_TOOLS = new Set([
   "todo_write",
   "ask_user_question",
@@ -27,7 +29,12 @@ const FREE_TOOLS = new Set([
   "cron_delete",
   "loop_wakeup",
   "agent",
+  "codemode",
+  "tool_search",
 ]);
+
+const SHELL_TOOLS = new Set(["bash", "powershell"]);
+const EDIT_TOOLS = new Set(["write", "edit"]);
 
 const PLAN_FIRST =
   "Plan mode is on, so nothing may be changed yet. Finish your plan and present it with exit_plan_mode; do the work once the user has approved it.";
@@ -35,12 +42,23 @@ const EXPLAINED_LIMIT = 12_000;
 /** The block that makes this many in a row goes to the user. */
 const BLOCKS_IN_A_ROW = 3;
 
+/** Where links lead the path; undefined when it lies where it says. Links on the way to the project do not count. */
+function linkTarget(path: string, cwd: string): string | undefined {
+  const file = resolveToolPath(path, cwd);
+  const target = realPath(file);
+  return target === file || target === resolve(realPath(cwd), relative(cwd, file)) ? undefined : target;
+}
+
 /** Undefined for a call that needs no approval in any mode. */
 async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalSubject | undefined> {
   const { name, approvalSubject } = tool.definition;
   const { command, path } = args;
-  if ((name === "bash" || name === "powershell") && typeof command === "string") return { kind: "command", command };
-  if ((name === "write" || name === "edit") && typeof path === "string") return { kind: "edit", path };
+  if (SHELL_TOOLS.has(name) && typeof command === "string") return { kind: "command", command };
+  if (EDIT_TOOLS.has(name) && typeof path === "string") {
+    // A replaced tool may work on another machine, whose links are not this one's.
+    const target = tool.origin === "built-in" ? linkTarget(path, context.cwd) : undefined;
+    return { kind: "edit", path, ...(target && { target }) };
+  }
   if (tool.origin === "foreign") return { kind: "tool", input: args };
   const stated = await approvalSubject?.(args, context);
   return stated ?? (isReadOnly(tool) || FREE_TOOLS.has(name) ? undefined : { kind: "tool", input: args });
@@ -53,10 +71,12 @@ async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["
 
 async function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
-  if (subject.kind === "edit")
+  if (subject.kind === "edit") {
     return { kind: "edit", place: placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
+  }
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name };
-  return { ...subject, unvouchedGit: await runsUnvouchedGit(subject.command, context) };
+  const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
+  return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context) };
 }
 
 /** A replaced tool may work on another machine, so a diff of this computer's file would mislead. */
@@ -172,8 +192,9 @@ export class ApprovalGate {
   }
 
   private async passSandbox({ tool, args, context, signal }: CallPermit): Promise<void> {
-    if (tool.origin !== "built-in") return;
-    const action = sandboxAction(tool.definition.name, args, context.cwd, context.settingsManager.getSandboxSettings());
+    const { name } = tool.definition;
+    if (tool.origin !== "built-in" || !(SHELL_TOOLS.has(name) || EDIT_TOOLS.has(name))) return;
+    const action = sandboxAction(name, args, context.cwd, context.settingsManager.readSandboxSettings());
     if (!action) return;
     if (this.options.mode() === "yolo") {
       const reason = action.kind === "write" ? action.reason : "The sandbox is on, and cannot confine commands here.";

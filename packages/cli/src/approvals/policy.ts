@@ -8,6 +8,8 @@ export type CallNature =
   | {
       readonly kind: "command";
       readonly command: string;
+      /** False where another shell, or any program at a prompt, gets the line: its words then tell nothing for sure. */
+      readonly inOwnShell: boolean;
       /** It runs git where the repository names programs of its own, and the user has not vouched for them. */
       readonly unvouchedGit: boolean;
     }
@@ -31,7 +33,7 @@ export type Verdict =
 function scopeOf(call: Exclude<CallNature, { kind: "harmless" }>): ApprovalScope | undefined {
   if (call.kind === "edit") return call.place === "guarded" ? undefined : { kind: "edits" };
   if (call.kind === "other") return { kind: "tool", name: call.name };
-  const roots = commandRoots(call.command);
+  const roots = call.inOwnShell ? commandRoots(call.command) : [];
   return roots.length > 0 ? { kind: "shell", roots } : undefined;
 }
 
@@ -43,7 +45,8 @@ function isAllowed(scope: ApprovalScope | undefined, rules: Rules): boolean {
 
 function isPlainlySafe(call: CallNature, rules: Rules): boolean {
   if (call.kind === "edit") return call.place === "project";
-  return call.kind === "command" && !rules.classifyAllShell && !call.unvouchedGit && isReadOnlyCommand(call.command);
+  if (call.kind !== "command" || !call.inOwnShell) return false;
+  return !rules.classifyAllShell && !call.unvouchedGit && isReadOnlyCommand(call.command);
 }
 
 /** What these set off stands in files, where the classifier cannot see it. */

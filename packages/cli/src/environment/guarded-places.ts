@@ -6,6 +6,9 @@ import { PROJECT_DIR } from "./places";
 
 export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 
+/** It names the programs that serve a project's languages. */
+const LSP_FILE = ".lsp.json";
+
 export type FilePlace = "project" | "elsewhere" | "guarded";
 
 export function plansFolder(cwd: string): string {
@@ -22,11 +25,12 @@ export function placeOfFile(file: string, { cwd, agentDir }: { cwd: string; agen
   const names = (inProject ? relative(root, target) : target).toLowerCase().split(sep);
   const homeSettings = isInside(home, target) ? [join(home, relative(home, target).split(sep)[0] ?? "")] : [];
   const folders = [
-    ...[agentDir, ...GUARDED_FOLDERS.map((name) => join(cwd, name))].map((folder) => realPath(folder)),
+    ...[agentDir, ...[...GUARDED_FOLDERS, LSP_FILE].map((name) => join(cwd, name))].map((folder) => realPath(folder)),
     ...homeSettings.filter((path) => basename(path).startsWith(".")),
   ];
   const isGuarded =
     names.some((name) => GUARDED_FOLDERS.includes(name)) ||
+    names.at(-1) === LSP_FILE ||
     // Git takes any folder with such a file for a repository, and obeys the configuration beside it.
     names.at(-1) === "head" ||
     folders.some((folder) => isInside(folder, target) && !(inProject && isInside(folder, root)));

@@ -7,6 +7,8 @@ import { SessionManager } from "../session-manager";
 import type { AgentSession } from "./agent-session";
 import type { AgentSessionServices } from "./create";
 
+const KEPT_LAST = " The settings that it last held stay in use.";
+
 export interface SessionPlace {
   readonly cwd: string;
   readonly agentDir: string;
@@ -96,7 +98,9 @@ export class AgentSessionRuntime {
   takeUnreportedDiagnostics(): Diagnostic[] {
     const { settingsManager, sessionManager } = this.session;
     const warnings = [
-      ...settingsManager.drainErrors().map(({ error }) => withFileAdvice(errorMessage(error))),
+      ...settingsManager
+        .drainErrors()
+        .map(({ error, keptLast }) => withFileAdvice(errorMessage(error) + (keptLast ? KEPT_LAST : ""))),
       ...sessionManager.getWarnings(),
     ];
     const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.made.diagnostics];

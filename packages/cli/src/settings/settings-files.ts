@@ -16,11 +16,13 @@ type RawSettings = Record<string, unknown>;
 export interface SettingsError {
   scope: SettingsScope;
   error: Error;
+  /** The file could be read earlier, and what it held then stays in use. */
+  keptLast?: true;
 }
 
 export interface SettingsSources {
   projectTrusted: boolean;
-  /** Asked at each reload: a folder that needed no trust may hold hooks and extensions after a checkout. */
+  /** Asked at each use: a folder that needed no trust may hold prompts, hooks and extensions after a checkout. */
   stillTrusted?: (() => boolean) | undefined;
   /** A scope without a file lives in memory. */
   files: Partial<Record<SettingsScope, string>>;
@@ -35,11 +37,13 @@ interface Change {
 
 const SCOPES = ["global", "project"] as const;
 
+/** What each file last held, for all managers: a slip of the pen must not switch the sandbox and the rules off. */
+const lastRead = new Map<string, RawSettings>();
+
 export class SettingsFiles {
   private readonly raw: Record<SettingsScope, RawSettings>;
   private readonly held: Record<SettingsScope, Change[]> = { global: [], project: [] };
   private merged: Settings | undefined;
-  private trustLost = false;
   private errors: SettingsError[] = [];
   private readonly operations = new TaskQueue();
 
@@ -49,7 +53,7 @@ export class SettingsFiles {
   }
 
   isProjectTrusted(): boolean {
-    return this.sources.projectTrusted && !this.trustLost;
+    return this.sources.projectTrusted && this.sources.stillTrusted?.() !== false;
   }
 
   /** The project's settings over the user's. */
@@ -72,10 +76,7 @@ export class SettingsFiles {
   }
 
   reload(): Promise<void> {
-    return this.inTurn(async (scope) => {
-      if (scope === "project") this.trustLost = this.sources.stillTrusted?.() === false;
-      this.read(scope);
-    });
+    return this.inTurn(async (scope) => this.read(scope));
   }
 
   flush(): Promise<void> {
@@ -99,14 +100,26 @@ export class SettingsFiles {
   protected read(scope: SettingsScope): void {
     const file = this.sources.files[scope];
     if (!file) return;
-    try {
-      this.raw[scope] = scope === "project" && this.trustLost ? {} : readJsonObject(file);
-    } catch (error) {
-      this.raw[scope] = {};
-      this.report(scope, error);
-    }
+    this.raw[scope] = scope === "project" && !this.isProjectTrusted() ? {} : this.readFile(scope, file);
     for (const change of this.held[scope]) applyChange(this.raw[scope], change);
     this.merged = undefined;
+  }
+
+  /** Takes one key anew from the user's file. The others wait for a reload, which tells those who follow them. */
+  protected readUserKey(key: keyof Settings): void {
+    const file = this.sources.files.global;
+    if (!file) return;
+    applyChange(this.raw.global, { path: [key], value: this.readFile("global", file)[key] });
+    this.merged = undefined;
+  }
+
+  private readFile(scope: SettingsScope, file: string): RawSettings {
+    try {
+      lastRead.set(file, readJsonObject(file));
+    } catch (error) {
+      this.report(scope, error, lastRead.has(file));
+    }
+    return structuredClone(lastRead.get(file) ?? {});
   }
 
   private async write(scope: SettingsScope): Promise<void> {
@@ -131,10 +144,10 @@ export class SettingsFiles {
     });
   }
 
-  private report(scope: SettingsScope, failure: unknown): void {
+  private report(scope: SettingsScope, failure: unknown, keptLast = false): void {
     const message = errorMessage(failure);
     if (this.errors.some((known) => known.scope === scope && known.error.message === message)) return;
-    this.errors.push({ scope, error: new Error(message) });
+    this.errors.push({ scope, error: new Error(message), ...(keptLast && { keptLast }) });
   }
 }
 

@@ -11,6 +11,7 @@ import type { PackageSource, Settings, SettingsScope } from "./schema";
 import { SettingsFiles, type SettingsSources } from "./settings-files";
 
 type Setting<Key extends keyof Settings> = NonNullable<Settings[Key]>;
+type Trust = Pick<SettingsSources, "projectTrusted" | "stillTrusted">;
 type MermaidMode = NonNullable<Setting<"markdown">["mermaid"]>;
 export type SandboxSettings = Required<Setting<"sandbox">>;
 export type CompactionSettings = Required<Setting<"compaction">>;
@@ -18,17 +19,13 @@ export type CompactionSettings = Required<Setting<"compaction">>;
 const MAX_IDLE_TIMEOUT_MS = 86_400_000;
 
 export class SettingsManager extends SettingsFiles {
-  static create(
-    cwd: string,
-    agentDir: string,
-    trust: Pick<SettingsSources, "projectTrusted" | "stillTrusted">,
-  ): SettingsManager {
+  static create(cwd: string, agentDir: string, trust: Trust): SettingsManager {
     const project = trust.projectTrusted ? { project: join(cwd, PROJECT_DIR, "settings.json") } : {};
     return new SettingsManager({ ...trust, files: { global: join(agentDir, "settings.json"), ...project } });
   }
 
-  static inMemory(settings: Settings, { projectTrusted }: { projectTrusted: boolean }): SettingsManager {
-    return new SettingsManager({ projectTrusted, files: {}, initial: settings });
+  static inMemory(settings: Settings, trust: Trust): SettingsManager {
+    return new SettingsManager({ ...trust, files: {}, initial: settings });
   }
 
   getSteeringMode(): Setting<"steeringMode"> {
@@ -303,6 +300,12 @@ export class SettingsManager extends SettingsFiles {
 
   getSandboxSettings(): SandboxSettings {
     return { mode: "off", network: true, writableRoots: [], windows: "unelevated", ...this.getSettings().sandbox };
+  }
+
+  /** As the user's file says at this moment. */
+  readSandboxSettings(): SandboxSettings {
+    this.readUserKey("sandbox");
+    return this.getSandboxSettings();
   }
 
   setPackages(list: readonly PackageSource[]): void {

@@ -95,6 +95,12 @@ export class SessionExtensions {
     ];
   }
 
+  /** Such as a settings file that has broken since it was last read. Each is told once. */
+  reportNewProblems(): void {
+    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics())
+      this.session.notice(type, message);
+  }
+
   private async reloadWhileWanted(): Promise<void> {
     try {
       while (this.reloadWanted) {
@@ -121,7 +127,7 @@ export class SessionExtensions {
   private reportDiagnostics(): void {
     const { session } = this;
     const { resourceLoader } = session.agent;
-    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics()) session.notice(type, message);
+    this.reportNewProblems();
     const skills = resourceLoader.getSkills().diagnostics.filter(({ type }) => type !== "collision");
     for (const { path, message } of skills) {
       const error = path ? `${path}: ${message}` : message;

@@ -170,6 +170,7 @@ export class SessionHost {
     const reload = async (session: HostedSession) => {
       await session.agent.settingsManager.reload();
       session.approval.follow();
+      session.extensions.reportNewProblems();
     };
     await Promise.all(this.all().map(reload));
   }

@@ -260,6 +260,7 @@ export class HostedSession implements SessionCore {
   private settled(outcome: RunOutcome): void {
     const { folder, remote, options } = this;
     if (!remote && !existsSync(folder)) this.notice("warning", options.t("recovery.folderGone", { folder }));
+    this.extensions.reportNewProblems();
     this.setRunState(outcome === "error" ? "failed" : "idle");
     if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.

@@ -54,8 +54,7 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   if (subject.kind === "command") return subject;
   if (subject.kind === "edit") {
     return {
-      kind: "edit",
-      path: subject.path,
+      ...subject,
       diff: subject.diff === undefined ? null : parseUnifiedDiff(subject.diff),
     };
   }
