@@ -1,6 +1,6 @@
 // The files in which people tell the agent how to work in a folder.
 import { dirname, join, resolve } from "node:path";
-import { kindOfPath, readTextFileSync } from "@tolvan-ai/base";
+import { isInside, kindOfPath, readTextFileSync, realPath } from "@tolvan-ai/base";
 
 const NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
 const MAX_BYTES = 1_048_576;
@@ -26,7 +26,19 @@ function fromOutermost(folder: string): string[] {
   return dirname(folder) === folder ? [folder] : [...fromOutermost(dirname(folder)), folder];
 }
 
+/** These files need no trust and go to the provider unseen, so a link must not bring in the user's keys. */
+function staysIn(folder: string, path: string): boolean {
+  try {
+    return kindOfPath(path) === "file" && isInside(realPath(folder), realPath(path));
+  } catch {
+    return false;
+  }
+}
+
 export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentDir: string }): ContextFile[] {
-  const folders = new Set([resolve(agentDir), ...fromOutermost(resolve(cwd))]);
-  return [...folders].flatMap((folder) => readFirstFile(NAMES.map((name) => join(folder, name))) ?? []);
+  const usersOwn = resolve(agentDir);
+  return [...new Set([usersOwn, ...fromOutermost(resolve(cwd))])].flatMap((folder) => {
+    const paths = NAMES.map((name) => join(folder, name));
+    return readFirstFile(paths.filter((path) => folder === usersOwn || staysIn(folder, path))) ?? [];
+  });
 }

@@ -1,3 +1,4 @@
+import { symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
 // The entry sets what extensions get when they import this package.
@@ -47,6 +48,18 @@ test("context files come from the outside in, one a folder, and are read anew", 
   const { root, loader } = await load(files, false);
   writeFiles(root, { "repo/app/AGENTS.override.md/x": "a folder", "repo/app/AGENTS.md": "app" });
   expect(loader.getContextFiles().map(({ content }) => content)).toEqual(["user", "repo", "app"]);
+});
+
+test("a context file may be a link within its folder, and anywhere only when it is the user's own", async () => {
+  const { root, loader } = await load({ "agent/auth.json": "keys", "dotfiles/a": "user", "repo/app/docs/a": "app" });
+  const links = {
+    "agent/AGENTS.md": "../dotfiles/a",
+    "repo/AGENTS.md": "../agent/auth.json",
+    "repo/app/AGENTS.md": "../../agent/auth.json",
+    "repo/app/CLAUDE.md": "docs/a",
+  };
+  for (const [path, target] of Object.entries(links)) symlinkSync(target, join(root, path));
+  expect(loader.getContextFiles().map(({ content }) => content)).toEqual(["user", "app"]);
 });
 
 test("extensions: switched-off ones stay out, broken ones are errors, and a reload imports what was edited", async () => {

@@ -1,5 +1,5 @@
 // Entries on their way into another session file. They keep their ids: turns and designs are named by them.
-import { isAbsolute } from "node:path";
+import { resolve } from "node:path";
 import { APPROVAL_MODE_ENTRY } from "../api/decisions";
 import { getAgentDir, placeOfFile } from "../environment";
 import { type FileChange, readTurnRecord, shareSnapshots, snapshotDirOf } from "../turn-records";
@@ -31,10 +31,11 @@ export function untrustedEntry(entry: SessionEntry, cwd: string): SessionEntry {
   if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, customType: "tolvan.imported", data: {} };
   const record = readTurnRecord(entry);
   if (!record) return entry;
+  // Ours are written in the normal form. With ".." after a link, a path is not where it seems to be.
+  const isPlain = (path: string) =>
+    path === resolve(path) && placeOfFile(path, { cwd, agentDir: getAgentDir() }) === "project";
   // An undo refuses a turn with a "too-large" file, the stored format's one way to say that it cannot be restored.
   const confined = (file: FileChange): FileChange =>
-    isAbsolute(file.path) && placeOfFile(file.path, { cwd, agentDir: getAgentDir() }) === "project"
-      ? file
-      : { ...file, after: { kind: "too-large" } };
+    isPlain(file.path) ? file : { ...file, after: { kind: "too-large" } };
   return { ...entry, data: { ...record, files: record.files.map(confined) } };
 }

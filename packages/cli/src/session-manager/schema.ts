@@ -17,9 +17,15 @@ const Parts = Type.Array(
 );
 const Content = Type.Union([text, Parts]);
 const Usage = Type.Object({ input: Type.Number(), output: Type.Number(), cost: Type.Object({ total: Type.Number() }) });
+const NestedCall = Type.Object({ id: text, name: text, status: text, error: Type.Optional(text) });
 const Message = Type.Union([
   tagged("role", "assistant", { content: Parts, usage: Usage }),
-  tagged("role", "toolResult", { toolCallId: text, content: Parts }),
+  tagged("role", "toolResult", {
+    toolCallId: text,
+    content: Parts,
+    usage: Type.Optional(Usage),
+    nestedCalls: Type.Optional(Type.Object({ calls: Type.Array(NestedCall) })),
+  }),
   tagged("role", "user", { content: Content }),
   tagged("role", "custom", { customType: text, content: Content }),
   tagged("role", "bashExecution", { command: text, output: text }),

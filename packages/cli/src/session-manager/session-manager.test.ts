@@ -87,6 +87,18 @@ describe("a damaged file", () => {
     expect(session.getWarnings()).toEqual([`Lines 3, 5, 7 of ${file} are damaged and were left out.`]);
   });
 
+  test.each([
+    [{ nestedCalls: { calls: [{ id: "n", name: "read", status: "ok" }] } }, 2],
+    [{ nestedCalls: { calls: [null] } }, 1],
+    [{ nestedCalls: { calls: [{}] } }, 1],
+    [{ usage: {} }, 1],
+  ])("with a tool result that has %j keeps %i entries", (fields, count) => {
+    const { file, ids } = stored("one");
+    const message = { role: "toolResult", toolCallId: "c", content: [], ...fields };
+    appendFileSync(file, `${JSON.stringify({ type: "message", id: "x", parentId: ids[0], timestamp: "", message })}\n`);
+    expect(SessionManager.open(file).getEntries()).toHaveLength(count);
+  });
+
   test("is refused without a header, or with a newer one", () => {
     const { file } = stored("one");
     writeFileSync(file, readFileSync(file, "utf8").replace('"version":1', '"version":2'));

@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
@@ -91,4 +100,16 @@ test("a fork can undo after its source is gone; an import cannot outside its fol
     paths: [outside, join(folder, ".git/config")],
   });
   expect([read("a"), existsSync(outside)]).toEqual(["a0", true]);
+});
+
+test("an import cannot undo a path that leaves its folder through a link and back", async () => {
+  const { folder, file, turns } = project({});
+  const outside = tempFolder({ "inner/a": "", "x.json": "runs something" });
+  symlinkSync(join(outside, "inner"), join(folder, "link"));
+  const path = `${folder}/link/../x.json`;
+  await turns.beforeChange(path);
+  rmSync(path);
+  await turns.finishTurn("t1");
+  const imported = new TurnFiles(SessionManager.importFrom(file, folder, tempFolder()));
+  expect(await imported.undo("t1")).toMatchObject({ reason: "not-undoable", paths: [path] });
 });

@@ -46,7 +46,9 @@ async function convert(kind, buffer) {
   if (kind === "sheet") return { kind: "sheets", sheets: await readSheets(buffer) };
   if (kind === "docx") {
     const { default: mammoth } = await import("mammoth");
-    return { kind: "document", html: (await mammoth.convertToHtml({ buffer })).value };
+    // With a style map of its own the file would choose its tags and attributes, such as one that opens a connection.
+    const { value: html } = await mammoth.convertToHtml({ buffer }, { includeEmbeddedStyleMap: false });
+    return { kind: "document", html };
   }
   const { default: WordExtractor } = await import("word-extractor");
   return { kind: "document", html: textHtml((await new WordExtractor().extract(buffer)).getBody()) };

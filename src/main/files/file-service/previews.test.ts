@@ -18,6 +18,7 @@ function workbook(sheets: Record<string, unknown[][]>): Buffer {
   return write(book, { type: "buffer", bookType: "xlsx" });
 }
 
+/** It holds a style map that would make a `<link>` of its bold word. */
 const LETTER = readFileSync(new URL("./fixtures/letter.docx", import.meta.url));
 const EDITABLE = { kind: "text", head: false, hash: expect.any(String) };
 
