@@ -60,10 +60,15 @@ export class TerminalScreen {
     return baseY + cursorY;
   }
 
+  /** A full-screen program, such as an editor, shows. */
+  isAlternate(): boolean {
+    return this.emulator.buffer.active.type === "alternate";
+  }
+
   markCursorRow(): RowMark {
     const row = this.cursorRow();
     // The alternate screen has no scrollback, so its rows keep their numbers.
-    const marker = this.emulator.buffer.active.type === "normal" ? this.emulator.registerMarker(0) : undefined;
+    const marker = this.isAlternate() ? undefined : this.emulator.registerMarker(0);
     if (!marker) return { row: () => row, dispose: () => {} };
     return { row: () => (marker.isDisposed ? null : marker.line), dispose: () => marker.dispose() };
   }

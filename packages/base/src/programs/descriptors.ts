@@ -39,10 +39,17 @@ export function coveringDescriptors(stdio: Stdio): (Stdio[number] | number)[] {
 }
 
 /** For a library that forks by itself: a command that closes the kept descriptors and then becomes the given one. */
-export function withoutDescriptors(file: string, args: readonly string[]): [file: string, args: string[]] {
+export function withoutDescriptors(
+  file: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+): [file: string, args: string[]] {
   const closing = keptDescriptors().map((descriptor) => `${descriptor}>&-`);
   if (closing.length === 0) return [file, [...args]];
-  const script = ["-c", `exec ${closing.join(" ")}; exec "$0" "$@"`, file, ...args];
+  // A bash that runs a script takes the prompts out of the environment.
+  const prompts = ["PS1", "PS2"].flatMap((name) => (env[name] === undefined ? [] : `${name}=${env[name]}`));
+  const restoring = prompts.map(() => 'export "$1"; shift; ').join("");
+  const script = ["-c", `exec ${closing.join(" ")}; ${restoring}exec "$0" "$@"`, file, ...prompts, ...args];
   // Debian's sh knows only descriptors of one digit; that of systems without bash knows all. "-p" reads no start-up file.
   const bash = findProgram("/bin/bash") ?? findProgram("bash");
   return bash ? [bash, ["-p", ...script]] : ["/bin/sh", script];

@@ -34,7 +34,7 @@ export type TerminalSpawner = (shell: ShellEntry, options: SpawnOptions) => Term
 export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProcess {
   // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
   const { spawn }: typeof NodePty = createRequire(import.meta.url)("@lydell/node-pty");
-  const pty = spawn(...withoutDescriptors(shell.file, shell.args), { ...options, name: "xterm-256color" });
+  const pty = spawn(...withoutDescriptors(shell.file, shell.args, options.env), { ...options, name: "xterm-256color" });
   if ("fd" in pty && typeof pty.fd === "number") keepFromPrograms(pty.fd);
   const group = adoptGroup(pty.pid, (exited) => pty.onExit(exited));
   const listeners: ((data: string) => void)[] = [];

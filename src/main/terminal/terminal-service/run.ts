@@ -134,6 +134,12 @@ export async function runCommand(tab: ShellTab, commandLine: string, options: Ru
   if (options.signal?.aborted) throw new Error("The run was stopped before the command was typed.");
   const { name, status } = tab.view;
   if (status.kind === "exited") return { tab: name, end: status, output: "" };
+  if (tab.screen.isAlternate()) {
+    throw new Error(`A full-screen program runs in ${name} and would take the command for keys. Use another tab.`);
+  }
+  if (tab.hasOpenLine) {
+    throw new Error(`The user has begun a line in ${name}, which the command would become a part of. Use another tab.`);
+  }
 
   const fresh = !tab.typed;
   const command = new CommandOnScreen(tab.screen, text);

@@ -163,3 +163,26 @@ describe("the agent's run", () => {
     await expect(run).rejects.toThrow("The terminal tab bash 2 was closed.");
   });
 });
+
+test("a command is never typed behind the user's keys, nor into a full-screen program", async () => {
+  const terminals = testTerminals();
+  // A further terminal is started in another way than the first, and must get the same prompt.
+  testTerminals().open(null, "user");
+  const { id } = terminals.open(null, "user");
+  const run = () => terminals.run(id, "echo ours", PATIENT_MS);
+  await printed(terminals, id, "$ ");
+  for (const keys of ["echo theirs ", "\\", "\r"]) {
+    terminals.write(id, keys);
+    await expect(run()).rejects.toThrow("The user has begun a line in bash 1");
+  }
+  terminals.write(id, "\x03");
+  await expect.poll(() => terminals.lastLines(id, 1)).toEqual(["$"]);
+  terminals.write(id, "printf '\\033[?1049h'; read; printf '\\033[?1049l'\r");
+  await printed(terminals, id, "\x1b[?1049h");
+  await expect(run()).rejects.toThrow("A full-screen program runs in bash 1");
+
+  terminals.write(id, "\rread -rsd R; echo answered$?\r");
+  terminals.write(id, "\x1b[1;1R");
+  await printed(terminals, id, "answered0");
+  expect(await run()).toMatchObject({ output: "ours" });
+});

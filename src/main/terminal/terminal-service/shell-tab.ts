@@ -11,6 +11,9 @@ const READY_QUIET_MS = 300;
 const READY_MAX_MS = 15_000;
 /** The process waits while more characters than this are not on the screen yet. */
 const MAX_UNPARSED_CHARS = 4_194_304;
+/** What a window's emulator sends by itself: answers about its cursor, its kind and its colours, and changes of focus. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
+const REPORT = /^(?:\x1b(?:\[[?>]?[\d;]*(?:[Rcnt]|\$y)|\[[IO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\)))+$/;
 
 interface ShellTabOptions {
   readonly exitNote: (code: number) => string;
@@ -26,6 +29,7 @@ export class ShellTab {
   closed = false;
   /** The upper lines of a prompt of several lines, learnt when the agent types the tab's first command. */
   promptLines: readonly string[] | null = null;
+  private lastKeys = "\r";
   private kept = "";
   private printed = false;
   private unparsed = 0;
@@ -45,6 +49,11 @@ export class ShellTab {
     return keepEnd(this.kept);
   }
 
+  /** Keys were typed since the last Ctrl-C, or the last Enter that no backslash continues. */
+  get hasOpenLine(): boolean {
+    return !this.lastKeys.endsWith("\x03") && !/(?<!\\)[\r\n]$/.test(this.lastKeys);
+  }
+
   private get running(): boolean {
     return this.view.status.kind === "running" && !this.closed;
   }
@@ -52,6 +61,7 @@ export class ShellTab {
   write(data: string): void {
     if (!this.running) return;
     this.typed = true;
+    if (!REPORT.test(data)) this.lastKeys = (this.lastKeys + data).slice(-2);
     this.pty.write(data);
   }
 
