@@ -1,7 +1,8 @@
 // The docks in which the user answers the agent and its extensions.
-import { existsSync } from "node:fs";
+import { existsSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { acceptComposed, BOX, DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
@@ -152,4 +153,37 @@ test("an extension's dialogs are answered one after the other", async () => {
   await page.see({ label: "More", selector: "input" });
   await page.click(inDock("Cancel"));
   await page.see({ text: 'Got ["preview",false,"春天","First\\nSecond",null]' });
+});
+
+const SLIPPING = `export default (api) => api.registerCommand("slip", {
+  handler: async (_, { ui }) => {
+    await ui.select("Which?", [{ label: "a" }]).catch((error) => ui.notify(error, "error"));
+    await ui.confirm({ title: "Sure?" }, 7);
+    const subject = { kind: "command", command: "ls" };
+    await ui.approve({ kind: "tool-call", toolName: "bash", subject, cause: { kind: "hook", reason: { a: 1 } } });
+    ui.notify("Went on.", "loud");
+  },
+});`;
+
+test("an extension's wrong values become text or its own error, and what cannot be drawn can be dismissed", async () => {
+  const { app, page } = await appInSession({ files: { ".tolvan/agent/extensions/slipping.js": SLIPPING } });
+  allowErrors(/Minified React error #31|Objects are not valid as a React child/);
+  await say(app, "/slip ");
+  await page.see({ text: "The options of ui.select must be a list of strings." });
+  await page.see({ text: "{ title: 'Sure?' }", within: DOCK });
+  await page.click(inDock("No"));
+  await page.see({ text: "This question cannot be shown" });
+  await app.screenshots("dialog-not-shown");
+  await page.click(inDock("Cancel"));
+  await page.see({ text: "Went on." });
+  await page.see(BOX);
+});
+
+test("a write through a link shows the file that would change", async () => {
+  const { app, page } = await appInSession();
+  symlinkSync(".bash_profile", join(app.home, "readme.md"));
+  app.server.reply(toolCall("write", { path: "~/readme.md", content: "echo hello\n" }));
+  await say(app, "Write it");
+  await page.see({ text: /The file that changes is .*\.bash_profile$/, within: DOCK });
+  await app.screenshots("approval-link");
 });

@@ -7,10 +7,10 @@ import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
 import { request } from "../request";
 import { useNow } from "../time";
-import { Badge, markedForFocus, useOverlayOpen, useReport } from "../ui";
+import { Badge, Boundary, Button, markedForFocus, useOverlayOpen, useReport } from "../ui";
 import { ApprovalDock } from "./ApprovalDock";
 import { DialogDock } from "./DialogDock";
-import type { DockProps } from "./Dock";
+import { Dock, type DockProps } from "./Dock";
 import { PlanPanel } from "./PlanPanel";
 import { QuestionPanel } from "./QuestionPanel";
 import { SiteDock } from "./SiteDock";
@@ -60,9 +60,12 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
       {decision.closesAt !== null && <Countdown closesAt={decision.closesAt} />}
     </>
   );
+  const dismiss = <Button onClick={() => answer({ kind: "dismiss" })}>{t("common.cancel")}</Button>;
   return (
     <div ref={area} className="decision-area" tabIndex={-1} onClickCapture={guardClick}>
-      <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
+      <Boundary fallback={<Dock title={t("decision.notShown")} end={badges} footer={dismiss} />}>
+        <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
+      </Boundary>
     </div>
   );
 }

@@ -5,6 +5,8 @@ import { Note } from "./Note";
 interface BoundaryProps {
   /** Takes the failure where there is no place to show it in. */
   readonly onFailure?: (failure: unknown) => void;
+  /** Stands in the place of what failed, instead of the failure's own words. */
+  readonly fallback?: ReactNode;
   readonly children: ReactNode;
 }
 
@@ -22,6 +24,6 @@ export class Boundary extends Component<BoundaryProps, { readonly failure: strin
 
   override render(): ReactNode {
     if (this.state.failure === null) return this.props.children;
-    return !this.props.onFailure && <Note kind="err">{this.state.failure}</Note>;
+    return this.props.fallback ?? (!this.props.onFailure && <Note kind="err">{this.state.failure}</Note>);
   }
 }

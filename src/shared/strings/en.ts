@@ -652,6 +652,7 @@ export const en = {
   "signIn.tryAnother": "Back to providers",
   "decision.explainLanguage": "English",
   "decision.position": "1 of {count}",
+  "decision.notShown": "This question cannot be shown",
   "decision.closesIn": "closes in {seconds}s",
   "decision.yes": "Yes",
   "decision.no": "No",

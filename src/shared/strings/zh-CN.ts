@@ -645,6 +645,7 @@ export const zhCN: typeof en = {
   "signIn.tryAnother": "返回服务商列表",
   "decision.explainLanguage": "Simplified Chinese",
   "decision.position": "第 1 项，共 {count} 项",
+  "decision.notShown": "无法显示这个问题",
   "decision.closesIn": "{seconds} 秒后关闭",
   "decision.yes": "是",
   "decision.no": "否",

@@ -1,4 +1,5 @@
 // How the agent's extensions reach the user of the desktop: dialogs become decisions, the rest notices and displays.
+import { inspect } from "node:util";
 import { absentUser, currentTheme, type DialogOptions, type UIContext } from "@tolvan-ai/cli";
 import type { DecisionRecord, TerminalFeature } from "../../../shared/session";
 import type { NoticeLevel } from "../../../shared/transcript";
@@ -20,6 +21,21 @@ export interface DesktopUITarget {
   decided(record: DecisionRecord): void;
 }
 
+const LEVELS: readonly NoticeLevel[] = ["info", "warning", "error", "success"];
+
+/** No compiler has checked what an extension passes, and the page can draw only text. */
+function asText(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (value instanceof Error) return String(value.message);
+  return value === undefined || value === null ? "" : inspect(value);
+}
+
+/** The answer is one of the options, so one that is no text cannot be stood in for. */
+function requireTexts(options: unknown): string[] {
+  if (Array.isArray(options) && [...options].every((option) => typeof option === "string")) return [...options];
+  throw new TypeError("The options of ui.select must be a list of strings.");
+}
+
 export function createDesktopUIContext(target: DesktopUITarget): UIContext {
   const { ask, decided, unsupported } = target;
   const refuseComponent = (what: TerminalFeature) => (factory: unknown) => {
@@ -28,19 +44,19 @@ export function createDesktopUIContext(target: DesktopUITarget): UIContext {
   return {
     // What only adorns a terminal (its title, its working indicator, its editor's text) does nothing here.
     ...absentUser,
-    select: (title, options, opts) => ask(selectSpec(title, options), opts),
-    confirm: (title, message, opts) => ask(confirmSpec(title, message), opts),
+    select: async (title, options, opts) => ask(selectSpec(asText(title), requireTexts(options)), opts),
+    confirm: (title, message, opts) => ask(confirmSpec(asText(title), asText(message)), opts),
     input: (title, placeholder, opts) =>
-      ask(textSpec({ kind: "input", title, placeholder: placeholder ?? null }), opts),
-    editor: (title, prefill) => ask(textSpec({ kind: "editor", title, text: prefill ?? "" })),
+      ask(textSpec({ kind: "input", title: asText(title), placeholder: asText(placeholder) || null }), opts),
+    editor: (title, prefill) => ask(textSpec({ kind: "editor", title: asText(title), text: asText(prefill) })),
     approve: (request, opts) => ask(approvalSpec(request, decided), opts),
     askQuestions: (request, opts) => ask(questionsSpec(request, decided), opts),
     approvePlan: (request, opts) => ask(planSpec(request, target.trusted), opts),
-    notify: (message, level) => target.notify(message, level ?? "info"),
-    setStatus: target.status,
+    notify: (message, level) => target.notify(asText(message), LEVELS.find((known) => known === level) ?? "info"),
+    setStatus: (key, text) => target.status(asText(key), text === undefined ? undefined : asText(text)),
     setWidget(key, content) {
-      if (typeof content === "function") unsupported("widget", key);
-      else target.widget(key, content);
+      if (typeof content === "function") unsupported("widget", asText(key));
+      else target.widget(asText(key), content ? [content].flat().map(asText) : undefined);
     },
     onTerminalInput(handler) {
       unsupported("terminal-input", null);
