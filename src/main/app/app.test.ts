@@ -1,7 +1,9 @@
-import type { AppWindow } from "desktop-shell";
+import type { AppWindow, Shell } from "desktop-shell";
 import { expect, test } from "vitest";
+import { CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE } from "../../shared/channels";
+import { Stream } from "../base/streams";
 import { pageSource } from ".";
-import { senderWindow } from "./channels";
+import { installChannels, senderWindow } from "./channels";
 
 test("a development server counts only while not installed, as a whole origin with its slash", () => {
   expect(pageSource("/pages", false, "http://localhost:5173/x")).toEqual({ address: "http://localhost:5173/" });
@@ -17,4 +19,21 @@ test.each([
 ])("a message from the frame %j counts: %s", (frame, counts) => {
   const window = {} as AppWindow;
   expect(senderWindow({ window, frame }, "http://localhost:5173/")).toBe(counts ? window : null);
+});
+
+test("a page leaves the stream that it followed, also when its session is gone or was opened anew", () => {
+  const listeners = new Map<string, (message: unknown, sender: unknown) => unknown>();
+  const listen = listeners.set.bind(listeners);
+  const shell = { appPrefix: "app/", bridge: { handle: listen, listen } } as unknown as Shell;
+  const sender = { window: {}, frame: { main: true, address: "app/" }, page: { id: 1, on: () => () => {} } };
+  const send = (channel: string) => listeners.get(channel)?.({ stream: "session", key: "s" }, sender);
+  const streams = [1, 2].map((snapshot) => new Stream("session", "s", () => snapshot));
+  const toFind = [...streams];
+  installChannels(shell, { handlers: {}, findStream: () => toFind.shift(), onSessionSeen: () => {} });
+
+  const followed = [CHANNEL_SUBSCRIBE, CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE, CHANNEL_UNSUBSCRIBE].map((channel) => {
+    send(channel);
+    return streams.filter((stream) => stream.hasSubscribers()).map((stream) => stream.read());
+  });
+  expect(followed).toEqual([[1], [1, 2], [2], []]);
 });

@@ -1,5 +1,5 @@
 // The main process's end of the window bridge.
-import type { AppWindow, Sender, Shell } from "desktop-shell";
+import type { AppWindow, Page, Sender, Shell } from "desktop-shell";
 import { CHANNEL_REQUEST, CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE } from "../../shared/channels";
 import { field } from "../base/fields";
 import type { Stream } from "../base/streams";
@@ -19,8 +19,32 @@ export function senderWindow({ window, frame }: Omit<Sender, "page">, appPrefix:
   return frame?.main && frame.address.startsWith(appPrefix) ? window : null;
 }
 
+/**
+ * The streams that each page follows, oldest subscription first. A page unsubscribes from a closed session when no
+ * look-up finds its stream any more; left as a follower, it would keep the whole session in memory.
+ */
+class Subscriptions {
+  private readonly byPage = new WeakMap<Page, { address: string; stream: FoundStream }[]>();
+
+  add(page: Page, message: unknown, stream: FoundStream): void {
+    if (!this.byPage.has(page)) page.on("new-document", () => this.byPage.set(page, []));
+    this.byPage.set(page, [...(this.byPage.get(page) ?? []), { address: addressOf(message), stream }]);
+  }
+
+  take(page: Page, message: unknown): FoundStream | undefined {
+    const followed = this.byPage.get(page) ?? [];
+    const index = followed.findIndex(({ address }) => address === addressOf(message));
+    return index === -1 ? undefined : followed.splice(index, 1)[0]?.stream;
+  }
+}
+
+function addressOf(message: unknown): string {
+  return JSON.stringify([field(message, "stream"), field(message, "key")]);
+}
+
 export function installChannels(shell: Shell, { handlers, findStream, onSessionSeen }: ChannelOptions): void {
   const dispatch = createDispatcher(handlers);
+  const subscriptions = new Subscriptions();
 
   shell.bridge.handle(CHANNEL_REQUEST, (message, sender) => {
     const window = senderWindow(sender, shell.appPrefix);
@@ -32,10 +56,11 @@ export function installChannels(shell: Shell, { handlers, findStream, onSessionS
     const stream = senderWindow(sender, shell.appPrefix) && findStream(name, key, sender.page.id);
     if (!stream) throw new Error(`Unknown stream: ${String(name)} ${String(key ?? null)}`);
     if (name === "session" && typeof key === "string") onSessionSeen(key);
+    subscriptions.add(sender.page, message, stream);
     return stream.subscribe(sender.page);
   });
 
   shell.bridge.listen(CHANNEL_UNSUBSCRIBE, (message, { page }) => {
-    findStream(field(message, "stream"), field(message, "key"), page.id)?.unsubscribe(page.id);
+    subscriptions.take(page, message)?.unsubscribe(page.id);
   });
 }
