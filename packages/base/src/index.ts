@@ -1,6 +1,6 @@
 // What needs Node. The rest is in "./portable", and is offered here too.
 
-export { readJsonObject, updateJsonFile, updateJsonFileSync } from "./json-file";
+export { readJsonObject, updateJsonFile, updateJsonFileSync, withFileLock } from "./json-file";
 export { comparablePath, isInside, kindOfPath, realPath, samePath, withPathLock } from "./paths";
 export { boundedMatcher, TOO_SLOW } from "./patterns";
 export * from "./portable";
@@ -9,6 +9,7 @@ export {
   BINARY_PROBE_BYTES,
   FileRefusedError,
   MAX_FILE_BYTES,
+  readFileChunks,
   readFileStart,
   readRegularFile,
   readRegularFileSync,

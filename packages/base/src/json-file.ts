@@ -58,13 +58,21 @@ export function updateJsonFile<Result>(
   change: (content: JsonObject) => Result | Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
+  const update = async () => {
+    const { content, save } = openForChange(path);
+    const result = await change(content);
+    save();
+    return result;
+  };
+  return withFileLock(path, update, signal);
+}
+
+/** Does the work while no other, of this or another program, holds the path's lock. Nothing need be at the path. */
+export function withFileLock<Result>(path: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
   return changes.run(path, async () => {
     const release = await lock(path, signal);
     try {
-      const { content, save } = openForChange(path);
-      const result = await change(content);
-      save();
-      return result;
+      return await work();
     } finally {
       release();
     }

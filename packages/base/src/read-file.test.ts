@@ -1,10 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { finished } from "node:stream/promises";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
 import { readJsonObject } from "./json-file";
-import { MAX_FILE_BYTES, readFileStart, readTextFile, readTextFileSync } from "./read-file";
+import { MAX_FILE_BYTES, readFileChunks, readFileStart, readTextFile, readTextFileSync } from "./read-file";
 
 const onLinux = test.runIf(process.platform === "linux");
 
@@ -30,11 +32,13 @@ describe.each([
   });
 });
 
-onLinux("a file's start and a settings file are read by the same rule", async () => {
+onLinux("a file's start, its pieces and a settings file are read by the same rule", async () => {
   const folder = tempFolder({ text: "abc" });
   const [text, settings] = [join(folder, "text"), join(folder, "settings.json")];
   symlinkSync("/dev/zero", settings);
   expect([await readFileStart(text, 2), await readFileStart(text, 9)].map(String)).toEqual(["ab", "abc"]);
   await expect(readFileStart(settings, 2)).rejects.toThrow("not a regular file");
+  await expect(readFileChunks(settings).next()).rejects.toThrow("not a regular file");
+  await expect(finished(Readable.from(readFileChunks("/proc/self/pagemap")).resume())).rejects.toThrow();
   expect(() => readJsonObject(settings)).toThrow("not a regular file");
 });

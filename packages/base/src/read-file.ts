@@ -83,6 +83,24 @@ export function readTextFileSync(path: string, maxBytes = MAX_TEXT_BYTES): strin
   return new TextDecoder().decode(readRegularFileSync(path, maxBytes));
 }
 
+/** A regular file of any size, piece by piece. */
+export async function* readFileChunks(path: string): AsyncGenerator<Buffer> {
+  const file = await open(path, FLAGS);
+  try {
+    const facts = await file.stat();
+    requireRegular(path, facts);
+    for (let total = 0; total <= facts.size + MAX_UNSTATED_BYTES; ) {
+      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES), 0, CHUNK_BYTES);
+      if (bytesRead === 0) return;
+      total += bytesRead;
+      yield buffer.subarray(0, bytesRead);
+    }
+    throw new FileRefusedError("EFBIG", `${path} does not come to an end.`);
+  } finally {
+    await file.close();
+  }
+}
+
 /** The first bytes of a regular file of any size, fewer than `count` when it is shorter. */
 export async function readFileStart(path: string, count: number): Promise<Buffer> {
   const file = await open(path, FLAGS);

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -34,6 +35,14 @@ describe.each<[string, typeof writeFileAtomic]>([
     await write(join(folder, "link"), "new", { replaceLink: true });
     expect(existsSync(join(folder, "nothing"))).toBe(false);
     expect(["real", "link", "dangling"].map((name) => facts(join(folder, name))[0])).toEqual(["old", "new", "new"]);
+  });
+
+  test("removes what a killed writer left in the folder, and nothing else", async () => {
+    const kept = [`b.${process.pid}-0123456789ab.tmp`, "c.tmp", "file"];
+    const ended = spawnSync(process.execPath, ["-v"]).pid;
+    const folder = tempFolder(Object.fromEntries([`a.${ended}-0123456789ab.tmp`, ...kept].map((name) => [name, ""])));
+    await write(join(folder, "file"), "new");
+    await expect.poll(() => readdirSync(folder).sort()).toEqual(kept);
   });
 
   test("a failure half-way leaves the old file and nothing beside it", async () => {

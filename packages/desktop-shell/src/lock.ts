@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { resolve } from "node:path";
-import { errorCode, realPath } from "@tolvan-ai/base";
+import { errorCode, realPath, withFileLock } from "@tolvan-ai/base";
 import { logAs } from "./failures";
 
 const SECOND_START = "second start";
@@ -31,11 +31,15 @@ export async function takeLock(socket: string, onSecondStart: () => void): Promi
     visitor.on("error", logAs("Failed to hear a second start"));
     visitor.once("data", onSecondStart);
   });
-  while (!(await listen(server, socket))) {
-    if (await knock(socket, SECOND_START)) return undefined;
-    rmSync(socket, { force: true }); // left over by a process that was killed
-  }
-  return () => void server.close();
+  const take = async () => {
+    while (!(await listen(server, socket))) {
+      if (await knock(socket, SECOND_START)) return undefined;
+      rmSync(socket, { force: true }); // left over by a process that was killed
+    }
+    return () => void server.close();
+  };
+  // Of two starts that both find a left-over, the later would remove the other's new socket. A pipe leaves none.
+  return process.platform === "win32" ? take() : withFileLock(socket, take);
 }
 
 function listen(server: Server, socket: string): Promise<boolean> {

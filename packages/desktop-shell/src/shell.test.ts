@@ -83,12 +83,13 @@ describe("the lock", () => {
     expect(await second.shell.isTaken(first.shell.dataFolder)).toBe(false);
   });
 
-  test.runIf(linux)("that a killed process left behind is taken over", async () => {
-    const { shell } = sampleApp();
+  test.runIf(linux)("that a killed process left behind is taken over, by one of two starts", async () => {
+    const [{ shell }, { shell: rival }] = [sampleApp(), sampleApp()];
+    rival.dataFolder = shell.dataFolder;
     const socket = join(socketFolder({}, "sample"), `${lockName("sample", shell.dataFolder)}.sock`);
     const script = `net.createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
     expect(spawnSync(process.execPath, ["-e", script, socket]).signal).toBe("SIGKILL");
-    expect(await shell.takeLock()).toBe(true);
+    expect(await Promise.all([shell.takeLock(), rival.takeLock()])).toEqual([true, false]);
   });
 });
 

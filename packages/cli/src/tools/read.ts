@@ -1,8 +1,7 @@
 // The tool "read". It goes through a file in pieces, so that a page of a huge log costs no more memory than any other.
-import { createReadStream } from "node:fs";
 import { StringDecoder } from "node:string_decoder";
 import { Type } from "@sinclair/typebox";
-import { BINARY_PROBE_BYTES, MAX_FILE_BYTES, readFileStart, readRegularFile } from "@tolvan-ai/base";
+import { BINARY_PROBE_BYTES, MAX_FILE_BYTES, readFileChunks, readFileStart, readRegularFile } from "@tolvan-ai/base";
 import type { ToolResult } from "../api/records";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { onPath, requireRegularFile, throwIfAborted } from "./files";
@@ -125,11 +124,7 @@ export function createReadToolDefinition(cwd: string, options: { operations?: Re
         await operations.access(file);
         const mimeType = await operations.detectImageMimeType(file);
         if (!mimeType) {
-          return readText(
-            options.operations ? [await operations.readFile(file)] : createReadStream(file),
-            args,
-            signal,
-          );
+          return readText(options.operations ? [await operations.readFile(file)] : readFileChunks(file), args, signal);
         }
         const bytes = await operations.readFile(file);
         const image = ctx.settingsManager.getImageAutoResize()
