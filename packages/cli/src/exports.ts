@@ -8,16 +8,20 @@ export type * from "./api/records";
 export { currentTheme, initTheme, type Theme } from "./api/theme";
 export * from "./api/tool-definition";
 export * from "./api/ui-context";
-export { CLASSIFIER_TIMEOUT_MS } from "./approvals";
+export { CLASSIFIER_TIMEOUT_MS, repositoryNamesPrograms } from "./approvals";
 export {
   findTrustRequiringProjectResources,
+  type GitProgram,
   getAgentDir,
   getPackageDir,
   getPowerShellConfig,
   getProjectTrustOptions,
   getProjectTrustParentPath,
   getShellConfig,
+  LIST_GIT_SETTINGS,
   ProjectTrustStore,
+  parseGitPrograms,
+  parseSubmodules,
   recordCrash,
   type TrustOption,
   VERSION,

@@ -4,7 +4,7 @@ import { appendFile, mkdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isMissing, readTextFile, realPath, samePath } from "@tolvan-ai/base";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
-import { localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
+import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
 import { runTool, runToolWith, succeeded } from "./tool-runner";
 
 const TIMEOUT_MS = 60_000;
@@ -18,6 +18,22 @@ export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], work
 async function git(folder: string, ...args: string[]): Promise<string> {
   const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
   return succeeded(run, args).stdout.trim();
+}
+
+/** Whether the programs that a folder's repository names may run. */
+export type VouchedFor = (folder: string) => boolean;
+
+const NOBODY: VouchedFor = () => false;
+
+/** The options that keep the repository's programs from running, unless the user has vouched for it. */
+async function guard(folder: string, purpose: GitPurpose, vouchedFor: VouchedFor): Promise<string[]> {
+  if (vouchedFor(folder)) return [];
+  return safeGitOptions(
+    runTool,
+    localGitFiles,
+    resolve(realPath(folder), await git(folder, "rev-parse", "--show-cdup")),
+    purpose,
+  );
 }
 
 function lines(output: string): string[] {
@@ -47,12 +63,12 @@ export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
   return { branch, branches: lines(branches), worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
 }
 
-export async function switchBranch(folder: string, branch: string): Promise<void> {
-  await git(folder, "switch", branch);
+export async function switchBranch(folder: string, branch: string, vouchedFor = NOBODY): Promise<void> {
+  await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", branch);
 }
 
-export async function createBranch(folder: string, name: string): Promise<void> {
-  await git(folder, "switch", "-c", name);
+export async function createBranch(folder: string, name: string, vouchedFor = NOBODY): Promise<void> {
+  await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", "-c", name);
 }
 
 /** Worktrees lie inside the project, where git would list them as new files and "stage all" would commit them. */
@@ -70,11 +86,12 @@ async function excludeWorktrees(folder: string): Promise<void> {
 }
 
 /** Makes a worktree on a new branch of the same name, and answers its folder. */
-export async function addWorktree(folder: string, name: string): Promise<string> {
+export async function addWorktree(folder: string, name: string, vouchedFor = NOBODY): Promise<string> {
   const path = join(folder, WORKTREES_FOLDER, name);
   if (existsSync(path)) throw new Error(`${path} already exists.`);
+  const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
-  await git(folder, "worktree", "add", "-b", name, path);
+  await git(folder, ...options, "worktree", "add", "-b", name, path);
   return path;
 }
 
@@ -105,18 +122,19 @@ async function requireNoOwnCommits(folder: string, branch: string): Promise<void
 }
 
 /** Makes a worktree with the pull request's head, from its number or address, and answers its folder. */
-export async function checkoutPullRequest(folder: string, reference: string): Promise<string> {
+export async function checkoutPullRequest(folder: string, reference: string, vouchedFor = NOBODY): Promise<string> {
   const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
   const number = plain ?? inAddress;
   if (!number) throw new Error(`"${reference}" is not a pull request number or URL.`);
   if (repository) await requireOrigin(folder, repository);
   const path = join(folder, WORKTREES_FOLDER, `pr-${number}`);
   if (existsSync(path)) return path;
-  await git(folder, "fetch", "origin", `pull/${number}/head`);
+  const options = await guard(folder, "fetch", vouchedFor);
+  await git(folder, ...options, "fetch", "origin", `pull/${number}/head`);
   await requireNoOwnCommits(folder, `pr-${number}`);
   await excludeWorktrees(folder);
   // A hook that installs packages after a checkout would run the other person's scripts before anyone trusts them.
-  await git(folder, "-c", NO_HOOKS, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
+  await git(folder, ...options, "-c", NO_HOOKS, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
   return path;
 }
 
@@ -138,8 +156,9 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
 }
 
 /** Removes a worktree and keeps its branch. Git refuses one that has changes. */
-export async function removeWorktree(folder: string, path: string): Promise<void> {
+export async function removeWorktree(folder: string, path: string, vouchedFor = NOBODY): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
   if (!row) throw new Error(`${path} is not a worktree of this repository.`);
-  await git(folder, ...WITH_NEW_FILES, "worktree", "remove", row.path);
+  // Git first takes a status there.
+  await git(folder, ...(await guard(row.path, "look", vouchedFor)), ...WITH_NEW_FILES, "worktree", "remove", row.path);
 }

@@ -17,6 +17,8 @@ export function worktreeHandlers(services: Services) {
   const { localOnly, localFolder, requireLocation } = services.places;
   const { host, directory } = services.sessions;
 
+  const vouchedFor = (folder: string) => services.trust.vouchedFor(folder);
+
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
     localOnly(workspace);
@@ -30,9 +32,9 @@ export function worktreeHandlers(services: Services) {
       return remote ? NO_WORKSPACE_GIT : readWorkspaceGit(folder);
     },
     "workspace.switchBranch": ({ workspaceId, branch }) =>
-      changeBranch(workspaceId, (folder) => switchBranch(folder, branch)),
+      changeBranch(workspaceId, (folder) => switchBranch(folder, branch, vouchedFor)),
     "workspace.createBranch": ({ workspaceId, name }) =>
-      changeBranch(workspaceId, (folder) => createBranch(folder, name)),
+      changeBranch(workspaceId, (folder) => createBranch(folder, name, vouchedFor)),
     "session.branch": async ({ sessionId }) => {
       const remote = host.find(sessionId)?.remote;
       if (remote) return remote.git.branch(remote.folder);
@@ -48,7 +50,7 @@ export function worktreeHandlers(services: Services) {
     "settings.removeWorktree": async ({ folder, path }) => {
       requireLocation(folder);
       if (directory.sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
-      await removeWorktree(folder, path);
+      await removeWorktree(folder, path, vouchedFor);
       await directory.refresh();
     },
   } satisfies RequestHandlers;

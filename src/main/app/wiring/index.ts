@@ -32,7 +32,12 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const cliSettings = new CliSettings(agentDir);
   const modelSettings = new ModelSettings(agentDir);
   const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
-  const git = new GitService(runTool, localGitFiles, (folder) => trust.vouchedFor(folder));
+  const git = new GitService(
+    runTool,
+    localGitFiles,
+    (folder) => trust.vouchedFor(folder),
+    (folder) => !trust.trusted(folder),
+  );
   const fileIndex = new FileIndex();
   const settings = wireSettings(frame, cliSettings);
 
@@ -40,6 +45,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     git,
     fileIndex,
     trusted: (folder) => trust.trusted(folder),
+    vouchedFor: (folder) => trust.vouchedFor(folder),
     registerProviders,
   });
 

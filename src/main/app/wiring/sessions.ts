@@ -28,9 +28,13 @@ export type Sessions = ReturnType<typeof wireSessions>;
 interface SessionLinks extends Pick<SessionHostOptions, "trusted" | "registerProviders" | "createBrowser" | "remote"> {
   readonly git: GitService;
   readonly fileIndex: FileIndex;
+  readonly vouchedFor: (folder: string) => boolean;
 }
 
-export function wireSessions({ store, system, windows, t }: Frame, { git, fileIndex, ...hostOptions }: SessionLinks) {
+export function wireSessions(
+  { store, system, windows, t }: Frame,
+  { git, fileIndex, vouchedFor, ...hostOptions }: SessionLinks,
+) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
   const events = new EventEmitter<SessionEvents>();
@@ -58,6 +62,7 @@ export function wireSessions({ store, system, windows, t }: Frame, { git, fileIn
     files: fileIndex,
     trash: system.trash,
     defaultName: () => t("workspace.default"),
+    vouchedFor,
   });
 
   events.on("changed", () => directory.stream.publishOpen());

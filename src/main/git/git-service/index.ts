@@ -2,5 +2,5 @@
 export type { CommitChange } from "./commits";
 export { type GitFiles, localGitFiles } from "./git-files";
 export type { TreeStatus } from "./reading";
-export { NO_HOOKS, safeGitOptions } from "./safe-options";
+export { type GitPurpose, NO_HOOKS, safeGitOptions } from "./safe-options";
 export { GitService } from "./service";

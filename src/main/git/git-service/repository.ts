@@ -5,7 +5,7 @@ import type { GitOperation } from "../../../shared/changes";
 import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
 import type { GitFiles } from "./git-files";
-import { safeGitOptions } from "./safe-options";
+import { type GitPurpose, safeGitOptions } from "./safe-options";
 
 /** The options keep the user's configuration from changing what a diff looks like. */
 export const DIFF = [
@@ -70,9 +70,9 @@ export class Repository {
   }
 
   /** The same repository, in which git runs none of the programs that the repository itself names. */
-  async forReading(): Promise<Repository> {
+  async withoutPrograms(purpose: GitPurpose): Promise<Repository> {
     const { run, files, root, gitFolder } = this;
-    return new Repository(run, files, root, gitFolder, await safeGitOptions(run, files, root));
+    return new Repository(run, files, root, gitFolder, await safeGitOptions(run, files, root, purpose));
   }
 
   get filtersOff(): boolean {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
 import { stubEnv, type TestRepository, tempRepository, writeScript } from "../../../testing/git";
-import { readWorktrees } from "../git";
+import { addWorktree, checkoutPullRequest, createBranch, readWorktrees, removeWorktree, switchBranch } from "../git";
 import { runTool } from "../tool-runner";
 import { GitService } from ".";
 
@@ -81,7 +81,7 @@ describe("looking at a repository that nobody vouched for", () => {
     expect(sprung()).toEqual([]);
   });
 
-  test("keeps the user's own filters; the repository's hold once vouched for, and for what is staged", async () => {
+  test("keeps the user's own filters; the repository's hold once vouched for", async () => {
     const repo = tempRepository({ mine: "A\n", its: "A\n", ".gitattributes": "mine filter=mine\nits filter=its\n" });
     stubEnv("GIT_CONFIG_GLOBAL", join(tempFolder(), "config"));
     repo.git("config", "--global", "filter.mine.clean", "tr a-z A-Z");
@@ -94,8 +94,56 @@ describe("looking at a repository that nobody vouched for", () => {
     const trusting = new GitService(runTool, undefined, () => true);
     expect(await trusting.read(repo.root, UNCOMMITTED, [])).toMatchObject({ files: [], repo: { filtersOff: false } });
     repo.write({ its: "b\n" });
-    await wary.stage(repo.root, "its", null);
+    await trusting.stage(repo.root, "its", null);
     expect(repo.git("show", ":its")).toBe("B");
+  });
+});
+
+describe("changing a repository that nobody vouched for", () => {
+  function hostile(settings: (trap: (name: string) => string) => Record<string, string>) {
+    const { trap, sprung } = traps();
+    const repo = tempRepository({ a: "1\n", ".gitattributes": "a filter=x\n" });
+    repo.git("update-ref", "refs/pull/1/head", "HEAD");
+    repo.git("remote", "add", "origin", repo.root);
+    repo.write({ a: "2\n", ".git/more": `[filter "x"]\nsmudge = "${trap("included")}"\n` });
+    for (const hook of ["post-checkout", "post-index-change", "reference-transaction", "pre-commit", "pre-push"]) {
+      writeScript(repo.root, `.git/hooks/${hook}`, `${trap(hook)} /dev/null`);
+    }
+    for (const [key, value] of Object.entries(settings(trap))) repo.git("config", key, value);
+    return { root: repo.root, sprung };
+  }
+
+  test.each<[string, Parameters<typeof hostile>[0], string]>([
+    ["hooks and a monitor", (trap) => ({ "core.fsmonitor": trap("monitor") }), "++++++++"],
+    ["a filter", (trap) => ({ "filter.x.clean": trap("clean"), "filter.x.smudge": trap("smudge") }), "--------"],
+    ["settings for other branches", () => ({ "includeIf.onbranch:tree.path": "more" }), "--------"],
+    ["a way to its remote", (trap) => ({ "remote.origin.uploadpack": trap("fetch") }), "+++++++-"],
+  ])("with %s runs none of them, and is refused where it needs them", async (_what, settings, expected) => {
+    const { root, sprung } = hostile(settings);
+    const changes = [
+      () => wary.stage(root, "a", null),
+      () => wary.unstage(root, "a", null),
+      () => wary.revert(root, UNCOMMITTED, "a", null),
+      () => wary.stageAll(root, UNCOMMITTED, []),
+      () => createBranch(root, "topic"),
+      () => switchBranch(root, "main"),
+      async () => removeWorktree(root, await addWorktree(root, "tree")),
+      () => checkoutPullRequest(root, "1"),
+    ];
+    const refused = (error: Error) => (error.message.includes("Trust the folder") ? "-" : error.message);
+    let outcomes = "";
+    for (const change of changes) outcomes += await change().then(() => "+", refused);
+    expect([outcomes, sprung()]).toEqual([expected, []]);
+  });
+
+  test("runs its hooks once vouched for; a commit and a push are refused while it is distrusted", async () => {
+    const { root, sprung } = hostile(() => ({}));
+    const distrusting = new GitService(runTool, undefined, undefined, () => true);
+    await expect(distrusting.commit(root, "Message", true)).rejects.toThrow("Trust the folder");
+    await expect(distrusting.push(root)).rejects.toThrow("Trust the folder");
+    expect(sprung()).toEqual([]);
+    await createBranch(root, "topic", () => true);
+    expect(sprung()).toContain("post-checkout");
   });
 });
 

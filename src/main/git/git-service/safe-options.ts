@@ -1,74 +1,95 @@
 // A repository's own configuration can name programs that git runs for a mere status or diff, and a folder that came
-// in an archive brings that configuration along. Reading runs none of them until the user has vouched for the folder.
+// in an archive brings that configuration along. None of them runs until the user has vouched for the folder.
+import { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "@tolvan-ai/cli";
 import { succeeded, type ToolRunner } from "../tool-runner";
 import { type GitFiles, holdsRepository } from "./git-files";
 
-const OWN_SCOPES = new Set(["local", "worktree"]);
-const CONTENT_PROGRAMS = /^(core\.fsmonitor|filter\..*\.(clean|smudge|process))$/s;
 /** A partial clone fetches what a diff lacks. */
-const FETCH_PROGRAMS =
-  /^(core\.(sshcommand|askpass|gitproxy|alternaterefscommand)|remote\..*\.(uploadpack|vcs)|credential\.(.*\.)?helper|protocol\.(.*\.)?allow)$/s;
 const NO_FETCHING = ["", "file.", "git.", "ssh.", "http.", "https.", "ext."].map(
   (protocol) => `protocol.${protocol}allow=never`,
 );
-const NESTED_REPOSITORY = /(?<![^\0])160000 \w+ \d\t([^\0]+)/g;
+/** Those that a commit or a push runs. */
+const HOOKS = `pre-commit prepare-commit-msg commit-msg post-commit post-index-change pre-auto-gc pre-push
+  reference-transaction`.split(/\s+/);
 
 export const NO_HOOKS = "core.hooksPath=/dev/null";
 
-interface Setting {
-  readonly own: boolean;
-  readonly key: string;
-  readonly value: string;
-}
+/** "change" writes files or the index; "fetch" also needs the remote. */
+export type GitPurpose = "look" | "change" | "fetch";
 
-/** Reads `git config --list --show-scope -z`. */
-function parseSettings(output: string): Setting[] {
-  return Array.from(output.matchAll(/([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g), ([, scope = "", key = "", value = ""]) => ({
-    own: OWN_SCOPES.has(scope),
-    key,
-    value,
-  }));
-}
+/** What cannot be done without. A file that skipped its filter would be stored wrong: a secret, say, in the clear. */
+const NEEDED: Readonly<Record<GitPurpose, readonly GitProgram["use"][]>> = {
+  look: [],
+  change: ["filter", "hidden"],
+  fetch: ["filter", "hidden", "transport"],
+};
 
-function refuse(folder: string): never {
-  throw new Error(`Git's settings in ${folder} may run programs. Trust the folder to see its changes.`);
+function refuse(folder: string, purpose: GitPurpose): never {
+  const aim = purpose === "look" ? "see its changes" : "let git change it";
+  throw new Error(`Git's settings in ${folder} may run programs. Trust the folder to ${aim}.`);
 }
 
 /** What puts the user's own programs, or none, in the place of the repository's. */
-function overrides(settings: readonly Setting[], root: string): string[] {
-  return settings.flatMap(({ own, key }) => {
-    if (own && FETCH_PROGRAMS.test(key)) return NO_FETCHING;
-    if (!own || !CONTENT_PROGRAMS.test(key)) return [];
+function overrides(programs: readonly GitProgram[], root: string, purpose: GitPurpose): string[] {
+  return programs.flatMap(({ own, key, value, use }) => {
+    const usersOwn = programs.findLast((other) => !other.own && other.key === key)?.value;
+    // A repository that repeats the user's own program adds none.
+    if (!own || (use !== "hidden" && value === usersOwn)) return [];
+    if (NEEDED[purpose].includes(use)) refuse(root, purpose);
+    if (use === "transport") return NO_FETCHING;
+    if (use !== "filter" && use !== "monitor") return [];
     // Such a name cannot be written on a command line.
-    if (/[=\uFFFD]/.test(key)) refuse(root);
-    const usersOwn = settings.findLast((other) => !other.own && other.key === key)?.value;
+    if (/[=\uFFFD]/.test(key)) refuse(root, purpose);
     if (usersOwn) return `${key}=${usersOwn}`;
-    return key.startsWith("filter.") ? [`${key}=`, `${key.replace(/\w+$/, "required")}=false`] : `${key}=`;
+    return use === "filter" ? [`${key}=`, `${key.replace(/\w+$/, "required")}=false`] : `${key}=`;
   });
 }
 
-/** A status also runs in each submodule, with that one's configuration. */
-async function overridesBelow(run: ToolRunner, files: GitFiles, root: string): Promise<string[]> {
+/** The programs of the repository and of each submodule: a status also runs in those, with their configuration. */
+async function programsBelow(
+  run: ToolRunner,
+  files: GitFiles,
+  root: string,
+  purpose: GitPurpose,
+): Promise<GitProgram[][]> {
   const git = async (...args: string[]) => succeeded(await run("git", { cwd: root, args }), args);
   const [config, index] = await Promise.all([
-    git("config", "--list", "--show-scope", "-z"),
+    git(...LIST_GIT_SETTINGS),
     git(...settingOptions(["core.fsmonitor=", ...NO_FETCHING]), "ls-files", "--stage", "-z"),
   ]);
-  const nested = Array.from(index.stdout.matchAll(NESTED_REPOSITORY), async ([, path = ""]) => {
-    if (index.lossy && path.includes("\uFFFD")) refuse(root);
+  const nested = parseSubmodules(index.stdout).map(async (path) => {
+    if (index.lossy && path.includes("\uFFFD")) refuse(root, purpose);
     const folder = files.path.resolve(root, path);
     if (!(await files.isFolder(folder)) || !(await holdsRepository(files, folder))) return [];
     // One that keeps its files elsewhere ("core.worktree") has its own submodules where they would be missed.
     const top = (await git("-C", folder, "rev-parse", "--show-toplevel")).stdout.slice(0, -1);
-    if (files.path.relative(top, await files.realPath(folder)) !== "") refuse(folder);
-    return overridesBelow(run, files, folder);
+    if (files.path.relative(top, await files.realPath(folder)) !== "") refuse(folder, purpose);
+    return programsBelow(run, files, folder, purpose);
   });
-  return [...overrides(parseSettings(config.stdout), root), ...(await Promise.all(nested)).flat()];
+  return [parseGitPrograms(config.stdout), ...(await Promise.all(nested)).flat()];
 }
 
-/** The options, to stand before a command, with which git reads the repository in `root` without running its programs. */
-export async function safeGitOptions(run: ToolRunner, files: GitFiles, root: string): Promise<string[]> {
-  return settingOptions(new Set([NO_HOOKS, ...(await overridesBelow(run, files, root))]));
+/**
+ * The options, to stand before a command, with which git works on the repository in `root` without running its programs
+ * or any hook. Fails where the purpose needs one of those programs.
+ */
+export async function safeGitOptions(
+  run: ToolRunner,
+  files: GitFiles,
+  root: string,
+  purpose: GitPurpose = "look",
+): Promise<string[]> {
+  const repositories = await programsBelow(run, files, root, purpose);
+  return settingOptions(new Set([NO_HOOKS, ...repositories.flatMap((programs) => overrides(programs, root, purpose))]));
+}
+
+/** For a commit or a push, whose checks must not be skipped in silence: fails where there is any program or hook. */
+export async function requireNoPrograms(run: ToolRunner, files: GitFiles, root: string): Promise<void> {
+  const args = ["rev-parse", "--git-path", "hooks"];
+  const hooks = files.path.resolve(root, succeeded(await run("git", { cwd: root, args }), args).stdout.slice(0, -1));
+  const present = await Promise.all(HOOKS.map((name) => files.exists(files.path.join(hooks, name))));
+  const programs = (await programsBelow(run, files, root, "change")).flat();
+  if (present.includes(true) || programs.some(({ own }) => own)) refuse(root, "change");
 }
 
 function settingOptions(settings: Iterable<string>): string[] {

@@ -16,6 +16,7 @@ import { type CommitChange, changeForMessage, commit, push, recentCommits } from
 import { type GitFiles, localGitFiles } from "./git-files";
 import { readChanges, readComparison, readTreeStatus, type TreeStatus } from "./reading";
 import { type NoRepository, Repository } from "./repository";
+import { requireNoPrograms } from "./safe-options";
 import { revert, revertAll, stage, stageAll, unstage, unstagePath } from "./staging";
 
 function refuse({ kind }: NoRepository): never {
@@ -33,8 +34,10 @@ export class GitService {
   constructor(
     private readonly run: ToolRunner,
     private readonly files: GitFiles = localGitFiles,
-    /** Whether the programs that the folder's repository names may run just to show its changes. */
+    /** Whether the programs that the folder's repository names may run to show, stage or revert its changes. */
     private readonly vouchedFor: (folder: string) => boolean = () => false,
+    /** Whether they may not even run for a commit or a push, where the user expects the hooks. */
+    private readonly distrusted: (folder: string) => boolean = () => false,
   ) {}
 
   /** `lastTurnFiles` are absolute paths, here and below. */
@@ -85,28 +88,28 @@ export class GitService {
   }
 
   stage(folder: string, path: string, hunk: string | null): Promise<void> {
-    return this.write(folder, (repository) => stage(repository, path, hunk));
+    return this.change(folder, (repository) => stage(repository, path, hunk));
   }
 
   unstage(folder: string, path: string, hunk: string | null): Promise<void> {
-    return this.write(folder, (repository) => unstage(repository, path, hunk));
+    return this.change(folder, (repository) => unstage(repository, path, hunk));
   }
 
   revert(folder: string, scope: ChangeScope, path: string, hunk: string | null): Promise<void> {
-    return this.write(folder, (repository) => revert(repository, scope, path, hunk));
+    return this.change(folder, (repository) => revert(repository, scope, path, hunk));
   }
 
   stageAll(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<void> {
-    return this.write(folder, (repository) => stageAll(repository, scope, lastTurnFiles));
+    return this.change(folder, (repository) => stageAll(repository, scope, lastTurnFiles));
   }
 
   unstageAll(folder: string): Promise<void> {
-    return this.write(folder, (repository) => unstagePath(repository, "."));
+    return this.change(folder, (repository) => unstagePath(repository, "."));
   }
 
   /** Leaves conflicted files alone. */
   revertAll(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<void> {
-    return this.write(folder, (repository) => revertAll(repository, scope, lastTurnFiles));
+    return this.change(folder, (repository) => revertAll(repository, scope, lastTurnFiles));
   }
 
   async commits(folder: string): Promise<CommitEntry[]> {
@@ -118,16 +121,18 @@ export class GitService {
   }
 
   commit(folder: string, message: string, includeUnstaged: boolean): Promise<GitOutcome<Committed>> {
-    return this.write(folder, (repository) => commit(repository, message, includeUnstaged), failedOutcome);
+    const work = async (repository: Repository) =>
+      commit(await this.withHooks(repository, folder), message, includeUnstaged);
+    return this.write(folder, work, failedOutcome);
   }
 
   async push(folder: string): Promise<GitOutcome<Pushed>> {
     const found = await this.find(folder);
-    return found.kind === "repo" ? push(found) : failedOutcome(found);
+    return found.kind === "repo" ? push(await this.withHooks(found, folder)) : failedOutcome(found);
   }
 
   async pullRequestBranches(folder: string): Promise<{ root: string; head: string | null; base: string | null }> {
-    const repository = await this.open(folder);
+    const repository = await this.look(folder);
     const [{ branch }, base] = await Promise.all([repository.status(), repository.defaultBranch()]);
     return { root: repository.root, head: branch.head, base: base?.name ?? null };
   }
@@ -164,7 +169,18 @@ export class GitService {
   }
 
   private async forReading(repository: Repository, folder: string): Promise<Repository> {
-    return this.vouchedFor(folder) ? repository : repository.forReading();
+    return this.vouchedFor(folder) ? repository : repository.withoutPrograms("look");
+  }
+
+  private async withHooks(repository: Repository, folder: string): Promise<Repository> {
+    if (this.distrusted(folder)) await requireNoPrograms(this.run, this.files, repository.root);
+    return repository;
+  }
+
+  private change(folder: string, work: (repository: Repository) => Promise<void>): Promise<void> {
+    return this.write(folder, async (repository) =>
+      work(this.vouchedFor(folder) ? repository : await repository.withoutPrograms("change")),
+    );
   }
 
   /** Writes to one repository never overlap. Finding the root takes a while, so a folder's requests line up first. */

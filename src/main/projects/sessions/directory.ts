@@ -21,6 +21,7 @@ import type {
 import { measureEntries } from "../../conversation/session-details";
 import type { FileIndex } from "../../files/file-index";
 import type { DesktopStore, Workspace } from "../../frame/store";
+import type { VouchedFor } from "../../git/git";
 import type { SessionHost } from "../../session/session-host";
 import type { CatalogEntry, SessionCatalog, SessionLocation } from "../session-catalog";
 import { addWorktree, requireWorkspace, workspaceLocations } from "../workspaces";
@@ -46,6 +47,7 @@ export interface DirectoryOptions {
   readonly host: SessionHost;
   readonly catalog: SessionCatalog;
   readonly files: FileIndex;
+  readonly vouchedFor?: VouchedFor;
   readonly trash: (path: string) => Promise<void>;
   /** The default workspace's name in the interface language. */
   readonly defaultName: () => string;
@@ -108,7 +110,7 @@ export class SessionDirectory {
     model: ModelRef | null,
     approval: { readonly tier: ApprovalTier | null; readonly plan: boolean },
   ): Promise<string> {
-    const folder = await locationFolder(await this.prepare(workspaceId), location);
+    const folder = await locationFolder(await this.prepare(workspaceId), location, this.options.vouchedFor);
     addWorktree(this.store, workspaceId, folder);
     return this.host.create(workspaceId, folder, model, approval);
   }
