@@ -2,6 +2,7 @@ import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
+import { stubEnv, tempRepository } from "../../testing/git";
 import { ProjectTrust } from "./project-trust";
 
 const RESOURCES = { ".tolvan/settings.json": "{}" };
@@ -82,4 +83,16 @@ test("reports a broken trust file, trusts nothing by it and does not overwrite i
   const error = `${join(agentDir, "trust.json")} is not a JSON object.`;
   expect(() => trust.decide(folder, "trust")).toThrow(error);
   expect(trust.overview(folder)).toMatchObject({ error, decisions: [], current: { trusted: false, saved: null } });
+});
+
+test("our own write saves a folder's trust, but not where that would vouch for more than the write", async () => {
+  const { trust, parent, folder } = setUp();
+  const [plain, home, repo] = [join(parent, "plain"), tempFolder(), tempRepository()];
+  stubEnv("HOME", home);
+  repo.git("config", "core.fsmonitor", "./watch");
+  await trust.keepThroughWrite(plain);
+  await expect(trust.keepThroughWrite(folder)).rejects.toThrow("is not trusted");
+  for (const wide of [home, repo.root])
+    await expect(trust.keepThroughWrite(wide)).rejects.toThrow(`Trust ${wide} first.`);
+  expect(trust.overview(null).decisions).toEqual([{ path: plain, trusted: true }]);
 });

@@ -6,6 +6,7 @@ import {
   getProjectTrustOptions,
   getProjectTrustParentPath,
   ProjectTrustStore,
+  repositoryNamesPrograms,
   type TrustOption,
 } from "@tolvan-ai/cli";
 import type {
@@ -43,6 +44,20 @@ export class ProjectTrust {
   /** Trusted by the user's own word, not merely for holding nothing of the agent's. */
   vouchedFor(folder: string): boolean {
     return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.defaultTrust() === "always");
+  }
+
+  /**
+   * To be awaited before we write one of a project's own files for the user. Refuses an untrusted folder. One that is
+   * trusted only for holding nothing would lose that by our write, so its trust is saved, unless that would also let
+   * loose what the user has not thought of: git's programs, or nearly all folders.
+   */
+  async keepThroughWrite(folder: string): Promise<void> {
+    const reachesFurther = async () =>
+      getProjectTrustParentPath(join(folder, "any")) === undefined || repositoryNamesPrograms(folder);
+    const mustAsk = !this.vouchedFor(folder) && (await reachesFurther());
+    if (!this.trusted(folder)) throw new Error(`${folder} is not trusted, so its project settings do not load.`);
+    if (mustAsk) throw new Error(`Project settings load only in a trusted folder. Trust ${folder} first.`);
+    if (!this.vouchedFor(folder)) this.save(folder, true);
   }
 
   /** Null when nothing needs asking. */

@@ -32,7 +32,7 @@ export function agentSettingsHandlers(services: Services) {
     "settings.setApprovalMode": async ({ mode, folder }) => {
       if (folder !== null) {
         requireLocation(folder);
-        if (!trust.trusted(folder)) throw new Error(`${folder} is not trusted, so its project settings do not load.`);
+        await trust.keepThroughWrite(folder);
       }
       await permissions.setApprovalMode(mode, folder);
       await host.reloadSettings();
