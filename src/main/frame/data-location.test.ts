@@ -46,13 +46,13 @@ test("a failed copy takes back what it added, runs on the source and is tried ag
   const { folder, source, start } = pendingMove();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   onTestFinished(() => warn.mockRestore());
-  writeFiles(folder, { agent: "a file where a folder must go", "desktop/theirs": "" });
+  writeFiles(folder, { "desktop/a": "a file where a folder must go", "desktop/theirs": "" });
 
   expect(await start()).toEqual(source);
   expect(warn).toHaveBeenCalledWith(`The data could not be copied to ${folder}`, expect.any(Error));
-  expect(readdirSync(join(folder, "desktop"))).toEqual(["theirs"]);
+  expect(readdirSync(join(folder, "desktop"))).toEqual(["a", "theirs"]);
 
-  rmSync(join(folder, "agent"));
+  rmSync(join(folder, "desktop/a"));
   expect(await start()).toEqual(dataLayout(folder));
 });
 
@@ -74,3 +74,25 @@ test("a folder around or inside the data in use is refused, also through a link"
   mkdirSync(beside);
   expect(locationFor(beside, false, source)).toEqual({ folder: beside });
 });
+
+test.each([true, false])(
+  "a folder that is gone is not made anew, and serves again when it is back (copy: %s)",
+  async (copy) => {
+    const { folder, source, start } = pendingMove();
+    writeDataLocation(source.desktop, locationFor(folder, copy, source));
+    rmSync(folder, { recursive: true });
+    expect([await start(), existsSync(folder)]).toEqual([copy ? source : { desktop: source.desktop }, false]);
+    mkdirSync(folder);
+    expect(await start()).toEqual(dataLayout(folder));
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "a folder that takes no files is neither accepted nor started on",
+  async () => {
+    const { source, start } = pendingMove();
+    expect(() => locationFor("/sys", false, source)).toThrow("Tolvan cannot write in /sys.");
+    writeDataLocation(source.desktop, { folder: "/sys" });
+    expect(await start()).toEqual({ desktop: source.desktop });
+  },
+);

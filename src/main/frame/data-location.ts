@@ -1,7 +1,16 @@
 // The pointer that moves the desktop's and the agent's data to a folder of the user's choice, at the next start.
 import * as fs from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { isInside, readTextFileSync, realPath, samePath, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
+import {
+  errorCode,
+  isInside,
+  kindOfPath,
+  readTextFileSync,
+  realPath,
+  samePath,
+  tryParseJson,
+  writeFileAtomicSync,
+} from "@tolvan-ai/base";
 import type { DataFolder } from "../../shared/settings";
 import { field, stringField } from "../base/fields";
 
@@ -60,7 +69,26 @@ export function writeDataLocation(defaultFolder: string, location: DataLocation 
   writeFileAtomicSync(file, `${JSON.stringify(location, null, "\t")}\n`);
 }
 
-/** Follows the pointer, copying the data first where that is due. Gives the desktop data folder of this run. */
+/** Only a try tells: rights, a read-only drive and special file systems each refuse in their own way. */
+function takesFiles(folder: string): boolean {
+  try {
+    fs.rmdirSync(fs.mkdtempSync(join(folder, ".tolvan-")));
+    return true;
+  } catch (error) {
+    // The data on a full disk can still be read.
+    return ["ENOSPC", "EDQUOT"].includes(String(errorCode(error)));
+  }
+}
+
+/** The folder itself is never made: it may lie on a drive that is not connected. */
+function canHoldData(folder: string): boolean {
+  return Object.values(dataLayout(folder)).every((part) => takesFiles(kindOfPath(part) ? part : folder));
+}
+
+/**
+ * Follows the pointer, copying the data first where that is due. Gives the desktop data folder of this run: the default
+ * one, with the pointer kept, while the folder that it names cannot be used.
+ */
 export async function applyDataLocation(
   defaultFolder: string,
   isTaken: (folder: string) => Promise<boolean>,
@@ -69,8 +97,10 @@ export async function applyDataLocation(
   const location = readDataLocation(defaultFolder);
   if (!location) return defaultFolder;
   const { folder, source } = location;
+  const usable = canHoldData(folder);
+  if (!usable && !(source && kindOfPath(source.desktop))) return defaultFolder;
   // An instance that still runs on the source is still writing to it; this start will only bring it forward.
-  const stay = source && ((await isTaken(source.desktop)) || !copyOnce(defaultFolder, folder, source));
+  const stay = source && (!usable || (await isTaken(source.desktop)) || !copyOnce(defaultFolder, folder, source));
   const folders = stay ? source : dataLayout(folder);
   environment["TOLVAN_CODING_AGENT_DIR"] ||= folders.agent;
   return folders.desktop;
@@ -137,6 +167,7 @@ export function locationFor(folder: string, copy: boolean, inUse: DataFolders): 
   if ([inUse.desktop, inUse.agent].map(realPath).some(overlaps)) {
     throw new Error("Choose a folder outside Tolvan's own data folder.");
   }
+  if (!canHoldData(folder)) throw new Error(`Tolvan cannot write in ${folder}.`);
   return { folder: resolve(folder), ...(copy && { source: inUse }) };
 }
 

@@ -317,6 +317,8 @@ export const en = {
     "Your list of projects and your preferences are from a newer Tolvan. Update Tolvan to use them; until then, changes to them are not saved.",
   "recovery.pointer":
     "{file}, which says where your data was moved to, could not be read, so the default folder is in use. Correct or delete that file, then start Tolvan again.",
+  "recovery.dataFolder":
+    "Your data folder {folder} is missing or cannot be written to, so its projects and sessions are not shown. Nothing in it was changed. Make it available and start Tolvan again, or delete {file} to stop using it.",
   "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
   "recovery.sessionFile": "{error}\nCorrect or delete that file, then send “/reload”.",
   "recovery.folderGone":

@@ -1,9 +1,9 @@
 // What is kept for after a fault, and what the first window says of files that could not be read.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { errorMessage, readJsonObject } from "@tolvan-ai/base";
+import { errorMessage, readJsonObject, samePath } from "@tolvan-ai/base";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
-import { LOCATION_FILE, readDataLocation } from "../../frame/data-location";
+import { dataLayout, LOCATION_FILE, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
 import type { Sessions } from "./sessions";
@@ -39,10 +39,14 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   return recovery;
 }
 
-function dataNotices({ store: { opening }, defaultUserData, t }: Frame): string[] {
+function dataNotices({ store: { opening }, defaultUserData, shell, t }: Frame): string[] {
   const pointer = join(defaultUserData, LOCATION_FILE);
   const notices: string[] = [];
-  if (existsSync(pointer) && !readDataLocation(defaultUserData)) notices.push(t("recovery.pointer", { file: pointer }));
+  const folder = readDataLocation(defaultUserData)?.folder;
+  if (existsSync(pointer) && !folder) notices.push(t("recovery.pointer", { file: pointer }));
+  if (folder && !samePath(dataLayout(folder).desktop, shell.dataFolder)) {
+    notices.push(t("recovery.dataFolder", { folder, file: pointer }));
+  }
   if (opening.kind === "invalid") notices.push(t("recovery.stateInvalid", { file: opening.movedTo }));
   if (opening.kind === "newer") notices.push(t("recovery.stateNewer"));
   return notices;

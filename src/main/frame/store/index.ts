@@ -12,6 +12,15 @@ export type StoreOpening =
   | { readonly kind: "newer"; readonly version: number }
   | { readonly kind: "invalid"; readonly movedTo: string };
 
+function readStored(file: string): unknown {
+  try {
+    return tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
+  } catch (error) {
+    console.warn(`${file} could not be read`, error);
+    return undefined;
+  }
+}
+
 export class DesktopStore {
   private constructor(
     private readonly file: string,
@@ -22,7 +31,7 @@ export class DesktopStore {
   /** A file that is not understood is never damaged: a newer one stays untouched, an unreadable one is moved aside. */
   static open(file: string, now = new Date()): DesktopStore {
     if (!existsSync(file)) return new DesktopStore(file, defaultState(), { kind: "missing" });
-    const stored = tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
+    const stored = readStored(file);
     const version = numberField(stored, "version") ?? 0;
     if (version > STATE_VERSION) return new DesktopStore(file, defaultState(), { kind: "newer", version });
     const state = readState(stored);

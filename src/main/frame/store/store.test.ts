@@ -54,6 +54,13 @@ test.each(["", "null", "{", '{"version":3,"settings":{},"workspaces":[],"session
   },
 );
 
+test("moves aside what cannot be read at all", () => {
+  const file = join(tempFolder({ [`${NAME}/inner`]: "" }), NAME);
+  const store = DesktopStore.open(file);
+  store.update(toPink);
+  expect([store.opening.kind, DesktopStore.open(file).state.settings.accent]).toEqual(["invalid", "pink"]);
+});
+
 test("never writes over a newer version's file", () => {
   const { store, file } = open('{"version":4}');
   store.update(toPink);
