@@ -6,7 +6,7 @@ import { allowErrors } from "@tolvan-ai/base/testing";
 import { describe, expect, test } from "vitest";
 import { BOX, DOCK, IDLE, inTranscript, say } from "../src/testing/composer";
 import { DATA, fillDisk, killBrowser, mountSmallDisk } from "../src/testing/faults";
-import { writeFiles } from "../src/testing/folders";
+import { tempFolder, writeFiles } from "../src/testing/folders";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { editFile, inPanel, showProjectSession } from "../src/testing/panes";
 import { addSession, DIALOG, NOTICE, row } from "../src/testing/sidebar";
@@ -114,6 +114,32 @@ test("a first message that waits for the question of trust outlasts a quit", asy
   await app.page.see(DIALOG);
   await app.restart();
   await inBox(app).toBe("A long first thought");
+});
+
+test("a first task outlasts a quit, without a model on the new-session page, and in a session that has no file", async () => {
+  const app = await openApp({ provider: false });
+  const { workspaceId } = await app.addProject();
+  await app.page.see({ text: "No models yet." });
+  await say(app, "My first task");
+  await app.page.see(".home [role=alert]");
+  await inBox(app).toBe("My first task");
+  expect(await app.snapshot("workspaces")).toMatchObject({ sessions: [] });
+  await app.screenshots("first-task-without-model");
+
+  const sessionId = await app.createSession(workspaceId);
+  await app.request("drafts.keep", { draft: { kind: "text", sessionId, text: "Never sent" } });
+  await app.restart();
+  await expect
+    .poll(async () => (await app.page.text(BOX)).split("\n\n").sort())
+    .toEqual(["My first task", "Never sent"]);
+});
+
+test("a data folder that is gone is named at the start, and not made anew", async () => {
+  const folder = join(tempFolder(), "drive");
+  const app = await openApp({ files: { [`${DATA}/location.json`]: JSON.stringify({ folder }) } });
+  await app.page.see({ text: /^Your data folder .*drive is missing.*location\.json/, selector: NOTICE });
+  await app.screenshots("data-folder-gone");
+  expect([existsSync(folder), existsSync(join(app.home, DATA, "location.json"))]).toEqual([false, true]);
 });
 
 test("a model server that dies in the middle of a reply", async () => {

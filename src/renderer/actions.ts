@@ -38,6 +38,8 @@ export interface WindowActions {
     model: NewSession["model"],
     approval: NewSession["approval"],
     message: Omit<RequestParams<"session.prompt">, "sessionId">,
+    /** Is awaited before the message goes; where it fails, the session is deleted again. */
+    check?: (sessionId: string) => Promise<void>,
   ) => Promise<string>;
   readonly sessionMenu: (session: SessionSummary, anchor: PopoverAnchor, lastReply: string | null) => void;
   readonly rename: (session: SessionSummary) => void;

@@ -79,6 +79,20 @@ export class DraftStore {
     return passed;
   }
 
+  /** Whether drafts that nobody has claimed name a session. */
+  waitForSessions(): boolean {
+    return [...this.entries.values()].some(({ owner, work }) => owner === null && work.sessionId !== null);
+  }
+
+  /** Gives the new-session box what waits for the box of a session that is gone, as one without a message is after a quit. */
+  moveStrays(sessionIds: ReadonlySet<string>): void {
+    for (const [name, { owner, work }] of this.entries) {
+      if (owner !== null || (work.kind !== "text" && work.kind !== "attachments")) continue;
+      if (work.sessionId === null || sessionIds.has(work.sessionId)) continue;
+      this.add({ owner, work: { ...work, sessionId: null } }, name);
+    }
+  }
+
   forget(sessionId: string): void {
     this.take(({ work }) => work.sessionId === sessionId);
   }

@@ -20,6 +20,8 @@ export interface RecoveryOptions {
   shown(pageId: number): string | null;
   /** Settles when the stored sessions can be opened. */
   readonly listed: Promise<unknown>;
+  /** Of all sessions, open or stored. */
+  sessionIds(): string[];
 }
 
 interface Inheritance {
@@ -57,10 +59,14 @@ export class Recovery {
   }
 
   async resume(window: AppWindow): Promise<Resumption> {
-    const { t, listed } = this.options;
+    const { t, listed, sessionIds } = this.options;
     const inherited = this.resumed.has(window) ? undefined : this.inheritances.get(window);
     this.resumed.add(window);
     if (inherited) this.release(inherited.from);
+    if (this.drafts.waitForSessions()) {
+      await listed;
+      this.drafts.moveStrays(new Set(sessionIds()));
+    }
     const drafts = this.drafts.pass(null, window.page.id);
     const interrupted = this.drafts.takeInterrupted();
     const notices = this.notices.splice(0);

@@ -27,9 +27,13 @@ export function createWindowActions(shell: ShellControls): WindowActions {
     openTree: (sessionId) => attempt(open(sessionId).then((opened) => opened && navigate({ kind: "tree", sessionId }))),
     openFile: (workspaceId, path) => attempt(openFile(shell, open, workspaceId, path)),
     openFiles: (workspaceId) => attempt(openFiles(shell, open, workspaceId)),
-    async startSession(workspace, location, model, approval, message) {
+    async startSession(workspace, location, model, approval, message, check) {
       if (!workspace.remote) await askForTrust(shell, workspace.folder);
       const { sessionId } = await request("session.create", { workspaceId: workspace.id, location, model, approval });
+      await check?.(sessionId).catch(async (error: unknown) => {
+        await request("session.delete", { sessionId });
+        throw error;
+      });
       await request("session.prompt", { ...message, sessionId });
       return sessionId;
     },

@@ -31,6 +31,8 @@ export interface DeliveryOptions {
 export interface PromptOptions {
   streamingBehavior?: "steer" | "followUp" | undefined;
   images?: ImagePart[] | undefined;
+  /** Called when the message stands in the session, which for a queued one is long after `prompt` has settled. */
+  onStored?: (() => void) | undefined;
 }
 
 /** A plain object of closures: callers copy it and replace single members. */

@@ -25,7 +25,9 @@ export class History {
     if (incoming.kind === "user") {
       // Images are named by their message's time, so no two messages of the user may share one.
       const timestamp = Math.max(Date.now(), this.lastUserTime + 1);
-      return this.add({ role: "user", content: incoming.content, timestamp });
+      const id = this.add({ role: "user", content: incoming.content, timestamp });
+      incoming.onStored?.();
+      return id;
     }
     const { customType, content, display, details } = incoming.message;
     const stored = { type: "custom_message", customType, content, display, details } as const;

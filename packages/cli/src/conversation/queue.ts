@@ -2,7 +2,12 @@
 import type { CustomMessageInput, MessageContent } from "../api/messages";
 
 export type Incoming =
-  | { readonly kind: "user"; readonly typed: string; readonly content: MessageContent }
+  | {
+      readonly kind: "user";
+      readonly typed: string;
+      readonly content: MessageContent;
+      readonly onStored?: (() => void) | undefined;
+    }
   | { readonly kind: "custom"; readonly message: CustomMessageInput };
 
 export type Lane = "steering" | "followUp";

@@ -190,11 +190,11 @@ export class DefaultAgentSession implements AgentSession {
     void this.installMissingPackages();
   }
 
-  async prompt(text: string, { streamingBehavior, images = [] }: PromptOptions = {}) {
+  async prompt(text: string, { streamingBehavior, images = [], onStored }: PromptOptions = {}) {
     const [, name = "", args = ""] = /^\/(\S+)\s*(.*)$/s.exec(text.trim()) ?? [];
     const command = images.length === 0 ? this.extensionRunner.getCommand(name) : undefined;
     if (command) await command.handler(args, this.commandContext());
-    else await this.core.conversation.send(() => this.readInput(text, images), streamingBehavior);
+    else await this.core.conversation.send(() => this.readInput(text, images, onStored), streamingBehavior);
   }
 
   async sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions) {
@@ -327,7 +327,7 @@ export class DefaultAgentSession implements AgentSession {
     await conversation.waitForIdle();
   }
 
-  private async readInput(typed: string, images: ImagePart[]): Promise<Incoming | undefined> {
+  private async readInput(typed: string, images: ImagePart[], onStored?: () => void): Promise<Incoming | undefined> {
     let text = typed;
     for await (const answer of this.extensionRunner.ask("input", () => ({ text, images }))) {
       if (answer.action === "handled") return undefined;
@@ -338,7 +338,7 @@ export class DefaultAgentSession implements AgentSession {
     const fitted = this.settingsManager.getImageAutoResize()
       ? await Promise.all(images.map((image) => fitImage(image)))
       : images;
-    return { kind: "user", typed, content: [...words, ...fitted] };
+    return { kind: "user", typed, content: [...words, ...fitted], onStored };
   }
 
   private commandContext() {

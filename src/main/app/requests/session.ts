@@ -19,6 +19,7 @@ export function sessionHandlers(services: Services) {
       hosted.queue[way](text, images, () =>
         windows.sendCommand({ kind: "unsent", sessionId: hosted.id, text }, window),
       );
+      return hosted.queue.secure();
     };
   }
 

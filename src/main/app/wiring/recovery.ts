@@ -17,6 +17,7 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
     ...frame,
     shown: (pageId) => host.list().find(({ id }) => host.find(id)?.stream.follows(pageId))?.id ?? null,
     listed,
+    sessionIds: () => directory.snapshot().sessions.map(({ id }) => id),
   });
   for (const notice of [...dataNotices(frame), ...agentNotices(frame)]) recovery.tell(notice);
   void listed.then(() => {
@@ -24,7 +25,10 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
 
   // Should the process end first, it comes back in the session's message box.
-  events.on("unsent", (sessionId, place, text) => recovery.drafts.keep(place, { kind: "text", sessionId, text }));
+  events.on("unsent", (sessionId, place, text, atOnce) => {
+    recovery.drafts.keep(place, { kind: "text", sessionId, text });
+    if (atOnce) recovery.drafts.flush();
+  });
   events.on("changed", () => {
     const working = host.activity().filter(({ state }) => state !== "idle" && state !== "failed");
     recovery.drafts.setRunning(working.map(({ id }) => id));

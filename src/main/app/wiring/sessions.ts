@@ -20,7 +20,7 @@ interface SessionEvents {
   decision: [sessionId: string, decision: Decision];
   "run-end": [sessionId: string, end: RunEnd];
   "unseen-run": [sessionId: string];
-  unsent: [sessionId: string, place: "queue" | "comments", text: string];
+  unsent: [sessionId: string, place: "queue" | "comments", text: string, atOnce: boolean];
 }
 
 export type Sessions = ReturnType<typeof wireSessions>;
@@ -52,7 +52,7 @@ export function wireSessions(
     onDecision: (id, decision) => events.emit("decision", id, decision),
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
-    onUnsent: (id, place, text) => events.emit("unsent", id, place, text),
+    onUnsent: (id, place, text, atOnce = false) => events.emit("unsent", id, place, text, atOnce),
   });
 
   const directory = new SessionDirectory({

@@ -21,8 +21,8 @@ export interface SessionHostOptions {
   /** A run ended while no window followed the session. */
   onUnseenRun(id: string): void;
   onDecision(id: string, decision: Decision): void;
-  /** The whole text of what waits there to be sent now; empty for nothing. */
-  readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string) => void) | undefined;
+  /** The whole text of what waits there to be sent now; empty for nothing. `atOnce`: it must be on disk now. */
+  readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string, atOnce?: boolean) => void) | undefined;
   onRunEnd?(id: string, end: RunEnd): void;
   /** Whether a folder may load its project's own resources. */
   trusted(folder: string): boolean;

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
 import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
@@ -24,6 +25,38 @@ async function compacting() {
   await hold.reached;
   return { ...opened, server, hold };
 }
+
+test("a message is on disk when it is confirmed, and leaves the kept ones only once the session has it", async () => {
+  const [hold, slowHook] = [createHold(), new AbortController()];
+  let kept = "";
+  const { server, create } = await hostProject({
+    extension: (api) =>
+      api.on("input", async ({ text }) => void (text === "Slow" && (await once(slowHook.signal, "abort")))),
+    options: {
+      onUnsent(_id, _place, text, atOnce) {
+        if (!atOnce) return;
+        const stored = JSON.stringify(session.agent.messages);
+        places.push(["Queued", "Slow"].map((word) => Number(text.includes(word)) + Number(stored.includes(word))));
+        kept = text;
+      },
+    },
+  });
+  /** At each write, in how many places each of the two messages is. */
+  const places: number[][] = [];
+  const { session, say } = await create();
+  const end = say("Start", { text: "Working.", hold });
+  await hold.reached;
+  session.queue.followUp("Queued", []);
+  session.queue.followUp("Slow", []);
+  await session.queue.secure();
+  expect(kept).toBe("Queued\n\nSlow");
+
+  server.reply("One.", "Two.");
+  slowHook.abort();
+  hold.release();
+  await end;
+  expect([kept, new Set(places.flat())]).toEqual(["", new Set([1])]);
+});
 
 describe("during a run", () => {
   test("takes one message back only while it waits alone", async () => {

@@ -1,4 +1,5 @@
 // The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
+import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
@@ -18,6 +19,9 @@ export class MessageQueue {
   private held: Message[] = [];
   /** What waits in the runtime's queue, which gives back only texts. */
   private queued: Message[] = [];
+  /** Handed to the runtime, which has neither queued nor stored them yet: a hook or an image can take long. */
+  private readonly arriving = new Set<Message>();
+  private keptText = "";
 
   constructor(
     private readonly session: SessionCore,
@@ -34,7 +38,14 @@ export class MessageQueue {
     this.queued = this.queued.filter((message) => this.waits(message));
     const queue = this.state();
     this.session.publish({ kind: "queue", queue });
-    this.session.options.onUnsent?.(this.session.id, "queue", [...queue.steering, ...queue.followUp].join("\n\n"));
+    // Not at once: a message that has left the queue is not in the session's file yet.
+    this.keep(false);
+  }
+
+  /** Settles when every message sent so far would outlast a kill. Most are in the session's file by then. */
+  async secure(): Promise<void> {
+    await setImmediate();
+    this.keep(true);
   }
 
   /** Starts a run, or steers the one that goes on. */
@@ -95,15 +106,33 @@ export class MessageQueue {
     // With images the runtime runs no command: the text goes to the model.
     const done = attachments.length === 0 ? this.goals.expect(text) : undefined;
     const images = attachments.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
+    const onStored = () => {
+      this.arriving.delete(message);
+      // Messages that left the queue together are stored in one go; the others' turn is yet to come.
+      queueMicrotask(() => this.keep(true));
+    };
+    // A command is never stored, and may work for as long as a run.
+    if (!text.trimStart().startsWith("/")) this.arriving.add(message);
     try {
-      await this.session.agent.prompt(text, { streamingBehavior, images });
+      await this.session.agent.prompt(text, { streamingBehavior, images, onStored });
       if (this.waits(message)) this.queued.push(message);
     } catch (error) {
       this.session.notice("error", errorMessage(error));
       message.onRefused?.();
     } finally {
+      if (this.arriving.delete(message)) this.keep(false);
       done?.();
     }
+  }
+
+  private keep(atOnce: boolean): void {
+    const { steering, followUp } = this.state();
+    const arriving = [...this.arriving].filter((message) => !this.waits(message)).map(({ text }) => text);
+    const text = [...steering, ...followUp, ...arriving].join("\n\n");
+    // The usual message finds nothing kept, and its reply does not wait for the disk.
+    if (text === "" && this.keptText === "") return;
+    if (atOnce || text !== "") this.keptText = text;
+    this.session.options.onUnsent?.(this.session.id, "queue", text, atOnce);
   }
 
   private waits({ text, streamingBehavior }: Message): boolean {

@@ -54,6 +54,7 @@ function Start({ workspace, workspaces, model }: StartProps) {
   const [starting, setStarting] = useState(false);
   const switching = useAction();
   const shown = useShown();
+  const noModels = useModels()?.models.length === 0;
 
   function changeBranch(name: string, create: boolean): void {
     switching.run(async () => {
@@ -64,11 +65,21 @@ function Start({ workspace, workspaces, model }: StartProps) {
     });
   }
 
+  /** Without any model the task stays here, by the way to sign in. Only a session knows those that extensions bring. */
+  async function requireModel(sessionId: string): Promise<void> {
+    if (!noModels || (await request("models.list", { sessionId })).length > 0) return;
+    // A worktree that was made for the session is there now, and the next try runs in it.
+    if (location.kind === "new-worktree")
+      setLocation({ kind: "worktree", path: (await request("session.details", { sessionId })).cwd });
+    git.reload();
+    throw new Error(t("home.signInFirst"));
+  }
+
   async function start(message: OutgoingMessage): Promise<void> {
     setStarting(true);
     switching.clearError();
     try {
-      const sessionId = await startSession(workspace, location, model.picked, approval.choice, message);
+      const sessionId = await startSession(workspace, location, model.picked, approval.choice, message, requireModel);
       if (!shown.current) return;
       moveDraft(null, sessionId);
       navigate({ kind: "session", sessionId });
