@@ -3,6 +3,7 @@ import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { sampleApp } from "./testing/sample-app";
+import { sampleSite, showSite, VIEW_BOUNDS } from "./testing/sample-site";
 import { installed, startServer } from "./testing/system";
 
 describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display", () => {
@@ -87,6 +88,71 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
 
     await shell.clipboard.writeText("text 世界");
     await expect.poll(() => run("xclip", "-o", "-selection", "clipboard")).toBe("text 世界");
+  });
+
+  test("a site in a view takes the real mouse and keyboard, shares the clipboard, and rests while minimized", async () => {
+    const app = start();
+    const { site } = await sampleSite({
+      "/": `<body style="height: 3000px"><input id="field" style="width: 300px"> <select id="list"><option>one<option>two</select>
+        <p>Some words to select</p><b draggable="true">drag</b> <i ondragover="return false" ondrop="dropped = true">drop</i>`,
+    });
+    const { window, tab, around, overlay } = await showSite(app, site);
+    await expect.poll(() => window.isFocused()).toBe(true);
+    const [left = 0, top = 0] = await around.evaluate<number[]>(
+      "[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight - (outerWidth - innerWidth) / 2]",
+    );
+    const moveTo = async (selector: string, right = 5) => {
+      const { x, y, height } = await tab.box(selector);
+      const place = [left + VIEW_BOUNDS.x + x + right, top + VIEW_BOUNDS.y + y + height / 2];
+      await run("xdotool", "mousemove", ...place.map((part) => String(Math.round(part))));
+    };
+
+    await moveTo("#field");
+    await run("xdotool", "click", "1");
+    await tab.waitFor("document.activeElement === field");
+    await app.shell.clipboard.writeText("世界");
+    await run("xdotool", "key", "H", "i", "ctrl+v", "exclam", "ctrl+w", "Tab", "space");
+    await overlay.see("[role=menu]");
+    await run("xdotool", "key", "Down", "Return");
+    await expect.poll(() => tab.evaluate("[field.value, list.value]")).toEqual(["Hi世界!", "two"]);
+
+    await moveTo("p", 1);
+    await run("xdotool", "mousedown", "1");
+    await moveTo("p", 630); // past the view's edge
+    await run("xdotool", "mouseup", "1", "key", "ctrl+c");
+    await expect.poll(() => run("xclip", "-o", "-selection", "clipboard")).toBe("Some words to select");
+
+    await moveTo("b");
+    await run("xdotool", "mousedown", "1");
+    for (let step = 0; step < 6; step++) await moveTo("i", 2 + step * 3);
+    await run("xdotool", "mouseup", "1");
+    await tab.waitFor("self.dropped");
+
+    await run("xdotool", "click", "5");
+    await tab.waitFor("scrollY === 120");
+    await run("xdotool", "getactivewindow", "windowminimize");
+    await tab.waitFor("document.hidden");
+  });
+
+  test("a presenting window covers the screen under the pointer, and the app hears its real keys first", async () => {
+    const { shell, driver, open } = start();
+    const { window: first } = await open();
+    await expect.poll(() => first.isFocused()).toBe(true);
+    await run("xdotool", "mousemove", "800", "500", "click", "1");
+    await expect.poll(() => shell.pointer()).toEqual({ x: 800, y: 500 });
+    const [fullScreen] = shell.screens();
+    const { window } = await open("index.html", {
+      auxiliary: true,
+      menuBar: "on-call",
+      ...(fullScreen && { fullScreen }),
+    });
+    window.page.on("key", ({ key, keep }) => (key === "Escape" ? window.close() : key === "x" && keep()));
+    const page = driver.page(window);
+    await page.waitFor("innerWidth === 1600 && innerHeight === 1000 && document.hasFocus()");
+    await run("xdotool", "key", "a", "x", "b");
+    await expect.poll(() => page.text("input")).toBe("ab");
+    await run("xdotool", "key", "Escape");
+    await expect.poll(() => [window.isDestroyed(), first.isFocused()]).toEqual([true, true]);
   });
 
   test("without a session bus the engine draws a notice, and its click is heard", async () => {

@@ -3,6 +3,7 @@ import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import manifest from "../package.json" with { type: "json" };
 import { Channels } from "./bridge";
+import { Browsing } from "./browsing";
 import { Desktop } from "./desktop";
 import { ShellDialogs } from "./dialogs";
 import { Emitter } from "./emitter";
@@ -39,10 +40,12 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   readonly engines: EngineKeeper;
   readonly windowList: WindowList;
   readonly menus: Menus;
+  readonly browsing: Browsing;
   private readonly platform: Platform;
   private readonly site: Site;
   private folderOfData: string;
   private words: ShellTexts = DEFAULT_TEXTS;
+  private lastPointer: Public.Point = { x: 0, y: 0 };
   private lock: Promise<boolean> | undefined;
   private releaseLock: (() => void) | undefined;
   private starting: Promise<void> | undefined;
@@ -97,6 +100,17 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       hiddenPage: this.clipboard,
       run: (item) => this.menus.run(item, this.focusedWindow()),
     });
+    this.browsing = new Browsing({
+      site: this.site,
+      dialogs: this.dialogs,
+      clipboard: this.clipboard,
+      launch: () => ({ programs: platform.browsers(), title, icon, environment }),
+      folder: () => join(this.folderOfData, "browser"),
+      appEngine: engine,
+      isDark: () => this.theme.isDark(),
+      focusedWindow: () => this.focusedWindow(),
+      texts,
+    });
     this.windowList = new WindowList({
       site: this.site,
       channels: this.bridge,
@@ -104,6 +118,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       engine,
       isDark: () => this.theme.isDark(),
       popup: (window, items, at) => this.menus.popup(window, items, at),
+      attach: (window, view) => this.browsing.viewOf(view).attach(window),
+      detach: (window, view) => this.browsing.viewOf(view).detach(window),
     });
     this.followEngines();
     this.followWindows();
@@ -167,23 +183,32 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     const agreed = this.agreesToQuit();
     if (this.life !== "quitting") return; // a listener has called `exit`
     this.life = agreed ? "ending" : "running";
-    if (agreed) void this.engines.close().finally(() => this.exit(0));
+    if (agreed) void this.closeEngines().finally(() => this.exit(0));
   }
 
   exit(code: number): void {
     if (this.life === "ended") return;
     this.life = "ended";
     for (const window of this.windowList.all) window.destroy();
-    void this.engines.close();
+    void this.closeEngines();
     this.desktop.close();
     this.releaseLock?.();
     (this.options.end ?? process.exit)(code);
+  }
+
+  /** Settles when their processes have ended. */
+  async closeEngines(): Promise<void> {
+    await Promise.all([this.browsing.close(), this.engines.close()]);
   }
 
   readonly folder: Public.Shell["folder"] = (name) => this.platform.folder(name);
   readonly languages = (): string[] => this.platform.languages();
   readonly screens = (): Public.Screen[] => this.engines.latest?.screens ?? [];
   readonly answerScheme: Public.Shell["answerScheme"] = (scheme, answer) => this.site.answerScheme(scheme, answer);
+  readonly createView: Public.Shell["createView"] = (options) => this.browsing.createView(options);
+  readonly createDrawing: Public.Shell["createDrawing"] = (options) => this.browsing.createDrawing(options);
+  readonly profile = (name: string): Public.Profile => this.browsing.profileNamed(name);
+  readonly pointer = (): Public.Point => ({ ...this.lastPointer });
   readonly createTray: Public.Shell["createTray"] = (options) => this.desktop.createTray(options);
   readonly openExternal = (address: string): void => this.desktop.openExternal(address);
   readonly openPath = (path: string): Promise<string> => this.desktop.openPath(path);
@@ -191,10 +216,10 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   readonly trash = (path: string): Promise<void> => this.platform.trash(resolve(path));
 
   createWindow(options: Public.WindowOptions): ShellWindow {
-    const window = this.windowList.create(options, "app");
+    const window = this.windowList.create(options, options.auxiliary ? "shell" : "app");
     this.menus.serve(window);
     this.dialogs.serve(window);
-    this.emit("page-created", window.page);
+    if (!options.auxiliary) this.emit("page-created", window.page);
     return window;
   }
 
@@ -253,6 +278,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     this.windowList.on("created", (window) => {
       window.on("attached", (session) => this.makeRoomForBar(window, session));
       window.on("colors-changed", () => this.dress(window));
+      window.page.world.on("pointer", ({ at }) => (this.lastPointer = at));
       window.page.world.on("hello", () => {
         // The room that was made for the blank page does not outlast the move to the app's own site.
         window.later(async ({ session }) => this.makeRoomForBar(window, session));
@@ -274,6 +300,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
 
   private followTheme(): void {
     for (const window of this.windowList.all) window.followTheme();
+    this.browsing.followTheme();
     this.emit("theme-changed", undefined);
   }
 
@@ -285,7 +312,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   private dress(window: ShellWindow): void {
     const { background, options } = window;
     const menuBar = this.menus.barOf(window);
-    window.page.world.tell("setState", { title: options.title, background, texts: this.words, menuBar });
+    const barOnCall = options.menuBar === "on-call";
+    window.page.world.tell("setState", { title: options.title, background, texts: this.words, menuBar, barOnCall });
   }
 
   private async openOwnWindow(title: string, size: Public.Size): Promise<ShellWindow> {

@@ -1,4 +1,4 @@
-/** The words of the dialogs and menus that the shell draws itself. "{name}" stands for a file's or folder's name. */
+/** The words of the dialogs and menus that the shell draws itself. "{name}" stands for the name of a file, a folder or a site. */
 export const DEFAULT_TEXTS = {
   cancel: "Cancel",
   chooseFolderTitle: "Choose a folder",
@@ -31,6 +31,26 @@ export const DEFAULT_TEXTS = {
   alreadyExists: "“{name}” already exists.",
   menuBar: "Application menu",
   open: "Open",
+  webPage: "Web page",
+  ok: "OK",
+  siteSays: "{name} says",
+  noMoreDialogs: "Stop these messages",
+  leaveQuestion: "Leave {name}?",
+  leaveDetail: "Changes that you made may not be saved.",
+  leave: "Leave",
+  back: "Back",
+  forward: "Forward",
+  reload: "Reload",
+  cut: "Cut",
+  copy: "Copy",
+  paste: "Paste",
+  selectAll: "Select All",
+  openLink: "Open Link in New Tab",
+  copyLink: "Copy Link Address",
+  pageCrashed: "The page has crashed.",
+  browserEnded: "The browser has stopped.",
+  pageGoneDetail: "Reload the page to go on.",
+  downloadFailed: "“{name}” could not be downloaded.",
 };
 
 export type ShellTexts = Readonly<typeof DEFAULT_TEXTS>;

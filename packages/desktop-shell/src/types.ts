@@ -60,6 +60,13 @@ export interface Shell {
   readonly bridge: Bridge;
   answerScheme(scheme: string, answer: SchemeAnswer): void;
 
+  /** A web page in the browse engine, which starts with the first of these. Null: outside every profile. */
+  createView(options: { profile: string | null }): PageView;
+  /** A page that is shown nowhere. It loads addresses of the registered schemes, and nothing else. */
+  createDrawing(options: { size: Size; scale: number }): Drawing;
+  /** The browse engine has one, which lasts; its name begins with "persist:". Asking for it starts nothing. */
+  profile(name: string): Profile;
+
   /** The application menu; setting replaces it whole. */
   menu: readonly MenuItem[] | null;
   /** The words of the shell's own dialogs and menus; English until set. */
@@ -79,6 +86,8 @@ export interface Shell {
   readonly theme: Theme;
   /** Empty before `ready()`. The primary one comes first. */
   screens(): Screen[];
+  /** Where it was last pressed in a window; after a key, the middle of that window. */
+  pointer(): Point;
   /** Null: not an installed app. */
   readonly loginItem: LoginItem | null;
 }
@@ -101,7 +110,7 @@ export interface Facts {
 
 export interface ShellEvents {
   "second-start": undefined;
-  /** Every page of the app, before it loads. */
+  /** Of every window in `windows()`, before it loads. */
   "page-created": Page;
   "window-focused": AppWindow;
   /** Its page has crashed, or the engine has died. It closes next, and no "no-window-left" follows. */
@@ -150,8 +159,15 @@ export interface WindowOptions {
   background: string;
   /** File of the bridge script, a plain script with the free name `shellPort`. None: the page gets no bridge. */
   bridge?: string;
-  /** Draws the application menu above the page, but on Windows, where the page has buttons for it. */
-  menuBar?: "shown";
+  /**
+   * Draws the application menu above the page, but on Windows, where the page has buttons for it. "on-call": only
+   * after Alt or F10.
+   */
+  menuBar?: "shown" | "on-call";
+  /** It fills that screen once it is shown. */
+  fullScreen?: Screen;
+  /** Not one of the app's own windows: `windows()`, `focusedWindow()` and the shell's events leave it out. */
+  auxiliary?: boolean;
 }
 
 export type WindowEvent = "ready" | "focus" | "blur" | "enter-full-screen" | "leave-full-screen" | "closing" | "closed";
@@ -178,19 +194,29 @@ export interface AppWindow {
   isDestroyed(): boolean;
   /** `at` in the page's pixels. */
   popup(items: readonly MenuItem[], at: Point): void;
+  /** Shows it over the window's page, and takes it from any other window. */
+  attach(view: PageView): void;
+  detach(view: PageView): void;
   on(event: WindowEvent, listener: () => void): () => void;
 }
 
-export interface Page {
+/** What the pages of windows, views and drawings have in common. */
+export interface WebPage {
   /** The same for the page's life, never given again. */
   readonly id: number;
   readonly address: string;
   isDestroyed(): boolean;
   /** Done when loaded; fails when it cannot load. */
   load(address: string): Promise<void>;
+  on<K extends keyof PageEvents>(event: K, listener: (value: PageEvents[K]) => void): () => void;
+}
+
+/** Of a window. */
+export interface Page extends WebPage {
+  /** 1 is 100 %. */
+  readonly zoom: number;
   /** One way, order kept, dropped when destroyed. */
   send(channel: string, message: unknown): void;
-  on<K extends keyof PageEvents>(event: K, listener: (value: PageEvents[K]) => void): () => void;
 }
 
 export interface PageEvents {
@@ -200,14 +226,117 @@ export interface PageEvents {
   "new-document": undefined;
   /** None is ever opened. */
   "new-window": { address: string };
-  /** Of the main frame, started by the page, before it happens. */
+  /** Of the main frame, before it happens: what the page starts, and every redirect. */
   navigation: Navigation;
+  /** Of the user's, before the page sees it. */
+  key: KeyPress;
+}
+
+export interface KeyPress {
+  type: "down" | "up";
+  repeat: boolean;
+  key: string;
+  code: string;
+  shift: boolean;
+  control: boolean;
+  alt: boolean;
+  meta: boolean;
+  /** The page does not get it. */
+  keep(): void;
 }
 
 export interface Navigation {
   address: string;
   redirect: boolean;
   refuse(): void;
+}
+
+export interface PageView {
+  readonly page: BrowserPage;
+  /** In the window's pixels: those of its page times that page's zoom. The size holds while detached, too. */
+  setBounds(bounds: Rect): void;
+}
+
+/**
+ * It outlives a crash and the end of the browse engine: both are a "failed" event and detach its debugger sessions,
+ * and the next `load` or `reload` brings it back. `load` takes http, https and "about:blank"; like `reload` and the
+ * steps in the history it also gets away from a page that loops for ever.
+ */
+export interface BrowserPage extends WebPage {
+  /** "" while the document has none. */
+  readonly title: string;
+  isLoading(): boolean;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  historyAddress(step: -1 | 1): string | null;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  close(): void;
+  /** Leaves the present entry alone in the history. */
+  dropEarlierHistory(): void;
+  /**
+   * In the same document, with globals of its own; gives plain data, awaited, and has no time limit. `asUser`: it
+   * counts as the user's click, after which the page may ask for one new window and one download.
+   */
+  evaluateIsolated(world: number, script: string, options?: { asUser?: boolean }): Promise<unknown>;
+  /** A PNG of what shows, scaled down to `widest`; also while detached. Fails when the page does not answer. */
+  capture(widest?: number): Promise<Uint8Array>;
+  attachDebugger(version: "1.3"): Promise<DebuggerSession>;
+  /** `into` is a view outside every profile that has loaded nothing. */
+  openDevTools(into: PageView): Promise<void>;
+  closeDevTools(): void;
+  /** The getters are up to date when an event comes. */
+  onBrowse(listener: (event: BrowseEvent) => void): () => void;
+}
+
+export type BrowseEvent =
+  | { readonly kind: "loading" | "loaded" }
+  /** The main frame goes to another document. `byPage`: not by `load`, a reload or a step in the history. */
+  | { readonly kind: "leaving"; readonly byPage: boolean }
+  | { readonly kind: "navigated" | "navigated-within"; readonly address: string }
+  | { readonly kind: "title"; readonly title: string }
+  /** Of the main frame, in place of "navigated". `aborted`: the page has stayed as it was. */
+  | { readonly kind: "failed"; readonly address: string; readonly description: string; readonly aborted: boolean };
+
+/** The DevTools protocol. A viewport that is set here holds over the view's bounds until it is cleared. */
+export interface DebuggerSession {
+  /** Fails with the protocol's message. */
+  send(method: string, params?: object): Promise<unknown>;
+  onEvent(listener: (method: string, params: unknown) => void): () => void;
+  onDetached(listener: (reason: string) => void): () => void;
+}
+
+/** Sites see the user agent of the engine, without any name of ours. */
+export interface Profile {
+  /** Such as "clipboard-sanitized-write". All others are refused without a question. */
+  allowPermissions(names: readonly string[]): void;
+  /** Each download begins with the save dialog, at the path that `propose` gives. Until then, none is made. */
+  askWhereToSave(propose: (suggestedName: string) => string): void;
+  cookies(): Promise<{ domain: string }[]>;
+  /** In bytes. */
+  cacheSize(): Promise<number>;
+  clearStorage(): Promise<void>;
+  clearCache(): Promise<void>;
+}
+
+export interface Drawing {
+  readonly page: DrawingPage;
+  setSize(size: Size): void;
+  /** What is still awaited of its page fails. */
+  destroy(): void;
+}
+
+/** Only `load` waits without a limit; the others end by themselves when the page loops for ever or crashes. */
+export interface DrawingPage extends WebPage {
+  /** Gives plain data, awaited. */
+  evaluate(script: string): Promise<unknown>;
+  /** Fonts are ready and two frames are drawn at the present size. Never fails. */
+  settled(): Promise<void>;
+  /** A PNG of its size times its scale. */
+  capture(): Promise<Uint8Array>;
+  /** With backgrounds and without margins; the size in inches, or as the page's style says. */
+  pdf(options: { page: "css" | Size }): Promise<Uint8Array>;
 }
 
 export interface Bridge {

@@ -1,11 +1,13 @@
 // What the main process and the shell's isolated world of a page say to each other.
 import type { ShellTexts } from "./texts";
-import type { FileFilter, MessageOptions, Point } from "./types";
+import type { FileFilter, MessageOptions, Point, Rect } from "./types";
 
 export const WORLD_NAME = "desktop-shell";
 export const WORLD_BINDING = "tellShell";
 /** Raised on `window` by the page's own world in place of opening one. */
 export const NEW_WINDOW_EVENT = "desktop-shell:new-window";
+/** A global of the world: while it is true, each key goes to the main process before the page gets it. */
+export const HOLDS_KEYS = "shellHoldsKeys";
 export const MENU_BAR_HEIGHT = 28;
 
 export type MenuEntry =
@@ -15,6 +17,8 @@ export type MenuEntry =
       readonly label: string;
       readonly keys: string;
       readonly enabled: boolean;
+      /** In a list of options: whether it is the chosen one. */
+      readonly checked?: boolean;
       readonly submenu: readonly MenuEntry[] | null;
     };
 
@@ -30,11 +34,68 @@ export interface Chord {
   readonly meta: boolean;
 }
 
+export interface KeyStroke extends Chord {
+  readonly type: "down" | "up";
+  readonly repeat: boolean;
+  readonly keyCode: number;
+  readonly location: number;
+  /** What it types. */
+  readonly text: string;
+}
+
+export type Modifiers = Omit<Chord, "key" | "code">;
+
+export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
+
+/** What the user does in a page view. Places and distances are in the pixels of the window's page. */
+export type ViewInput =
+  | { readonly kind: "key"; readonly stroke: KeyStroke }
+  | {
+      readonly kind: "mouse";
+      readonly type: "mousePressed" | "mouseReleased" | "mouseMoved";
+      readonly at: Point;
+      readonly button: number;
+      readonly buttons: number;
+      readonly clicks: number;
+      readonly held: Modifiers;
+    }
+  | { readonly kind: "wheel"; readonly at: Point; readonly by: Point; readonly held: Modifiers }
+  | { readonly kind: "compose" | "insert"; readonly text: string }
+  | { readonly kind: "edit"; readonly command: EditCommand };
+
+export interface ViewLook {
+  /** In the pixels of the window's page. */
+  readonly box?: Rect;
+  readonly label?: string;
+  readonly cursor?: string;
+  readonly tooltip?: string;
+  /** Where an input method shows its candidates, from the view's corner. */
+  readonly caret?: Point;
+  /** Shown in place of the page, which has gone; "" for none. */
+  readonly notice?: string;
+}
+
+/** A site's `alert`, `confirm` or `prompt`. The last button agrees. */
+export interface SiteQuestion {
+  readonly title: string;
+  readonly text: string;
+  readonly field: string | null;
+  readonly buttons: readonly string[];
+}
+
+export interface SiteAnswer {
+  /** -1: none. */
+  readonly button: number;
+  readonly typed: string;
+}
+
 export interface WorldState {
   readonly title: string;
   readonly background: string;
   readonly texts: ShellTexts;
   readonly menuBar: readonly MenuEntry[] | null;
+  /** The bar shows only while it is used. */
+  readonly barOnCall: boolean;
 }
 
 export interface Place {
@@ -87,6 +148,10 @@ export type WorldNotice =
   | { readonly kind: "hello" }
   | { readonly kind: "link"; readonly address: string; readonly apart: boolean }
   | { readonly kind: "chord"; readonly chord: Chord }
+  | { readonly kind: "key"; readonly stroke: KeyStroke }
+  | { readonly kind: "pointer"; readonly at: Point }
+  | { readonly kind: "view-input"; readonly view: number; readonly input: ViewInput }
+  | { readonly kind: "screen"; readonly pixelRatio: number; readonly visible: boolean }
   | { readonly kind: "bar-chosen"; readonly path: MenuPath }
   | {
       readonly kind: "question";
@@ -101,8 +166,24 @@ export interface WorldCalls {
   setState(state: WorldState): void;
   /** Where the engine does not tell a page about its window's focus. */
   announceFocus(focused: boolean): void;
-  popup(entries: readonly MenuEntry[], at: Point): Promise<MenuPath | null>;
+  popup(entries: readonly MenuEntry[], at: Point, leastWidth?: number): Promise<MenuPath | null>;
   message(options: MessageOptions, alone: boolean): Promise<number>;
   files(request: FileDialogRequest, alone: boolean): Promise<string[]>;
   reply(id: number, answer: unknown): void;
+  /** Lets the next event of that key reach the page, while keys are held. */
+  passKey(stroke: KeyStroke): void;
+
+  /** Makes the view where it is not there yet. */
+  showView(view: number, look: ViewLook): void;
+  removeView(view: number): void;
+  /** `density`: pixels of the frame for one of the window's page. */
+  drawView(view: number, jpeg: string, density: number): Promise<void>;
+  /** Moves the focus on into the window's page. */
+  leaveView(view: number, backwards: boolean): void;
+  /** Gives the window's page, and after it the application menu, a chord that the site has left alone. */
+  passChord(view: number, chord: Chord): void;
+  /** False: no view has the keyboard. */
+  editInView(command: EditCommand): boolean;
+  askForSite(view: number, question: SiteQuestion): Promise<SiteAnswer>;
+  withdrawQuestion(view: number): void;
 }

@@ -55,12 +55,17 @@ export class ShellDialogs implements Dialogs {
   /** The page's own file inputs get the same dialog. */
   serve(window: ShellWindow): void {
     window.page.on("files-wanted", ({ backendNodeId, several }) => {
-      const hand = (files: string[] | null) => {
-        if (!files?.length) return;
+      const hand = (files: string[]) => {
+        if (files.length === 0) return;
         window.later(({ session }) => session.send("DOM.setFileInputFiles", { backendNodeId, files }));
       };
-      this.files(window, { mode: "file", several }).then(hand).catch(logAs("Failed to show a dialog"));
+      void this.pickForInput(window, several).then(hand);
     });
+  }
+
+  /** For a file input; none when cancelled. */
+  async pickForInput(window: ShellWindow, several: boolean): Promise<string[]> {
+    return (await this.files(window, { mode: "file", several }).catch(logAs("Failed to show a dialog"))) ?? [];
   }
 
   private async onePath(window: AppWindow | null, wish: FileWish): Promise<string | null> {

@@ -9,7 +9,7 @@ import type { ExceptionDetails, ExecutionContext, ProtocolEvents, ResultOf, Targ
 const LONGEST_MESSAGE = 99_000_000;
 
 const GONE =
-  /Session with given id not found|No session with given id|Target closed|No target with given id|navigated or closed|Not attached to an active page|Cannot find context|uniqueContextId not found|context was destroyed|Could not find object with given id|Browser window not found|Invalid InterceptionId/i;
+  /Session with given id not found|No session with given id|Target closed|Target crashed|No target with given id|navigated or closed|Not attached to an active page|Cannot find context|uniqueContextId not found|context was destroyed|Could not find object with given id|Browser window not found|Invalid InterceptionId/i;
 
 interface Incoming {
   id?: number;
@@ -43,8 +43,15 @@ export function describeException({ exception, text }: ExceptionDetails): string
   return exception?.description ?? String(exception?.value ?? text);
 }
 
+interface SessionEvents {
+  attached: Session;
+  /** Each one of the protocol. */
+  event: { method: string; params: unknown };
+  ended: undefined;
+}
+
 /** The commands and events of one page, frame or worker, or of the browser itself. */
-export class Session extends Emitter<ProtocolEvents & { attached: Session; ended: undefined }> {
+export class Session extends Emitter<ProtocolEvents & SessionEvents> {
   private readonly waiting = new Map<number, Deferred<unknown> & { method: string }>();
   ended = false;
 
@@ -69,15 +76,17 @@ export class Session extends Emitter<ProtocolEvents & { attached: Session; ended
   }
 
   /** The expression's value as plain data, awaited. */
-  async evaluate<Value>(expression: string, options: object = {}): Promise<Value> {
-    const { result, exceptionDetails } = await this.send("Runtime.evaluate", {
-      expression,
-      returnByValue: true,
-      awaitPromise: true,
-      ...options,
+  evaluate<Value>(expression: string, options: object = {}): Promise<Value> {
+    return this.valueOfCommand("Runtime.evaluate", { expression, ...options });
+  }
+
+  /** The same for a function of the context that `where` names. */
+  call<Value>(name: string, values: readonly unknown[], where: object): Promise<Value> {
+    return this.valueOfCommand("Runtime.callFunctionOn", {
+      functionDeclaration: `(...values) => ${name}(...values)`,
+      arguments: values.map((value) => ({ value })),
+      ...where,
     });
-    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
-    return result.value as Value;
   }
 
   /** Hears a binding. `open` is called once for each context that uses it, and gives that context's listener. */
@@ -95,7 +104,10 @@ export class Session extends Emitter<ProtocolEvents & { attached: Session; ended
   }
 
   receive({ id, result, error, method, params }: Incoming): void {
-    if (method) this.emit(method, params);
+    if (method) {
+      this.emit(method, params);
+      this.emit("event", { method, params });
+    }
     const command = id === undefined ? undefined : this.waiting.get(id);
     if (id === undefined || !command) return;
     this.waiting.delete(id);
@@ -110,6 +122,16 @@ export class Session extends Emitter<ProtocolEvents & { attached: Session; ended
       reject(new GoneError(`${method}: the ${this.target.type} has gone.`));
     this.waiting.clear();
     this.emit("ended", undefined);
+  }
+
+  private async valueOfCommand<Value>(method: "Runtime.evaluate" | "Runtime.callFunctionOn", params: object) {
+    const { result, exceptionDetails } = await this.send(method, {
+      returnByValue: true,
+      awaitPromise: true,
+      ...params,
+    });
+    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
+    return result.value as Value;
   }
 }
 

@@ -22,6 +22,10 @@ export const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, fla
 const LONGEST_START_MS = 60_000;
 const LONGEST_END_MS = 3_000;
 
+export const BLANK = "about:blank";
+
+type WindowWish = { readonly url: string } & Readonly<Record<string, unknown>>;
+
 export interface OpenedWindow {
   readonly windowId: number;
   readonly tabId: number;
@@ -33,10 +37,13 @@ export class Engine {
   /** Settles when the process has ended, with its exit code. */
   readonly ended: Promise<number | null>;
   product = "";
+  userAgent = "";
   screens: Screen[] = [];
   private readonly child: Program["child"];
   private readonly helperReady = deferred<Helper>();
   private readonly knownTargets = new Set<string>();
+  /** Pages that nobody asked for, until they have closed. */
+  private readonly strangers = new Set<string>();
   private readonly claims = new Set<(session: Session) => boolean>();
   private readonly opening = new TaskQueue();
   private hidden: Promise<Session> | undefined;
@@ -55,7 +62,10 @@ export class Engine {
     if (!(commands instanceof Duplex && answers instanceof Duplex)) throw new Error("The browser got no pipe.");
     this.browser = connect(commands, answers);
     this.browser.on("attached", (session) => this.welcome(session));
-    this.browser.on("Fetch.requestPaused", (request) => options.onRequest(request, this.browser));
+    this.browser.on("Fetch.requestPaused", (request) => {
+      if (!this.strangers.has(request.frameId)) return options.onRequest(request, this.browser);
+      this.browser.tell("Fetch.failRequest", { requestId: request.requestId, errorReason: "Aborted" });
+    });
     void this.ended.then(() => this.browser.end());
   }
 
@@ -80,10 +90,10 @@ export class Engine {
    * Opens a window without tabs or address bar. `prepare` gets its page while that is stopped before its first
    * document. One opens at a time: that is what ties a page to its request.
    */
-  openWindow(wish: object, prepare: (page: Session) => Promise<void> | void): Promise<OpenedWindow> {
+  openWindow(wish: WindowWish, prepare: (page: Session) => Promise<void> | void): Promise<OpenedWindow> {
     return this.opening.run(async () => {
       const helper = await this.helper;
-      const page = this.claim((target) => target.type === "page" && !target.openerId, prepare);
+      const page = this.claim((target) => opensWith(target, wish.url), prepare);
       try {
         const [created, session] = await Promise.all([
           helper.call("windows.create", { type: "popup", ...wish }),
@@ -93,6 +103,17 @@ export class Engine {
       } finally {
         page.giveUp();
       }
+    });
+  }
+
+  /** Opens an empty page in a context other than the profile's; `prepare` as above. */
+  openInContext(browserContextId: string, prepare: (page: Session) => Promise<void> | void): Promise<Session> {
+    return this.opening.run(async () => {
+      const wanted = (target: TargetInfo) => opensWith(target, BLANK) && target.browserContextId === browserContextId;
+      const page = this.claim(wanted, prepare);
+      const created = this.browser.send("Target.createTarget", { url: BLANK, newWindow: true, browserContextId });
+      const [session] = await Promise.all([page.session, created]).finally(page.giveUp);
+      return session;
     });
   }
 
@@ -124,7 +145,7 @@ export class Engine {
     const path = join(profile, "Helper");
     writeHelper(path, title, icon);
     const worker = this.claim((target) => target.url.endsWith(`/${HELPER_FILES.worker}`));
-    const [session, { product }] = await Promise.all([
+    const [session, { product, userAgent }] = await Promise.all([
       worker.session,
       this.browser.send("Browser.getVersion"),
       this.readScreens(),
@@ -139,6 +160,7 @@ export class Engine {
       this.browser.send("Extensions.loadUnpacked", { path }),
     ]);
     this.product = product;
+    this.userAgent = userAgent;
     // Without the helper no window opens or closes any more; a new engine brings a new one.
     session.on("Inspector.targetCrashed", () => this.child.kill("SIGKILL"));
     const helper = new Helper(session);
@@ -209,8 +231,17 @@ export class Engine {
     if ([...this.claims].some((take) => take(session))) return;
     session.tell("Runtime.runIfWaitingForDebugger");
     // A page that the shell did not ask for: the browser's own New Window, a frame's popup.
-    if (type === "page") this.browser.tell("Target.closeTarget", { targetId });
+    if (type !== "page") return;
+    this.strangers.add(targetId);
+    // Its session ends a moment before its request is given up.
+    session.on("ended", () => setTimeout(() => this.strangers.delete(targetId), LONGEST_END_MS).unref());
+    this.browser.tell("Target.closeTarget", { targetId });
   }
+}
+
+/** A site can make a page without an opener at any moment, but none that begins as the blank one. */
+function opensWith({ type, openerId, url }: TargetInfo, address: string): boolean {
+  return type === "page" && !openerId && (address !== BLANK || url === BLANK);
 }
 
 function toScreen(info: ScreenInfo): Screen {

@@ -26,6 +26,7 @@ interface HelperCalls {
 interface HelperEvents {
   "windows.onFocusChanged": number;
   "windows.onBoundsChanged": { id: number };
+  "tabs.onZoomChange": { tabId: number; newZoomFactor: number };
   "notifications.onClicked": string;
   "notifications.onClosed": string;
   "system.display.onDisplayChanged": undefined;
@@ -34,6 +35,7 @@ interface HelperEvents {
 const EVENTS: readonly (keyof HelperEvents)[] = [
   "windows.onFocusChanged",
   "windows.onBoundsChanged",
+  "tabs.onZoomChange",
   "notifications.onClicked",
   "notifications.onClosed",
   "system.display.onDisplayChanged",

@@ -1,13 +1,21 @@
-// The engine: the installed browser, which draws the app's windows. Started at need, and again after it has ended.
+// An engine: the installed browser, as it draws the app's windows or shows web pages. Started at need, and again after it has ended.
 import { Emitter } from "../emitter";
 import { GoneError } from "../failures";
 import { Engine, type EngineOptions } from "./engine";
 import { chooseProfile } from "./profile";
 
 export { describeException, type Session } from "./connection";
-export { AUTO_ATTACH, type Engine, type OpenedWindow } from "./engine";
+export { AUTO_ATTACH, BLANK, type Engine, type EngineOptions, type OpenedWindow } from "./engine";
 export { HELPER_FILES, type Helper } from "./helper";
-export type { ExecutionContext, PausedRequest, WindowBounds, WindowState } from "./protocol";
+export type {
+  ExecutionContext,
+  History,
+  PageDialog,
+  PausedRequest,
+  ProtocolEvents,
+  WindowBounds,
+  WindowState,
+} from "./protocol";
 
 const MOST_ENDS = 3;
 const WITHIN_MS = 60_000;

@@ -11,6 +11,8 @@ export interface LaunchOptions {
   readonly title: string;
   readonly display: boolean;
   readonly environment: NodeJS.ProcessEnv;
+  /** Further ones. */
+  readonly flags?: readonly string[];
 }
 
 const FLAGS = [
@@ -28,8 +30,19 @@ const FLAGS = [
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  // One flag: the last one wins. With the back/forward cache a step in the history would pass the navigation guard.
-  "--disable-features=HttpsUpgrades,BackForwardCache,Translate",
+];
+
+const DISABLED_FEATURES = [
+  "HttpsUpgrades",
+  "Translate",
+  // A page that lies ready would pass the navigation guard.
+  "BackForwardCache",
+  "Prerender2",
+  // A page that loops would stop the others of its site.
+  "ProcessPerSiteUpToMainFrameThreshold",
+  // Pages of the browser's own for an address bar that nobody sees.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
 ];
 
 const REFUSED_PERMISSIONS = [
@@ -57,11 +70,17 @@ const PREFERENCES = {
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  net: { network_prediction_options: 2 }, // nothing is fetched ahead of a navigation
 };
 
-export function launchFlags({ profile, title, display, environment }: LaunchOptions, root: boolean): string[] {
+export function launchFlags(
+  { profile, title, display, environment, flags = [] }: LaunchOptions,
+  root: boolean,
+): string[] {
   return [
     ...FLAGS,
+    ...flags,
+    `--disable-features=${DISABLED_FEATURES.join(",")}`, // one flag: the last one wins
     `--user-data-dir=${profile}`,
     `--class=${title}`,
     ...(display ? [] : ["--headless=new", "--screen-info={1600x1000}"]),

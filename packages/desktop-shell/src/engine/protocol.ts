@@ -5,6 +5,7 @@ export interface TargetInfo {
   type: string;
   url: string;
   openerId?: string;
+  browserContextId?: string;
 }
 
 export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -61,28 +62,61 @@ export interface PausedRequest {
   redirectedRequestId?: string;
 }
 
+export interface History {
+  currentIndex: number;
+  entries: { id: number; url: string }[];
+}
+
+export interface PageDialog {
+  url: string;
+  type: "alert" | "confirm" | "prompt" | "beforeunload";
+  message: string;
+  defaultPrompt?: string;
+}
+
 interface Results {
-  "Browser.getVersion": { product: string };
+  "Browser.getVersion": { product: string; userAgent: string };
   "Browser.getWindowBounds": { bounds: WindowBounds };
   "Browser.getWindowForTarget": { windowId: number };
   "Emulation.getScreenInfos": { screenInfos: ScreenInfo[] };
   "Page.captureScreenshot": { data: string };
+  "Page.createIsolatedWorld": { executionContextId: number };
+  "Page.getNavigationHistory": History;
   "Page.navigate": { loaderId?: string; errorText?: string };
+  "Page.printToPDF": { data: string };
   "Runtime.callFunctionOn": Evaluation;
   "Runtime.evaluate": Evaluation;
+  "Storage.getCookies": { cookies: { domain: string }[] };
   "Target.attachToTarget": { sessionId: string };
+  "Target.createBrowserContext": { browserContextId: string };
 }
 
 export type ResultOf<Method> = Method extends keyof Results ? Results[Method] : unknown;
 
 export interface ProtocolEvents {
+  "Browser.downloadProgress": { guid: string; state: "inProgress" | "completed" | "canceled" };
+  "Browser.downloadWillBegin": { guid: string; frameId: string; suggestedFilename: string };
   "Fetch.requestPaused": PausedRequest;
   "Input.dragIntercepted": { data: object };
   "Inspector.targetCrashed": object;
+  "Inspector.targetReloadedAfterCrash": object;
   "Log.entryAdded": { entry: { level: string; text: string; url?: string } };
+  "Network.loadingFailed": { requestId: string; errorText: string };
   "Page.fileChooserOpened": { backendNodeId?: number; mode: "selectSingle" | "selectMultiple" };
-  "Page.frameNavigated": { frame: { id: string; url: string; urlFragment?: string; unreachableUrl?: string } };
+  "Page.frameNavigated": {
+    frame: { id: string; loaderId: string; url: string; urlFragment?: string; unreachableUrl?: string };
+  };
+  "Page.frameAttached": { frameId: string };
+  "Page.frameDetached": { frameId: string; reason: "remove" | "swap" };
+  "Page.frameRequestedNavigation": { url: string; disposition: "currentTab" | "newTab" | "newWindow" | "download" };
+  "Page.frameStartedLoading": { frameId: string };
+  "Page.frameStartedNavigating": { frameId: string; url: string; loaderId: string; navigationType: string };
+  "Page.frameStoppedLoading": { frameId: string };
+  "Page.javascriptDialogClosed": object;
+  "Page.javascriptDialogOpening": PageDialog;
   "Page.loadEventFired": object;
+  "Page.screencastFrame": { data: string; sessionId: number };
+  "Page.windowOpen": { url: string; userGesture: boolean };
   "Page.navigatedWithinDocument": { frameId: string; url: string };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
   "Runtime.consoleAPICalled": { type: string; args: RemoteObject[] };

@@ -7,11 +7,23 @@ export interface Pixels {
   readonly base64: string;
 }
 
+/** By media type. */
+export type ClipboardContent = Readonly<Record<string, string>>;
+
 const toBytes = (base64: string) => Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 
+function toBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).replace(/^data:.*?(base64,|$)/, ""));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}
+
 /** Nothing for damaged data and for SVG. A canvas element, since an offscreen one takes a second in this page. */
-async function draw(base64: string, type: string): Promise<CanvasRenderingContext2D | null> {
-  const image = await createImageBitmap(new Blob([toBytes(base64)], { type })).catch(() => null);
+async function draw(base64: string, type: string, options: ImageBitmapOptions = {}) {
+  const image = await createImageBitmap(new Blob([toBytes(base64)], { type }), options).catch(() => null);
   if (!image) return null;
   const canvas = Object.assign(document.createElement("canvas"), { width: image.width, height: image.height });
   const context = canvas.getContext("2d");
@@ -22,6 +34,27 @@ async function draw(base64: string, type: string): Promise<CanvasRenderingContex
 const calls = {
   writeText: (text: string) => navigator.clipboard.writeText(text),
   readText: () => navigator.clipboard.readText(),
+
+  async read(): Promise<ClipboardContent> {
+    const [item] = await navigator.clipboard.read();
+    const content: Record<string, string> = {};
+    for (const type of item?.types ?? []) {
+      const blob = await item?.getType(type);
+      if (blob?.size) content[type] = await toBase64(blob);
+    }
+    return content;
+  },
+
+  write(content: ClipboardContent): Promise<void> {
+    const blobs = Object.entries(content).map(([type, base64]) => [type, new Blob([toBytes(base64)], { type })]);
+    if (blobs.length === 0) return navigator.clipboard.writeText("");
+    return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
+  },
+
+  async shrink(png: string, resizeWidth: number): Promise<string> {
+    const context = await draw(png, "image/png", { resizeWidth, resizeQuality: "high" });
+    return context?.canvas.toDataURL("image/png").split(",")[1] ?? png;
+  },
 
   async writeImage(base64: string, type: string): Promise<boolean> {
     const png = (await draw(base64, type))?.canvas.toDataURL("image/png").split(",")[1];

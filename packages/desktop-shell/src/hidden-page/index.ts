@@ -1,7 +1,7 @@
 // What only a page can do, done in the helper's invisible one: the clipboard, and decoding images.
 import type { Engine } from "../engine";
 import type { Clipboard } from "../types";
-import type { HiddenPageCalls } from "./calls";
+import type { ClipboardContent, HiddenPageCalls } from "./calls";
 import callsScript from "./calls?script";
 
 export interface Bitmap {
@@ -23,6 +23,20 @@ export class HiddenPage implements Clipboard {
 
   writeImage(bytes: Uint8Array, mimeType: string): Promise<boolean> {
     return this.call("writeImage", Buffer.from(bytes).toString("base64"), mimeType);
+  }
+
+  /** Text, markup and image, whichever are there. */
+  read(): Promise<ClipboardContent> {
+    return this.call("read");
+  }
+
+  write(content: ClipboardContent): Promise<void> {
+    return this.call("write", content);
+  }
+
+  /** The height follows in proportion. */
+  async shrink(png: Buffer, width: number): Promise<Buffer> {
+    return Buffer.from(await this.call("shrink", png.toString("base64"), width), "base64");
   }
 
   async decode(png: Uint8Array): Promise<Bitmap> {

@@ -38,7 +38,7 @@ export class Menus {
 
   /** The page reads it as `env(safe-area-inset-top)`. */
   insetsOf(window: ShellWindow): { top: number } {
-    return { top: this.barOf(window) ? MENU_BAR_HEIGHT : 0 };
+    return { top: window.options.menuBar === "shown" && this.barOf(window) ? MENU_BAR_HEIGHT : 0 };
   }
 
   popup(window: ShellWindow, given: readonly MenuItem[], at: Point): void {

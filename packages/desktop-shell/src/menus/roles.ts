@@ -1,10 +1,12 @@
 // What the standard menu items do in a window.
-import type { Session } from "../engine";
+import { showDeveloperTools } from "../developer-tools";
+import { BLANK, type Session } from "../engine";
+import { edit } from "../key-events";
 import type { MenuRole } from "../types";
 import type { NativeWindow, ShellWindow } from "../windows";
-import { openDeveloperTools } from "./developer-tools";
+import type { EditCommand } from "../world-messages";
 
-const EDITING: Partial<Record<MenuRole, string>> = {
+const EDITING: Partial<Record<MenuRole, EditCommand>> = {
   undo: "undo",
   redo: "redo",
   cut: "cut",
@@ -19,7 +21,10 @@ const openTools = new WeakMap<ShellWindow, Session>();
 
 export function playRole(role: MenuRole, window: ShellWindow): void {
   const command = EDITING[role];
-  if (command) window.later(({ session }) => edit(session, command));
+  if (command)
+    window.later(
+      async ({ session }) => (await window.page.world.call("editInView", command)) || edit(session, command),
+    );
   else if (role === "close-window") window.close();
   else if (role === "full-screen") window.toggleFullScreen();
   else if (role === "reload") window.later(({ session }) => session.send("Page.reload"));
@@ -27,12 +32,6 @@ export function playRole(role: MenuRole, window: ShellWindow): void {
   else if (role === "zoom-out") window.later((native) => zoom(native, 1 / ZOOM.step));
   else if (role === "actual-size") window.later(({ helper, tabId }) => helper.call("tabs.setZoom", tabId, ZOOM.usual));
   else if (role === "developer-tools") window.later((native) => toggleTools(window, native));
-}
-
-/** As a key without a name, so that the page gets the same events as from the user's own keys. */
-async function edit(session: Session, command: string): Promise<void> {
-  await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Unidentified", commands: [command] });
-  await session.send("Input.dispatchKeyEvent", { type: "keyUp", key: "Unidentified" });
 }
 
 async function zoom({ helper, tabId }: NativeWindow, by: number): Promise<void> {
@@ -43,7 +42,13 @@ async function zoom({ helper, tabId }: NativeWindow, by: number): Promise<void> 
 async function toggleTools(window: ShellWindow, native: NativeWindow): Promise<void> {
   const open = openTools.get(window);
   if (open) return native.engine.browser.tell("Target.closeTarget", { targetId: open.target.targetId });
-  const tools = await openDeveloperTools(native);
+  const { engine, session: page } = native;
+  const { session: tools } = await engine.openWindow({ url: BLANK, width: 1000, height: 700 }, () => {});
   openTools.set(window, tools);
-  tools.on("ended", () => openTools.delete(window));
+  const stop = page.on("ended", () => engine.browser.tell("Target.closeTarget", { targetId: tools.target.targetId }));
+  tools.on("ended", () => {
+    stop();
+    openTools.delete(window);
+  });
+  await showDeveloperTools(engine.browser, page, tools);
 }

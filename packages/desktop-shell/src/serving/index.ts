@@ -6,7 +6,7 @@ import { type Answer, NOT_FOUND, toAnswer } from "./answer";
 import { pageFiles } from "./page-files";
 
 /** The browser's own documents: its PDF viewer, the helper, the developer tools. */
-const BROWSERS_OWN = /^(chrome-extension|devtools|blob):/;
+export const BROWSERS_OWN = /^(chrome-extension|devtools|blob):/;
 const SCHEME_HOST = /^https:\/\/([^/?#]+)\.([a-z][a-z\d-]*)\.invalid(?=[/?#]|$)(.*)$/s;
 
 const BLANK = toAnswer(
@@ -40,11 +40,11 @@ export class Site {
 
   /** Whether a window may show this address of the engine. */
   has(address: string): boolean {
-    return (
-      address.startsWith(this.appPrefix) ||
-      address.startsWith(this.blankAddress) ||
-      this.schemeOf(address) !== undefined
-    );
+    return address.startsWith(this.appPrefix) || address.startsWith(this.blankAddress) || this.isOfScheme(address);
+  }
+
+  isOfScheme(address: string): boolean {
+    return this.schemeOf(address) !== undefined;
   }
 
   /** The address as the app knows it: the way back from `engineAddress`. */

@@ -1,9 +1,10 @@
 // Drives a shell from a test in the same process: its pages, its own menus and dialogs, and the desktop around it.
 import { DesktopShell } from "../shell";
-import type { AppWindow, MenuItem, Shell } from "../types";
+import type { AppWindow, MenuItem, Rect, Shell } from "../types";
 import { ShellWindow } from "../windows";
-import { type Inspector, openInspector, PageDriver } from "./page-driver";
+import { PageDriver } from "./page-driver";
 import { insist } from "./patience";
+import { viewSubject, windowSubject } from "./subjects";
 
 export type { Modifier } from "./keyboard";
 export type { ClickOptions, Spot } from "./page-driver";
@@ -16,6 +17,15 @@ export interface ShellDriver {
   overlay(window: AppWindow | null): Promise<PageDriver>;
   /** Listens to every window that opens from now on. Gives the function that tells their errors, of closed ones too. */
   collectErrors(): () => Promise<string[]>;
+  /**
+   * A driver of the site in the view that the window shows, once it shows one; "tools": for the developer tools.
+   * Keys and clicks go through the window, as the user's do.
+   */
+  view(window: AppWindow, which?: "site" | "tools"): Promise<PageDriver>;
+  /** The bounds of the views that the window shows now, sites first. */
+  viewBounds(window: AppWindow): Rect[];
+  /** The open ones, oldest first. */
+  auxiliaryWindows(): AppWindow[];
   /** The labels of the open popup. */
   menus(window: AppWindow): Promise<string[]>;
   /** Clicks an item of the open popup, else of one of the menu bar's menus. */
@@ -33,27 +43,21 @@ export interface ShellDriver {
   revealedPaths(): string[];
 }
 
-const inspectors = new WeakMap<ShellWindow, Promise<Inspector>>();
-
-function inspectorOf(window: ShellWindow): Promise<Inspector> {
-  const opened = inspectors.get(window) ?? openInspector(window);
-  inspectors.set(window, opened);
-  return opened;
-}
-
 function driverOf(window: AppWindow, layer: "page" | "shell"): PageDriver {
   if (!(window instanceof ShellWindow)) throw new Error("Only a window of the shell can be driven.");
-  return new PageDriver(window, () => inspectorOf(window), layer);
+  return new PageDriver(windowSubject(window, layer));
 }
 
 function collectErrors(windowList: DesktopShell["windowList"]): () => Promise<string[]> {
   const loaded = new Set<ShellWindow>();
   // A window may close, or lose its engine, before it could be listened to.
   const heardFrom = (window: ShellWindow) =>
-    inspectorOf(window).then(
-      ({ errors }) => errors,
-      () => [],
-    );
+    windowSubject(window, "page")
+      .inspector()
+      .then(
+        ({ errors }) => errors,
+        () => [],
+      );
   windowList.on("created", (window) => {
     window.page.on("loaded", () => {
       loaded.add(window);
@@ -101,16 +105,29 @@ export function driveShell(shell: Shell): ShellDriver {
 
   const ownWindow = () =>
     insist("Waited for a dialog in a window of its own", async () => {
-      const window = [...windowList.all].find((one) => !shell.windows().includes(one));
+      const window = [...windowList.all].find((one) => !one.options.auxiliary && !shell.windows().includes(one));
       if (!window) throw new Error("none has opened.");
       return window;
     });
   const overlay: ShellDriver["overlay"] = async (window) => driverOf(window ?? (await ownWindow()), "shell");
+  const viewsIn = (window: AppWindow) => [...shell.browsing.views].filter((view) => view.window === window);
   const trayItems = () => [...desktop.trays].at(-1)?.items ?? [];
 
   return {
     page: (window) => driverOf(window, "page"),
     overlay,
+    view: (window, which = "site") =>
+      insist(`Waited for a view of the ${which}`, async () => {
+        const view = viewsIn(window).find(({ page }) => page.tab && page.showsTools === (which === "tools"));
+        if (!view?.window) throw new Error("the window shows none.");
+        await view.window.page.world.evaluate("0"); // it has its place
+        return new PageDriver(viewSubject(view, view.window));
+      }),
+    viewBounds: (window) =>
+      viewsIn(window)
+        .sort((a, b) => Number(a.page.showsTools) - Number(b.page.showsTools))
+        .map(({ bounds }) => bounds),
+    auxiliaryWindows: () => [...windowList.all].filter(({ options }) => options.auxiliary),
     collectErrors: () => collectErrors(windowList),
     async menus(window) {
       const driver = await overlay(window);
@@ -123,7 +140,7 @@ export function driveShell(shell: Shell): ShellDriver {
       const above =
         open || !(await driver.texts("[role=menubar]")).length ? [] : wayTo(shell.menu ?? [], label).slice(0, -1);
       for (const step of [...above.map((item) => item.label ?? ""), label])
-        await driver.click({ selector: "[role=menuitem]", label: step, nth: -1 });
+        await driver.click({ selector: "[role^=menuitem]", label: step, nth: -1 });
     },
     answer: async (window, value) => answerDialog(await overlay(window), value),
     trayItems,

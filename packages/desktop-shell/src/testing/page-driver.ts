@@ -1,4 +1,4 @@
-// Drives one window with real keyboard and mouse input.
+// Drives the page of a window or of a view with real keyboard and mouse input.
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { describeException, type Session } from "../engine";
@@ -38,8 +38,18 @@ export interface Inspector {
   readonly errors: string[];
 }
 
-export async function openInspector(window: ShellWindow): Promise<Inspector> {
-  const session = await window.whenOpen(({ engine, session }) => engine.attachAgain(session.target));
+/** What a driver drives. */
+export interface Subject {
+  /** The one that shows it. */
+  readonly window: ShellWindow;
+  /** "shell": targets are looked for in the menus and dialogs that the shell draws over the page. */
+  readonly layer: "page" | "shell" | "view";
+  inspector(): Promise<Inspector>;
+  /** A command of the protocol's "Input" domain, with its place in the page's pixels. */
+  input(method: string, params: object): Promise<unknown>;
+}
+
+export async function openInspector(session: Session): Promise<Inspector> {
   const errors: string[] = [];
   session.on("Runtime.exceptionThrown", ({ exceptionDetails }) => errors.push(describeException(exceptionDetails)));
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
@@ -49,7 +59,7 @@ export async function openInspector(window: ShellWindow): Promise<Inspector> {
     if (level === "error") errors.push(url ? `${text} (${url})` : text);
   });
   // Both begin by telling what has happened so far.
-  await Promise.all([session.send("Runtime.enable"), session.send("Log.enable"), window.page.world.evaluate("0")]);
+  await Promise.all([session.send("Runtime.enable"), session.send("Log.enable")]);
   return { session, errors };
 }
 
@@ -58,12 +68,15 @@ export async function openInspector(window: ShellWindow): Promise<Inspector> {
  * into view. Failures say what was looked for and what shows instead.
  */
 export class PageDriver {
-  constructor(
-    private readonly window: ShellWindow,
-    private readonly inspector: () => Promise<Inspector>,
-    /** "shell": targets are looked for in the menus and dialogs that the shell draws over the page. */
-    private readonly layer: "page" | "shell",
-  ) {}
+  private readonly window: ShellWindow;
+  private readonly inspector: () => Promise<Inspector>;
+  private readonly layer: Subject["layer"];
+
+  constructor(private readonly subject: Subject) {
+    this.window = subject.window;
+    this.inspector = subject.inspector;
+    this.layer = subject.layer;
+  }
 
   /** The expression's value as plain data, awaited. */
   async evaluate<Value>(expression: string): Promise<Value> {
@@ -290,7 +303,7 @@ export class PageDriver {
 
   /** Input may close the very window that it goes to. */
   private async input(method: string, params: object): Promise<void> {
-    await this.send(method, params).catch((error: unknown) => {
+    await this.subject.input(method, params).catch((error: unknown) => {
       if (!(error instanceof GoneError)) throw error;
     });
   }

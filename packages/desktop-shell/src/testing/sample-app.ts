@@ -84,7 +84,7 @@ function makeApp(files: Files, options: Partial<ShellOptions>) {
 
   async function stop(): Promise<void> {
     shell.exit(0);
-    await shell.engines.close();
+    await shell.closeEngines();
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 

@@ -4,6 +4,11 @@ export function atLeast(size: Size, smallest: Size | undefined): Size {
   return { width: Math.max(size.width, smallest?.width ?? 0), height: Math.max(size.height, smallest?.height ?? 0) };
 }
 
+/** Window managers take a window of a screen's whole size for maximized, or push it onto the next screen. */
+export function inset({ width, height }: Size): Size {
+  return { width: Math.round(width * 0.8), height: Math.round(height * 0.8) };
+}
+
 /** Places a window in the middle of the screen's work area, and no larger than that. */
 export function centred(size: Size, { workArea }: Screen): Rect {
   const width = Math.min(size.width, workArea.width);

@@ -23,7 +23,7 @@ interface ListEvents {
 export class WindowList extends Emitter<ListEvents> {
   /** Oldest first. */
   readonly all = new Set<ShellWindow>();
-  /** Those that the shell opened for itself; the app never hears of them. */
+  /** Auxiliary ones, and those that the shell opened for itself: its events leave them out. */
   private readonly own = new WeakSet<ShellWindow>();
   /** Without a display, where the shell keeps the focus itself: the one that has it comes last. */
   private focusOrder: ShellWindow[] = [];
@@ -65,6 +65,9 @@ export class WindowList extends Emitter<ListEvents> {
     const helper = await engine.helper;
     helper.on("windows.onBoundsChanged", ({ id }) => {
       for (const window of this.all) if (window.windowId === id) window.noteBoundsChanged();
+    });
+    helper.on("tabs.onZoomChange", ({ tabId, newZoomFactor }) => {
+      for (const window of this.all) if (window.tabId === tabId) window.noteZoom(newZoomFactor);
     });
     if (!this.setting.display) return;
     let settling: NodeJS.Timeout | undefined;

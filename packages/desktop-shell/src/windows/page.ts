@@ -5,8 +5,10 @@ import { type Deferred, deferred } from "../deferred";
 import { Emitter } from "../emitter";
 import type { ExecutionContext, PausedRequest, Session } from "../engine";
 import { logAs } from "../failures";
+import { nextPageId } from "../page-ids";
 import type { Site } from "../serving";
 import type { AppWindow, Page, PageEvents, Sender } from "../types";
+import { HeldKeys } from "./held-keys";
 import { WorldLink } from "./world-link";
 
 interface PageOptions {
@@ -22,14 +24,13 @@ interface Events extends PageEvents {
   "files-wanted": { backendNodeId: number; several: boolean };
 }
 
-let lastId = 0;
-
 const withoutFragment = (address: string) => address.split("#", 1)[0];
 
 export class ShellPage extends Emitter<Events> implements Page {
-  readonly id = ++lastId;
+  readonly id = nextPageId();
   readonly world = new WorldLink();
   address = "";
+  zoom = 1;
   /** Of the main frame; the same as the id of the page's target. */
   frameId: string | undefined;
   /** Set once the first document has loaded. */
@@ -39,6 +40,7 @@ export class ShellPage extends Emitter<Events> implements Page {
   private wanted: string | undefined;
   private loading: Deferred<void> | undefined;
   private destroyed = false;
+  private readonly heldKeys = new HeldKeys(this.world, (press) => this.emit("key", press));
 
   constructor(private readonly options: PageOptions) {
     super();
@@ -48,6 +50,11 @@ export class ShellPage extends Emitter<Events> implements Page {
       if (apart) this.emit("new-window", { address: options.site.appAddress(address) });
       else if (this.mayGoTo(address, false)) this.load(address).catch(logAs("Failed to follow a link"));
     });
+  }
+
+  override on<K extends keyof Events>(event: K, listener: (value: Events[K]) => void): () => void {
+    if (event === "key") this.heldKeys.start();
+    return super.on(event, listener);
   }
 
   isDestroyed(): boolean {
@@ -105,6 +112,7 @@ export class ShellPage extends Emitter<Events> implements Page {
     });
     session.on("Inspector.targetCrashed", () => console.error(`The page ${this.address} has crashed.`));
     this.world.install(session);
+    this.heldKeys.install(session);
     this.bridge?.install(session);
     session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
   }

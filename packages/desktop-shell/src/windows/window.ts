@@ -7,8 +7,8 @@ import { Emitter } from "../emitter";
 import type { Engine, Helper, OpenedWindow, Session, WindowBounds, WindowState } from "../engine";
 import { GoneError, logAs } from "../failures";
 import type { Site } from "../serving";
-import type { AppWindow, MenuItem, Point, Rect, WindowEvent, WindowOptions } from "../types";
-import { atLeast, centred, parkingPlace, toColor, toEngine } from "./geometry";
+import type { AppWindow, MenuItem, PageView, Point, Rect, WindowEvent, WindowOptions } from "../types";
+import { atLeast, centred, inset, parkingPlace, toColor, toEngine } from "./geometry";
 import { ShellPage } from "./page";
 
 /** What a window needs of the shell around it. */
@@ -19,6 +19,8 @@ export interface WindowSetting {
   engine(): Promise<Engine>;
   isDark(): boolean;
   popup(window: ShellWindow, items: readonly MenuItem[], at: Point): void;
+  attach(window: ShellWindow, view: PageView): void;
+  detach(window: ShellWindow, view: PageView): void;
 }
 
 /** A window as the engine has it. */
@@ -30,7 +32,7 @@ export interface NativeWindow extends OpenedWindow {
 /** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
 const BOUNDS_SETTLE_MS = 100;
 
-type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "lost" | "ended", undefined> & {
+type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "zoomed" | "lost" | "ended", undefined> & {
   attached: Session;
 };
 
@@ -39,6 +41,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   background: string;
   /** The engine's id, once it has opened. */
   windowId: number | undefined;
+  tabId: number | undefined;
   private readonly opened = deferred<NativeWindow>();
   private readonly tasks = new TaskQueue();
   private bounds: Rect;
@@ -57,12 +60,18 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     super();
     this.background = options.background;
     this.bounds = { x: 0, y: 0, ...options.position, ...atLeast(options.size, options.smallest) };
+    // The engine fills the screen that the window is on.
+    if (options.fullScreen) this.bounds = centred(inset(options.size), options.fullScreen);
     const { site, channels } = setting;
     this.page = new ShellPage({ site, channels, bridgeScript: options.bridge, window: this });
     const stop = this.page.on("loaded", () => {
       stop();
       this.emit("ready", undefined);
     });
+    // The engine remembers a site's zoom, and tells only of changes.
+    this.page.on("new-document", () =>
+      this.later(async ({ helper, tabId }) => this.noteZoom(await helper.call("tabs.getZoom", tabId))),
+    );
     // By then the page has been given its address.
     setImmediate(() => this.open().then(this.opened.resolve, (error: unknown) => this.fail(error)));
   }
@@ -75,7 +84,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
         await setBounds(native, toEngine(this.bounds));
         this.placed = true;
       });
-      if (this.maximized) this.changeState("maximized");
+      if (this.options.fullScreen) this.changeState("fullscreen");
+      else if (this.maximized) this.changeState("maximized");
     }
     this.focus();
   }
@@ -150,6 +160,14 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (this.life === "open") this.setting.popup(this, items, at);
   }
 
+  attach(view: PageView): void {
+    if (this.life === "open") this.setting.attach(this, view);
+  }
+
+  detach(view: PageView): void {
+    this.setting.detach(this, view);
+  }
+
   /** Runs once the window has opened and what was asked before is done. */
   whenOpen<Value>(work: (native: NativeWindow) => Promise<Value>): Promise<Value> {
     return this.tasks.run(async () => {
@@ -174,6 +192,12 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     this.noteBoundsChanged(); // being minimized moves nothing, but takes the focus
   }
 
+  noteZoom(zoom: number): void {
+    if (this.page.zoom === zoom) return;
+    this.page.zoom = zoom;
+    this.emit("zoomed", undefined);
+  }
+
   noteBoundsChanged(): void {
     clearTimeout(this.settling);
     if (this.isDestroyed()) return;
@@ -185,7 +209,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (this.isDestroyed()) throw new GoneError("The window has closed.");
     const [screen] = engine.screens;
     const middle = screen ? centred(this.bounds, screen) : this.bounds;
-    if (!this.options.position) this.bounds = { ...middle, ...atLeast(middle, this.options.smallest) };
+    if (!this.options.position && !this.options.fullScreen)
+      this.bounds = { ...middle, ...atLeast(middle, this.options.smallest) };
     const url = this.page.firstAddress();
     // The engine refuses to open a window mostly outside the screens; it gets its own place when it is shown.
     const opened = await engine.openWindow({ url, focused: false, ...toEngine(middle) }, async (session) => {
@@ -197,6 +222,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
       await this.park(engine, session);
     });
     this.windowId = opened.windowId;
+    this.tabId = opened.tabId;
     return { ...opened, engine, helper: await engine.helper };
   }
 

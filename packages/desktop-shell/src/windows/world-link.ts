@@ -27,24 +27,31 @@ export class WorldLink extends Emitter<Notices> {
   }
 
   /** In the main frame's world, once it has a document. Fails with a `GoneError` when that goes before the answer. */
-  async evaluate<Value>(expression: string): Promise<Value> {
+  evaluate<Value>(expression: string): Promise<Value> {
+    return this.inDocument((session, uniqueContextId) => session.evaluate(expression, { uniqueContextId }));
+  }
+
+  /** The values travel as data: as source text, each frame of a view would be compiled and kept. */
+  call<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>) {
+    return this.inDocument((session, uniqueContextId) =>
+      session.call<Awaited<ReturnType<WorldCalls[Name]>>>(`shellWorld.${name}`, values, { uniqueContextId }),
+    );
+  }
+
+  tell<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>): void {
+    this.call(name, ...values).catch(logAs("Failed to update a window"));
+  }
+
+  private async inDocument<Value>(work: (session: Session, uniqueContextId: string) => Promise<Value>): Promise<Value> {
     const asked = this.document;
     const { session, uniqueContextId } = await asked.promise;
     try {
-      return await session.evaluate(expression, { uniqueContextId });
+      return await work(session, uniqueContextId);
     } catch (error) {
       // This may be the first news of it; the next call must wait for the next document.
       if (error instanceof GoneError && this.document === asked) this.forgetDocument();
       throw error;
     }
-  }
-
-  call<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>) {
-    return this.evaluate<Awaited<ReturnType<WorldCalls[Name]>>>(`shellWorld.${name}(...${JSON.stringify(values)})`);
-  }
-
-  tell<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>): void {
-    this.call(name, ...values).catch(logAs("Failed to update a window"));
   }
 
   private installIn(session: Session, mainFrame: string): void {

@@ -5,15 +5,34 @@ import type { WorldCalls } from "../world-messages";
 import { messageBox } from "./dialog";
 import { fileDialog } from "./file-dialog";
 import { guardFrame, guardLinks } from "./guards";
+import { holdKeys } from "./keys";
 import { catchModalKeys, layer } from "./layer";
 import { reply, tell } from "./main-process";
 import { MenuBar, popup } from "./menus";
+import { askForSite, withdrawQuestion } from "./site-dialog";
+import { serveViews } from "./views";
+
+function followPointer(): void {
+  addEventListener("pointerdown", ({ screenX: x, screenY: y }) => tell({ kind: "pointer", at: { x, y } }), true);
+  addEventListener(
+    "keydown",
+    ({ key }) => {
+      const at = { x: screenX + outerWidth / 2, y: screenY + outerHeight / 2 };
+      if (key === "Enter" || key === " ") tell({ kind: "pointer", at }); // the keys that press a button
+    },
+    true,
+  );
+}
 
 function serveMainFrame(): void {
-  catchModalKeys();
-  guardLinks();
-  const bar = new MenuBar();
   const parsed = deferred();
+  // Whoever listens first can keep a key from the others.
+  catchModalKeys();
+  const views = serveViews();
+  const passKey = holdKeys();
+  guardLinks();
+  followPointer();
+  const bar = new MenuBar();
   let texts: ShellTexts = DEFAULT_TEXTS;
   document.addEventListener("readystatechange", () => parsed.resolve(), { once: true });
 
@@ -26,10 +45,17 @@ function serveMainFrame(): void {
       });
     },
     announceFocus: (focused) => void dispatchEvent(new FocusEvent(focused ? "focus" : "blur")),
-    popup: (entries, at) => parsed.promise.then(() => popup(entries, at)),
+    popup: (...wish) => parsed.promise.then(() => popup(...wish)),
     message: (options, alone) => parsed.promise.then(() => messageBox(options, alone)),
     files: (request, alone) => parsed.promise.then(() => fileDialog(request, texts, alone)),
     reply,
+    passKey,
+    ...views,
+    showView: (...wish) => void parsed.promise.then(() => views.showView(...wish)),
+    removeView: (view) => void parsed.promise.then(() => views.removeView(view)),
+    drawView: (...frame) => parsed.promise.then(() => views.drawView(...frame)),
+    askForSite,
+    withdrawQuestion,
   };
   Object.assign(globalThis, { shellWorld, shellRoot: layer });
   tell({ kind: "hello" });

@@ -1,5 +1,5 @@
 // The layer over the page in which the shell draws: one element with a closed shadow root, which the page cannot enter.
-import { isBrowsers } from "./guards";
+import { isBrowsers } from "../dom-events";
 import styles from "./layer.css";
 
 const KEPT_FROM_THE_PAGE =

@@ -1,7 +1,8 @@
 // Popup menus and the menu bar.
+
+import { afterThePage } from "../dom-events";
 import type { Point } from "../types";
-import type { MenuEntry, MenuPath, WorldState } from "../world-messages";
-import { afterThePage } from "./after-the-page";
+import { MENU_BAR_HEIGHT, type MenuEntry, type MenuPath, type WorldState } from "../world-messages";
 import { element, icon } from "./elements";
 import { layer, showModal } from "./layer";
 import { tell } from "./main-process";
@@ -21,18 +22,20 @@ interface Item {
 }
 
 const EDGE = 4;
+const LIST_HEIGHT = "min(400px, 100vh - 8px)";
 
 function drawLevel(role: "menu" | "menubar", entries: readonly MenuEntry[], path: MenuPath): Level {
   const items: Item[] = [];
   const nodes = entries.map((entry, index) => {
     if (entry.kind === "separator") return element("hr");
-    const { label, keys, submenu, enabled } = entry;
+    const { label, keys, submenu, enabled, checked } = entry;
     const node = element(
       "button",
       { role: "menuitem", tabIndex: -1, disabled: !enabled, ariaLabel: label, ariaHasPopup: submenu && "menu" },
       element("span", { className: "label" }, label),
-      role === "menu" && (submenu ? icon("more") : element("kbd", {}, keys)),
+      role === "menu" && (submenu || checked ? icon(checked ? "check" : "more") : element("kbd", {}, keys)),
     );
+    if (checked !== undefined) Object.assign(node, { role: "menuitemradio", ariaChecked: String(checked) });
     if (enabled) items.push({ node, path: [...path, index], label, submenu });
     return node;
   });
@@ -186,11 +189,14 @@ export function closeMenus(): void {
   open?.close();
 }
 
-export function popup(entries: readonly MenuEntry[], at: Point): Promise<MenuPath | null> {
+export function popup(entries: readonly MenuEntry[], at: Point, leastWidth?: number): Promise<MenuPath | null> {
   return new Promise((resolve) => {
     const level = drawLevel("menu", entries, []);
     new OpenMenus(level, resolve);
+    if (leastWidth !== undefined)
+      Object.assign(level.box.style, { minWidth: `${leastWidth}px`, maxHeight: LIST_HEIGHT });
     place(level.box, at);
+    level.items.find(({ node }) => node.ariaChecked === "true")?.node.focus();
   });
 }
 
@@ -227,7 +233,7 @@ export class MenuBar {
     this.state = state;
     this.resting?.box.remove();
     this.resting = this.draw();
-    if (!this.resting) return;
+    if (!this.resting || state.barOnCall) return;
     this.resting.box.onmousedown = (event) => event.preventDefault(); // the focus stays in the page
     for (const [index, { node }] of this.resting.items.entries()) node.onclick = () => this.activate(index, true);
     layer().prepend(this.resting.box);
@@ -237,7 +243,8 @@ export class MenuBar {
     if (!this.state?.menuBar) return undefined;
     const level = drawLevel("menubar", this.state.menuBar, []);
     level.box.ariaLabel = this.state.texts.menuBar;
-    level.box.style.background = this.state.background;
+    level.box.style.background = this.state.barOnCall ? "var(--ground)" : this.state.background;
+    if (this.state.barOnCall) level.box.style.height = `${MENU_BAR_HEIGHT}px`;
     return level;
   }
 

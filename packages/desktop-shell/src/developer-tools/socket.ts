@@ -1,6 +1,7 @@
 // Runs in the developer tools' page: a stand-in for the socket over which they would reach the inspected page.
 
 declare const shellToolsSend: (text: string) => void;
+declare const DevToolsAPI: { setUseSoftMenu?(soft: boolean): void } | undefined;
 
 class ToolsSocket {
   onopen: (() => void) | undefined;
@@ -9,6 +10,8 @@ class ToolsSocket {
   constructor() {
     Object.assign(globalThis, { shellToolsReceive: (data: string) => this.onmessage?.({ data }) });
     setTimeout(() => this.onopen?.());
+    // The browser's own menus cannot be seen in a view. By now the tools listen to this.
+    if (typeof DevToolsAPI === "object") DevToolsAPI.setUseSoftMenu?.(true);
   }
 
   send(text: string): void {

@@ -1,0 +1,42 @@
+// What a site in a page view asks the user.
+
+import type { SiteAnswer, SiteQuestion } from "../world-messages";
+import { openDialog } from "./dialog";
+import { button, element } from "./elements";
+
+/** By view. */
+const withdrawals = new Map<number, () => void>();
+
+export function askForSite(view: number, { title, text, field, buttons: labels }: SiteQuestion): Promise<SiteAnswer> {
+  withdrawQuestion(view);
+  return new Promise((resolve) => {
+    const input = field === null ? null : element("input", { value: field, ariaLabel: text || title });
+    const answer = (index: number) => {
+      withdrawals.delete(view);
+      close();
+      resolve({ button: index, typed: input?.value ?? "" });
+    };
+    const last = labels.length - 1;
+    const buttons = labels.map((label, index) => button(label, index === last ? "accept" : "", () => answer(index)));
+    const close = openDialog({
+      title,
+      className: "message site",
+      alone: false,
+      body: [element("p", {}, text), ...(input ? [element("div", { className: "row" }, input)] : [])],
+      footer: buttons,
+      onKey(event) {
+        if (event.key === "Escape") answer(-1);
+        if (event.key !== "Enter" || !input?.matches(":focus")) return;
+        event.preventDefault();
+        answer(last);
+      },
+    });
+    withdrawals.set(view, () => answer(-1));
+    (input ?? buttons[last])?.focus();
+    input?.select();
+  });
+}
+
+export function withdrawQuestion(view: number): void {
+  withdrawals.get(view)?.();
+}
