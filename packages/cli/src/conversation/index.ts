@@ -3,5 +3,5 @@ export { Conversation } from "./conversation";
 export { EventQueue } from "./event-queue";
 export type { ConversationHooks, ConversationParts, ModelRequest } from "./parts";
 export type { Incoming, QueuedTexts } from "./queue";
-export { askFastModel, fastModel } from "./side-request";
+export { askFastModel, fastModel, namedModel } from "./side-request";
 export { cutMiddle, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";

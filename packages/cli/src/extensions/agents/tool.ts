@@ -1,11 +1,10 @@
 // The tool "agent": hands a task to a subagent, and waits for it or lets it work in the background.
 import { randomBytes } from "node:crypto";
 import { type Static, Type } from "@sinclair/typebox";
-import type { Model } from "@tolvan-ai/ai";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ToolResult } from "../../api/records";
 import { defineTool, type ToolContext, type ToolDefinition, textResult } from "../../api/tool-definition";
-import { fastModel } from "../../conversation";
+import { namedModel } from "../../conversation";
 import { controlsOf, type SubagentEnd } from "../../session";
 import { subagentsOf } from "./background";
 import { type AgentDefinition, DEFAULT_AGENT_TYPE } from "./definitions";
@@ -35,15 +34,6 @@ const AgentArguments = Type.Object({
   ),
   model: Type.Optional(Type.String({ description: '"fast" for simple work, or "provider/id"; yours when left out' })),
 });
-
-function findModel(name: string | undefined, ctx: ToolContext): Model {
-  if (name === "fast") return fastModel(ctx);
-  const available = ctx.modelRuntime.getAvailableSnapshot();
-  const model =
-    name === undefined ? ctx.model : available.find(({ provider, id }) => [`${provider}/${id}`, id].includes(name));
-  if (!model) throw new Error(`There is no model "${name}". Use "fast", or leave the model out.`);
-  return model;
-}
 
 function findDefinition(definitions: readonly AgentDefinition[], type = DEFAULT_AGENT_TYPE): AgentDefinition {
   const definition = definitions.find(({ name }) => name === type);
@@ -78,7 +68,7 @@ async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Ca
     );
   }
 
-  const model = findModel(args.model ?? definition.model, ctx);
+  const model = namedModel(args.model ?? definition.model, ctx);
   const id = `agent-${randomBytes(4).toString("hex")}`;
   const identity = { agentType: definition.name, description: args.description };
   const recent = new RecentCalls();

@@ -1,7 +1,11 @@
+import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { json } from "node:stream/consumers";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { Rig, RigOptions } from "../../testing";
 import { resultTexts, testRig } from "../../testing/in-tests";
 
@@ -84,14 +88,8 @@ test("a message can be blocked or given context, and the session's start gives i
   rig.server.respond(() => "Fine.");
   await rig.session.prompt("One");
   await rig.session.prompt("Two");
-  expect(rig.server.requests[1]?.messages.map(({ text }) => text)).toEqual([
-    "One",
-    "Be kind.",
-    "On branch main.",
-    "Fine.",
-    "Two",
-    "Be kind.",
-  ]);
+  const sent = rig.server.requests[1]?.messages.flatMap(({ text }) => text.split("\n\n"));
+  expect(sent).toEqual(["One", "Be kind.", "On branch main.", "Fine.", "Two", "Be kind."]);
   await rig.runtime.dispose();
   expect(JSON.parse(read(rig, "end.json"))).toMatchObject({ event: "SessionEnd", reason: "quit" });
 });
@@ -154,4 +152,76 @@ test.each([
   rig.server.reply("Fine.");
   await rig.session.prompt("Go");
   expect(["project", "user"].filter((file) => has(rig, file))).toEqual(ran);
+});
+
+/** Answers by the path, and keeps what was posted. */
+async function hookServer(answers: Record<string, (response: ServerResponse) => void>) {
+  const posts: { url: string; body: unknown }[] = [];
+  const server = createServer(async (request, response) => {
+    const { url = "" } = request;
+    posts.push({ url, body: await json(request) });
+    answers[url]?.(response);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => server.close().closeAllConnections());
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { posts, origin, hook: (path: string, entry = {}) => ({ type: "http", url: origin + path, ...entry }) };
+}
+
+test("an http hook gets the event as its body and can deny; one marked once stays spent through a reload", async () => {
+  const { posts, hook } = await hookServer({
+    "/guard": (response) => response.end(JSON.stringify({ decision: "deny", reason: "Frozen." })),
+    "/hello": (response) => response.writeHead(204).end(),
+  });
+  const rig = await rigWith({
+    PreToolUse: [{ hooks: [hook("/guard")] }],
+    UserPromptSubmit: [{ hooks: [hook("/hello", { once: true })] }],
+  });
+  rig.server.reply(write("a.txt"), "Done.", "Fine.");
+  await rig.session.prompt("Go");
+  await rig.session.reload();
+  await rig.session.prompt("Again");
+  expect([resultTexts(rig), has(rig, "a.txt"), notices(rig)]).toEqual([
+    ["A hook blocked this call: Frozen."],
+    false,
+    [],
+  ]);
+  expect(posts).toMatchObject([
+    { url: "/hello", body: { prompt: "Go" } },
+    { url: "/guard", body: { event: "PreToolUse", toolName: "write", toolInput: { path: "a.txt" } } },
+  ]);
+});
+
+test("an http hook that hangs, redirects or says too much is a warning; it goes through the user's proxy", async () => {
+  const { posts, hook, origin } = await hookServer({
+    "/moved": (response) => response.writeHead(307, { location: "/elsewhere" }).end(),
+    "/long": (response) => response.write(" ".repeat(2 ** 21)),
+    "http://hooks.invalid/far": (response) => response.end("{}"),
+  });
+  const far = { type: "http", url: "http://hooks.invalid/far" };
+  const hooks = [hook("/moved"), hook("/long"), hook("/silent", { timeout: 0.05 }), far];
+  const rig = await rigWith({ UserPromptSubmit: [{ hooks }] }, { settings: { httpProxy: origin } });
+  rig.server.reply("Fine.");
+  await rig.session.prompt("Go");
+  expect(notices(rig).toSorted()).toEqual(
+    ["It answered 307.", "It did not answer within 0.05 seconds.", "Its answer is too long."].map(
+      (text) => `The UserPromptSubmit hook failed: ${text}`,
+    ),
+  );
+  expect(posts.map(({ url }) => url)).not.toContain("/elsewhere");
+});
+
+test("a prompt hook has a model judge the call, which may deny it but not change it", async () => {
+  const rig = await rigWith({ PreToolUse: [{ hooks: [{ type: "prompt", prompt: "No writing to secret files." }] }] });
+  const changing = { decision: "allow", updatedInput: { path: "other.txt", content: "" } };
+  rig.server.reply(write("secret.txt"), '```json\n{"decision": "deny", "reason": "It is secret."}\n```');
+  rig.server.reply(write("a.txt"), JSON.stringify(changing), write("b.txt"), "Looks fine to me.", "Done.");
+  await rig.session.prompt("Go");
+  expect(rig.server.requests[1]).toMatchObject({
+    system: expect.stringContaining("No writing to secret files."),
+    lastText: expect.stringContaining('"path":"secret.txt"'),
+  });
+  expect(resultTexts(rig)[0]).toBe("A hook blocked this call: It is secret.");
+  expect(["secret.txt", "a.txt", "other.txt"].filter((file) => has(rig, file))).toEqual(["a.txt"]);
+  expect(notices(rig)).toEqual(["The PreToolUse hook failed: The model gave no decision."]);
 });

@@ -1,4 +1,4 @@
-// The user's own commands at the turning points of a session: they may refuse, ask, change input or add context.
+// The user's own hooks at the turning points of a session: they may refuse, ask, change input or add context.
 import { basename } from "node:path";
 import { within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";

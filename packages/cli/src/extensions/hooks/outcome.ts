@@ -1,5 +1,5 @@
 // What a hook's exit code and output ask for.
-import { isRecord } from "@tolvan-ai/base";
+import { errorMessage, isRecord, parseJson, tryParseJson } from "@tolvan-ai/base";
 
 export interface HookOutcome {
   decision?: "deny" | "ask" | undefined;
@@ -18,9 +18,24 @@ const textOf = (value: unknown) => (typeof value === "string" ? value.trim() || 
  */
 export function readOutput(output: string): HookOutcome {
   if (!output.trimStart().startsWith("{")) return {};
-  const answer: unknown = JSON.parse(output);
-  if (!isRecord(answer)) return {};
-  const { decision, reason, updatedInput, additionalContext } = answer;
+  try {
+    const answer = parseJson(output);
+    return isRecord(answer) ? outcomeOf(answer) : {};
+  } catch (error) {
+    throw new Error(`Its output is not valid JSON: ${errorMessage(error)}`, { cause: error });
+  }
+}
+
+/** Reads a model's answer, which may stand in a code fence. It cannot change a call: the event could talk it into that. */
+export function readVerdict(reply: string): HookOutcome {
+  const answer = tryParseJson(reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1));
+  if (!isRecord(answer) || !["allow", "deny", "ask"].includes(String(answer["decision"]))) {
+    throw new Error("The model gave no decision.");
+  }
+  return { ...outcomeOf(answer), updatedInput: undefined };
+}
+
+function outcomeOf({ decision, reason, updatedInput, additionalContext }: Record<string, unknown>): HookOutcome {
   return {
     decision: decision === "deny" || decision === "ask" ? decision : undefined,
     reason: textOf(reason),

@@ -1,15 +1,10 @@
-// Runs the command hooks of an event. They get the event as JSON on their standard input, never in their command line.
-import { errorMessage } from "@tolvan-ai/base";
+// Runs the hooks of an event, side by side or in turn, and makes one outcome of theirs.
 import type { ExtensionContext } from "../../api/extension-context";
-import { getShellConfig } from "../../environment";
 import type { SettingsManager } from "../../settings";
-import { execFailureText, runShell } from "../../tools";
+import { execFailureText } from "../../tools";
 import { type HookEvent, type HookRow, matches, parseHooks, patternOf } from "./config";
-import { BLOCKING_EXIT_CODE, combine, type HookOutcome, readOutput } from "./outcome";
-
-const DEFAULT_TIMEOUT_SECONDS = 60;
-const MAX_OUTPUT_BYTES = 1024 ** 2;
-const MAX_REASON_LENGTH = 10_000;
+import { runHook } from "./kinds";
+import { combine, type HookOutcome } from "./outcome";
 
 export interface Occasion {
   event: HookEvent;
@@ -27,15 +22,25 @@ function readHooks(settings: SettingsManager): { hooks: HookRow[]; warnings: str
     ...parseHooks(settings.getProjectSettings()["hooks"], "project", warnings),
     ...parseHooks(settings.getGlobalSettings()["hooks"], "user", warnings),
   ];
-  for (const { event, type, matcher } of rows) {
-    if (type !== "command") warnings.push(`A ${event} ${type} hook is not run: only command hooks are.`);
+  for (const { event, matcher } of rows) {
     if (matcher && matcher !== "*" && !patternOf(matcher)) {
       warnings.push(
         `The ${event} matcher "${matcher}" is not a regular expression, so it matches only that very text.`,
       );
     }
   }
-  return { hooks: rows.filter(({ type }) => type === "command"), warnings };
+  return { hooks: rows, warnings };
+}
+
+/** By session and not by runner, for a reload makes a new runner. */
+const ranOnce = new WeakMap<object, Set<string>>();
+
+function isFirstRun(hook: HookRow, { sessionManager }: ExtensionContext): boolean {
+  const ran = ranOnce.get(sessionManager) ?? new Set();
+  const key = JSON.stringify(hook);
+  if (ran.has(key)) return false;
+  ranOnce.set(sessionManager, ran.add(key));
+  return true;
 }
 
 export class HookRunner {
@@ -92,8 +97,9 @@ export class HookRunner {
   }
 
   private async start(hook: HookRow, occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    if (hook.once && !isFirstRun(hook, ctx)) return {};
     const signal = AbortSignal.any([this.stopped.signal, ...(occasion.signal ? [occasion.signal] : [])]);
-    const running = runCommand(hook, { ...occasion, signal }, ctx).catch((error): HookOutcome => {
+    const running = runHook({ hook, input: inputOf(occasion, ctx), signal, ctx }).catch((error): HookOutcome => {
       const name = hook.name ? ` "${hook.name}"` : "";
       if (!signal.aborted) ctx.ui.notify(`The ${hook.event} hook${name} failed: ${execFailureText(error)}`, "warning");
       return {};
@@ -118,41 +124,7 @@ export class HookRunner {
   }
 }
 
-function collector(): { add(chunk: Buffer): void; text(): string } {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  return {
-    add(chunk) {
-      if (size < MAX_OUTPUT_BYTES) chunks.push(chunk);
-      size += chunk.length;
-    },
-    text: () => Buffer.concat(chunks).toString().trim(),
-  };
-}
-
-async function runCommand(
-  hook: HookRow,
-  { event, facts, signal }: Occasion & { signal: AbortSignal },
-  ctx: ExtensionContext,
-): Promise<HookOutcome> {
-  const { cwd, approvalMode, sessionManager, settingsManager } = ctx;
-  const sessionId = sessionManager.getSessionId();
-  const { shell, args } = getShellConfig(settingsManager.getShellPath());
-  const [output, errors] = [collector(), collector()];
-  const { exitCode } = await runShell(shell, [...args, hook.target], cwd, {
-    input: `${JSON.stringify({ event, sessionId, sessionFile: sessionManager.getSessionFile(), cwd, approvalMode, ...facts })}\n`,
-    onData: output.add,
-    onErrorData: errors.add,
-    signal,
-    timeout: hook.timeoutSeconds ?? DEFAULT_TIMEOUT_SECONDS,
-    env: { TOLVAN_SESSION_ID: sessionId },
-  });
-  const reason = errors.text().slice(0, MAX_REASON_LENGTH);
-  if (exitCode === BLOCKING_EXIT_CODE && !hook.async) return { decision: "deny", reason };
-  if (exitCode !== 0) throw new Error(`It exited with code ${exitCode}. ${reason}`.trim());
-  try {
-    return readOutput(output.text());
-  } catch (error) {
-    throw new Error(`Its output is not valid JSON: ${errorMessage(error)}`);
-  }
+function inputOf({ event, facts }: Occasion, { cwd, approvalMode, sessionManager }: ExtensionContext): string {
+  const session = { sessionId: sessionManager.getSessionId(), sessionFile: sessionManager.getSessionFile() };
+  return JSON.stringify({ event, ...session, cwd, approvalMode, ...facts });
 }
