@@ -1,6 +1,7 @@
 import { Type } from "@sinclair/typebox";
 import { expect, test } from "vitest";
 import { defineTool, textResult } from "../api/tool-definition";
+import { createEditToolDefinition } from "../tools";
 import { checkArguments } from "./arguments";
 
 const ENDLESS = `${"a".repeat(60)}!`;
@@ -23,4 +24,16 @@ test("a server's patterns are left to it, and the rest of its schema is checked"
 test("an extension's patterns are checked, but not for ever", async () => {
   await expect(check("tool", { text: "b" })).rejects.toThrow("must match pattern");
   await expect(check("tool", { text: ENDLESS })).rejects.toThrow("too long to check");
+});
+
+test("a server's tool whose schema cannot be read here is still called", async () => {
+  const definition = { ...createEditToolDefinition("/"), name: "mcp__a__b", parameters: { $ref: "elsewhere.json" } };
+  await checkArguments({ definition, origin: "foreign" }, {});
+});
+
+test("our own tools refuse an argument that they do not have, at any depth, and name those that they have", async () => {
+  const args = { path: "a", constructor: 1, edits: [{ oldText: "a", newText: "b", replace_all: true }] };
+  await expect(checkArguments({ definition: createEditToolDefinition("/"), origin: "built-in" }, args)).rejects.toThrow(
+    "- constructor: There is no such argument; there are path, edits\n- edits/0/replace_all: There is no such argument; there are oldText, newText",
+  );
 });

@@ -2,11 +2,18 @@
 
 import { KindGuard } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
-import { boundedMatcher, TOO_SLOW } from "@tolvan-ai/base";
+import { boundedMatcher, isRecord, ownValue, TOO_SLOW } from "@tolvan-ai/base";
+import type { ErrorObject, ValidateFunction } from "ajv/dist/2020.js";
 import type { Tool } from "./toolbox";
 
-type Check = (args: unknown) => { path: string; message: string }[];
+interface Problem {
+  readonly path: string;
+  readonly message: string;
+}
 
+type Check = (args: unknown) => Problem[];
+
+const NO_SUCH_ARGUMENT = "There is no such argument";
 const MOST_PROBLEMS = 8;
 /** With "pattern" go the keywords under which a part that accepts more makes the whole accept less. */
 const PATTERN_KEYWORDS = ["pattern", "oneOf", "not", "if", "maxContains"];
@@ -36,11 +43,41 @@ async function compile({ definition: { name, parameters }, origin }: Tool): Prom
   // A server checks its own patterns, which may be written in another language's dialect.
   const leavesPatterns = name.startsWith("mcp__") && JSON.stringify(parameters).includes('"pattern":');
   if (leavesPatterns) for (const keyword of PATTERN_KEYWORDS) ajv.removeKeyword(keyword);
-  const validate = ajv.compile(parameters);
-  return (args) => {
-    if (validate(args)) return [];
-    return (validate.errors ?? []).map(({ instancePath, message = "is wrong" }) => ({ path: instancePath, message }));
-  };
+  let validate: ValidateFunction;
+  try {
+    validate = ajv.compile(parameters);
+  } catch (error) {
+    // So does a server whose schema cannot be read here; its tool would else never run.
+    if (name.startsWith("mcp__")) return () => [];
+    throw error;
+  }
+  return (args) => (validate(args) ? [] : (validate.errors ?? []).map(problemOf));
+}
+
+/** The library's own messages leave out what the model needs to do better. */
+function problemOf({ instancePath: path, message = "is wrong", params }: ErrorObject): Problem {
+  const allowed: unknown = "allowedValue" in params ? [params["allowedValue"]] : params["allowedValues"];
+  if (Array.isArray(allowed)) {
+    return { path, message: `must be one of ${allowed.map((value) => JSON.stringify(value)).join(", ")}` };
+  }
+  const unknownName: unknown = params["additionalProperty"];
+  return unknownName === undefined ? { path, message } : { path: `${path}/${unknownName}`, message: NO_SUCH_ARGUMENT };
+}
+
+/** Models bring names from other tool sets. Dropping a "workdir" would run the command in the wrong folder. */
+function unknownArguments(schema: unknown, value: unknown, path = ""): Problem[] {
+  if (!isRecord(schema)) return [];
+  if (Array.isArray(value))
+    return value.flatMap((item, at) => unknownArguments(schema["items"], item, `${path}/${at}`));
+  const { properties, additionalProperties } = schema;
+  if (!isRecord(value) || !isRecord(properties) || additionalProperties !== undefined) return [];
+  const message = `${NO_SUCH_ARGUMENT}; there are ${Object.keys(properties).join(", ") || "none"}`;
+  return Object.entries(value).flatMap(([key, inner]) => {
+    const known = ownValue(properties, key);
+    return known === undefined
+      ? [{ path: `${path}/${key}`, message }]
+      : unknownArguments(known, inner, `${path}/${key}`);
+  });
 }
 
 /** Checks a call's arguments against the tool's schema. Throws a sentence that tells the model what to change. */
@@ -51,7 +88,8 @@ export async function checkArguments(tool: Tool, args: unknown): Promise<void> {
   const found = boundedMatcher(check)(args);
   if (found === TOO_SLOW)
     throw new Error(`The arguments take too long to check against the schema of the tool ${name}.`);
-  const problems = found.slice(0, MOST_PROBLEMS);
+  const unknown = tool.origin === "foreign" ? [] : unknownArguments(parameters, args);
+  const problems = [...unknown, ...found].slice(0, MOST_PROBLEMS);
   if (problems.length === 0) return;
   const lines = problems.map(({ path, message }) => `- ${path.slice(1) || "the arguments"}: ${message}`);
   throw new Error(`The arguments do not fit the tool ${name}. Correct them and call it again:\n${lines.join("\n")}`);
