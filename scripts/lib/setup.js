@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fail, ROOT, run } from "./project.js";
+import { unpackSshd } from "./sshd.js";
 
 /** @typedef {{ what: string, programs: string[], debian: string[] }} Need Met by any one of `programs`. */
 
@@ -30,6 +31,7 @@ const TEST_PROGRAMS = [
   { what: "a session bus", programs: ["dbus-daemon"], debian: ["dbus"] },
   { what: "a reader of PDF files", programs: ["pdftotext"], debian: ["poppler-utils"] },
   { what: "unzip", programs: ["unzip"], debian: ["unzip"] },
+  { what: "OpenSSH's client", programs: ["ssh-keygen"], debian: ["openssh-client"] },
   { what: "less", programs: ["less"], debian: ["less"] },
 ];
 
@@ -40,6 +42,7 @@ export function setUp({ forTests = false } = {}) {
     fail(`Tolvan needs Node.js 20.19 or later; this is ${process.version}.`);
   if (process.platform === "linux") installPrograms(forTests);
   installPackages(forTests);
+  if (forTests) unpackSshd();
 }
 
 /** @param {Need} need */

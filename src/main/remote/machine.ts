@@ -1,0 +1,150 @@
+// Another computer, as everything that works there sees it: commands, terminals and files. All paths are POSIX paths.
+import type { EntryKind } from "../../shared/servers";
+import type { TerminalProcess } from "../terminal/terminal-service";
+
+export interface MachineFacts {
+  /** As `uname -s` names it, in lower case. */
+  readonly os: string;
+  /** The program of the account's login shell. */
+  readonly shell: string;
+  readonly pathStyle: "posix";
+  readonly home: string;
+}
+
+/** The names are fixed by the calling code; the values may hold anything. */
+export type Variables = Readonly<Record<string, string>>;
+
+export interface RunOptions {
+  readonly cwd: string;
+  readonly env?: Variables;
+  readonly stdin?: string | Uint8Array | undefined;
+  readonly onData?: (chunk: Buffer, stream: "stdout" | "stderr") => void;
+  /** Ends the command with all that it started. */
+  readonly signal?: AbortSignal | undefined;
+}
+
+export type CommandEnd =
+  | { readonly kind: "exit"; readonly code: number }
+  | { readonly kind: "signal"; readonly signal: string }
+  | { readonly kind: "aborted" }
+  | { readonly kind: "disconnected"; readonly reason: string };
+
+export interface MachineStat {
+  readonly kind: EntryKind;
+  readonly size: number;
+  readonly mtimeMs: number;
+  readonly mode: number;
+}
+
+export interface MachineEntry extends MachineStat {
+  readonly name: string;
+}
+
+export interface ShellOptions {
+  readonly cwd: string;
+  readonly cols: number;
+  readonly rows: number;
+  readonly env?: Variables;
+}
+
+export type MachineTerminal = Required<TerminalProcess>;
+
+/** Every operation connects on demand, and fails with `Disconnected` when that fails or the connection drops. */
+export interface Machine {
+  readonly kind: "ssh";
+  facts(): Promise<MachineFacts>;
+  /** Runs a line of POSIX `sh`. Fails only when it could not be started. */
+  run(command: string, options: RunOptions): Promise<CommandEnd>;
+  shell(options: ShellOptions): Promise<MachineTerminal>;
+  readFile(path: string, maxBytes: number): Promise<Buffer>;
+  /** Replaces the file whole. A link at the path is replaced too, not followed. */
+  writeFile(path: string, data: string | Uint8Array): Promise<void>;
+  /** Of the path itself, also when it is a link. Undefined when nothing is there. */
+  stat(path: string): Promise<MachineStat | undefined>;
+  list(path: string): Promise<MachineEntry[]>;
+  /** With its missing parents. */
+  mkdir(path: string): Promise<void>;
+  remove(path: string, recursive: boolean): Promise<void>;
+  rename(from: string, to: string): Promise<void>;
+  realPath(path: string): Promise<string>;
+  home(): Promise<string>;
+  hasCommand(name: string): Promise<boolean>;
+  close(): void;
+}
+
+export class Disconnected extends Error {}
+
+export class NotFound extends Error {
+  constructor(path: string) {
+    super(`${path} does not exist.`);
+  }
+}
+
+export class FileTooLarge extends Error {
+  constructor(
+    path: string,
+    readonly size: number,
+  ) {
+    super(`${path} is ${size} bytes, more than can be read here.`);
+  }
+}
+
+/** The work's value, or undefined when it finds nothing at its path. */
+export async function unlessMissing<Value>(work: Promise<Value>): Promise<Value | undefined> {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof NotFound) return undefined;
+    throw error;
+  }
+}
+
+/** Where a path leads and what lies there, every link followed. Undefined also for a link to nothing. */
+export async function follow(machine: Machine, path: string): Promise<(MachineStat & { path: string }) | undefined> {
+  const found = await machine.stat(path);
+  if (found?.kind !== "symlink") return found && { ...found, path };
+  const target = await unlessMissing(machine.realPath(path));
+  return target === undefined ? undefined : follow(machine, target);
+}
+
+export function connectionLost(name: string): Error {
+  return new Error(`The connection to ${name} was lost; Tolvan is reconnecting.`);
+}
+
+/** Runs work for the model or for git, who are told of a lost connection in one sentence, whatever its reason. */
+export async function remoteCall<Value>(name: string, work: () => Promise<Value>): Promise<Value> {
+  try {
+    return await work();
+  } catch (error) {
+    throw error instanceof Disconnected ? connectionLost(name) : error;
+  }
+}
+
+/** The text as one word of POSIX `sh`. */
+export function shellQuote(text: string): string {
+  if (text.includes("\0")) throw new Error("A command or a path cannot hold a NUL character.");
+  return `'${text.replaceAll("'", "'\\''")}'`;
+}
+
+/** Runs a command and collects its output. A connection that drops meanwhile fails it with `Disconnected`. */
+export async function runCollected(machine: Machine, command: string, options: Omit<RunOptions, "onData">) {
+  const chunks: Record<"stdout" | "stderr", Buffer[]> = { stdout: [], stderr: [] };
+  const end = await machine.run(command, { ...options, onData: (chunk, stream) => chunks[stream].push(chunk) });
+  if (end.kind === "disconnected") throw new Disconnected(end.reason);
+  return { end, stdout: Buffer.concat(chunks.stdout), stderr: Buffer.concat(chunks.stderr) };
+}
+
+export function succeeded(end: CommandEnd): boolean {
+  return end.kind === "exit" && end.code === 0;
+}
+
+export function describeEnd(end: CommandEnd): string {
+  return end.kind === "exit" ? `exit code ${end.code}` : end.kind;
+}
+
+/** The output of a command that must succeed. */
+export async function runChecked(machine: Machine, command: string, cwd: string): Promise<string> {
+  const { end, stdout, stderr } = await runCollected(machine, command, { cwd });
+  if (succeeded(end)) return stdout.toString();
+  throw new Error(stderr.toString().trim() || `The command failed (${describeEnd(end)}).`);
+}

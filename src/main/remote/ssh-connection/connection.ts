@@ -1,0 +1,112 @@
+// When a server is connected to: on demand, one attempt for all who wait, and not again at once after a failure.
+import { errorMessage } from "@tolvan-ai/base";
+import { type ConnectionState, NOT_CONNECTED } from "../../../shared/servers";
+import { Disconnected } from "../machine";
+import type { MachinePrompts } from "../machine-prompts";
+import { Chain } from "./chain";
+import type { Route } from "./endpoint";
+import { Link } from "./link";
+
+const CONNECT_TIMEOUT_MS = 20_000;
+const KEEPALIVE_INTERVAL_MS = 15_000;
+const MAX_BACKOFF_MS = 30_000;
+
+export interface SshConnectionOptions {
+  readonly serverId: string;
+  readonly name: string;
+  /** Asked at every attempt, so that an edit of the SSH configuration holds for the next. */
+  route(): Route;
+  readonly knownHosts: string;
+  readonly prompts: MachinePrompts;
+  onState(state: ConnectionState): void;
+  readonly connectTimeoutMs?: number;
+  readonly keepaliveIntervalMs?: number;
+}
+
+interface Attempt {
+  readonly ready: Promise<Link>;
+  end(reason: string): void;
+}
+
+export class SshConnection {
+  private current = NOT_CONNECTED;
+  /** Stays while its connection is up. */
+  private attempt: Attempt | undefined;
+  private failures = 0;
+  private retryAt = 0;
+
+  constructor(private readonly options: SshConnectionOptions) {}
+
+  get state(): ConnectionState {
+    return this.current;
+  }
+
+  /** For a use: fails at once during the wait after a failure. No timer ever connects by itself. */
+  link(): Promise<Link> {
+    const seconds = Math.ceil((this.retryAt - Date.now()) / 1000);
+    if (this.current.kind !== "failed" || seconds <= 0) return this.connect();
+    return Promise.reject(new Disconnected(`${this.current.reason} Trying again in ${seconds} s.`));
+  }
+
+  /** For the user, who need not wait after a failure. */
+  connect(): Promise<Link> {
+    if (this.attempt) return this.attempt.ready;
+    const attempt = this.begin();
+    this.attempt = attempt;
+    this.setState({ kind: "connecting" });
+    return attempt.ready;
+  }
+
+  disconnect(): void {
+    this.failures = 0;
+    if (this.current.kind !== "disconnected") this.end("Disconnected.", NOT_CONNECTED);
+  }
+
+  private begin(): Attempt {
+    const { serverId, name, prompts, knownHosts, route } = this.options;
+    const { connectTimeoutMs = CONNECT_TIMEOUT_MS, keepaliveIntervalMs = KEEPALIVE_INTERVAL_MS } = this.options;
+    const ended = new AbortController();
+    const { signal } = ended;
+    let link: Link | undefined;
+    const ask = prompts.ask.bind(prompts, serverId, name);
+    const chain = new Chain({ knownHosts, connectTimeoutMs, keepaliveIntervalMs, signal, ask }, (reason) => {
+      if (link && !signal.aborted) this.end(reason, { kind: "disconnected", reason });
+    });
+
+    const open = async () => {
+      const client = await chain.open(route());
+      signal.throwIfAborted();
+      link = new Link(client, name);
+      this.failures = 0;
+      this.setState({ kind: "connected" });
+      return link;
+    };
+    const fail = (error: unknown): never => {
+      if (signal.aborted) throw new Disconnected("Disconnected.");
+      const reason = errorMessage(error);
+      this.retryAt = Date.now() + Math.min(1000 * 2 ** this.failures++, MAX_BACKOFF_MS);
+      this.end(reason, { kind: "failed", reason });
+      throw new Disconnected(reason);
+    };
+    return {
+      ready: open().catch(fail),
+      end(reason) {
+        ended.abort();
+        link?.end(reason);
+        chain.end();
+      },
+    };
+  }
+
+  private end(reason: string, state: ConnectionState): void {
+    const { attempt } = this;
+    this.attempt = undefined;
+    this.setState(state);
+    attempt?.end(reason);
+  }
+
+  private setState(state: ConnectionState): void {
+    this.current = state;
+    this.options.onState(state);
+  }
+}

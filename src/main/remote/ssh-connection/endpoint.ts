@@ -1,0 +1,17 @@
+// The way to a server.
+
+export interface Endpoint {
+  readonly host: string;
+  readonly port: number;
+  readonly user: string;
+  /** In the order in which they are tried. */
+  readonly identityFiles: readonly string[];
+  /** Where the SSH agent listens: a socket, or on Windows a named pipe. */
+  readonly agent: string | null;
+}
+
+export interface Route {
+  /** In the order in which they are passed through. */
+  readonly jumps: readonly Endpoint[];
+  readonly target: Endpoint;
+}

@@ -1,0 +1,162 @@
+// One hop from its first byte until it is signed in: the host key, the sign-in, and the time that it may take.
+import type { Duplex } from "node:stream";
+import { errorCode, errorMessage } from "@tolvan-ai/base";
+import type { AnyAuthMethod, Client, ClientErrorExtensions, ServerHostKeyAlgorithm } from "ssh2";
+import type { MachineAsk } from "../../../shared/servers";
+import { addHostKey, checkHostKey, type KnownKey, knownKeys } from "../known-hosts";
+import type { PromptReply } from "../machine-prompts";
+import type { Endpoint } from "./endpoint";
+import { signIn } from "./sign-in";
+
+const KEEPALIVE_COUNT_MAX = 3;
+/** The client's own order. */
+const HOST_KEY_ALGORITHMS: readonly ServerHostKeyAlgorithm[] = [
+  "ssh-ed25519",
+  "ecdsa-sha2-nistp256",
+  "ecdsa-sha2-nistp384",
+  "ecdsa-sha2-nistp521",
+  "rsa-sha2-512",
+  "rsa-sha2-256",
+  "ssh-rsa",
+];
+
+export interface HandshakeOptions {
+  readonly knownHosts: string;
+  readonly connectTimeoutMs: number;
+  readonly keepaliveIntervalMs: number;
+  /** Of the whole attempt. */
+  readonly signal: AbortSignal;
+  ask(question: MachineAsk, signal: AbortSignal): Promise<PromptReply>;
+}
+
+/** A server has keys of several types and shows the first that is offered, which should be one that can be checked. */
+function knownTypesFirst(known: readonly KnownKey[]): ServerHostKeyAlgorithm[] {
+  const isKnown = (algorithm: string) =>
+    known.some(({ revoked, type }) => !revoked && type === algorithm.replace(/^rsa-sha2-.*/, "ssh-rsa"));
+  return HOST_KEY_ALGORITHMS.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)));
+}
+
+function describe(error: Error & ClientErrorExtensions, { user, host, port }: Endpoint): string {
+  if (error.level === "client-authentication")
+    return `${user}@${host} could not sign in: the server took none of the keys or answers.`;
+  // The failure of a name with several addresses has no message of its own.
+  if (error.level === "client-socket") return `Could not reach ${host}:${port}: ${error.message || errorCode(error)}`;
+  return error.level === "protocol" && /before handshake/.test(error.message)
+    ? `${host} closed the connection.`
+    : error.message;
+}
+
+export class Handshake {
+  /** Fires when the hop has ended either way, which withdraws its open question. */
+  private readonly over = new AbortController();
+  private timer: NodeJS.Timeout | undefined;
+  /** The first one recorded wins. */
+  private reason: string | undefined;
+  private trusted: Buffer | undefined;
+  private reject: (error: Error) => void = () => {};
+
+  constructor(
+    private readonly client: Client,
+    private readonly endpoint: Endpoint,
+    private readonly options: HandshakeOptions,
+  ) {}
+
+  /** Settles when the hop is signed in. Ending the client after a failure is the caller's task. */
+  async run(reach: () => Promise<Duplex>): Promise<void> {
+    const { client, endpoint, options } = this;
+    const abort = () => this.fail("Disconnected.");
+    options.signal.throwIfAborted();
+    options.signal.addEventListener("abort", abort);
+    try {
+      await new Promise<void>((resolve, reject) => {
+        this.reject = reject;
+        const closed = () => this.fail(`${endpoint.host} closed the connection.`);
+        client.once("ready", resolve).once("end", closed).once("close", closed);
+        // An agent that is gone or refuses to sign is no failure: the next method follows.
+        client.on("error", (error) => error.level === "agent" || this.fail(describe(error, endpoint)));
+        this.startTimer();
+        this.connect(reach).catch(reject);
+      });
+    } finally {
+      options.signal.removeEventListener("abort", abort);
+      clearTimeout(this.timer);
+      this.over.abort();
+    }
+  }
+
+  private async connect(reach: () => Promise<Duplex>): Promise<void> {
+    const { endpoint, options } = this;
+    const known = await knownKeys(options.knownHosts, endpoint.host, endpoint.port);
+    this.over.signal.throwIfAborted();
+    const sock = await reach();
+    const methods = signIn({
+      endpoint,
+      ask: (question) => this.ask(question),
+      note: (reason) => {
+        this.reason ??= reason;
+      },
+    });
+    this.client.connect({
+      sock,
+      username: endpoint.user,
+      readyTimeout: 0,
+      keepaliveInterval: options.keepaliveIntervalMs,
+      keepaliveCountMax: KEEPALIVE_COUNT_MAX,
+      algorithms: { serverHostKey: knownTypesFirst(known) },
+      hostVerifier: (key: Buffer, verify: (accepted: boolean) => void) => {
+        // The keys of a long connection are exchanged again and again.
+        if (this.trusted) return verify(this.trusted.equals(key));
+        this.whileOpen(this.trust(known, key), () => verify(true));
+      },
+      authHandler: (allowed, _partial, next) => {
+        // The client's types do not know that `false` gives up.
+        const offer = next as (method: AnyAuthMethod | false) => void;
+        this.whileOpen(methods.next(allowed ?? []), (step) => offer(step.done ? false : step.value));
+      },
+    });
+  }
+
+  private whileOpen<Value>(work: Promise<Value>, use: (value: Value) => void): void {
+    work
+      .then((value) => this.over.signal.aborted || use(value))
+      .catch((error: unknown) => this.fail(errorMessage(error)));
+  }
+
+  /** Fails with the reason for which the key is refused. */
+  private async trust(known: readonly KnownKey[], key: Buffer): Promise<void> {
+    const { host, port } = this.endpoint;
+    const check = checkHostKey(known, key);
+    if (check.kind === "revoked") throw new Error(`The host key of ${host} is revoked in known_hosts.`);
+    if (check.kind === "changed") {
+      throw new Error(
+        `The host key of ${host} has changed (${check.keyType} ${check.fingerprint}); known_hosts line ${check.line} holds another key. If the server was reinstalled, remove that line; otherwise someone may be intercepting the connection.`,
+      );
+    }
+    if (check.kind === "unknown") {
+      const reply = await this.ask({ ...check, kind: "host-key", host: port === 22 ? host : `${host}:${port}` });
+      if (reply.kind !== "accepted") throw new Error("Cancelled.");
+      await addHostKey(this.options.knownHosts, host, port, key);
+    }
+    this.trusted = Buffer.from(key);
+  }
+
+  /** The user's time does not count against the hop. */
+  private async ask(question: MachineAsk): Promise<PromptReply> {
+    clearTimeout(this.timer);
+    const reply = await this.options.ask(question, this.over.signal);
+    if (reply.kind === "cancelled") this.fail("Cancelled.");
+    else if (reply.kind === "timeout") this.fail("Nobody answered in time.");
+    else if (!this.over.signal.aborted) this.startTimer();
+    return reply;
+  }
+
+  private startTimer(): void {
+    const late = () => this.fail(`${this.endpoint.host} did not answer in time.`);
+    this.timer = setTimeout(late, this.options.connectTimeoutMs);
+  }
+
+  private fail(reason: string): void {
+    this.reason ??= reason;
+    this.reject(new Error(this.reason));
+  }
+}

@@ -1,0 +1,4 @@
+// The one SSH connection of a server.
+export { SshConnection, type SshConnectionOptions } from "./connection";
+export type { Endpoint, Route } from "./endpoint";
+export type { Link } from "./link";

@@ -1,0 +1,179 @@
+// A connection while it is up: its channels and its one SFTP session.
+//
+// A server allows only so many channels at once (OpenSSH ten), and tells its limit only by refusing one. What is
+// refused waits in line. The SFTP session always takes its place first, and lends it out for stopping a command, which
+// could otherwise wait for ever behind the very commands that it is to stop.
+import { EventEmitter, once, setMaxListeners } from "node:events";
+import { errorMessage, isRecord, rejectOnAbort, TaskQueue, within } from "@tolvan-ai/base";
+import type { Client, ClientChannel, ExecOptions, SFTPWrapper } from "ssh2";
+import { Disconnected } from "../machine";
+
+const CHANNEL_WAIT_MS = 30_000;
+/** The server frees a place a moment after the channel has closed, without a word. */
+const RETRY_MS = 200;
+
+/** The refusal of a channel as such, not of what was asked on it. */
+function isRefusal(error: unknown): boolean {
+  return isRecord(error) && typeof error["reason"] === "number";
+}
+
+function sftpFailure(name: string, error: unknown): Error {
+  const printed = isRecord(error) && error["level"] === "sftp-protocol";
+  const cause = printed
+    ? "a login script there prints text; let it print only in interactive shells."
+    : `it offers no SFTP (${errorMessage(error)}).`;
+  return new Error(`The files on ${name} cannot be reached: ${cause}`);
+}
+
+export class Link {
+  private readonly ending = new AbortController();
+  private readonly events = new EventEmitter<{ "channel-closed": []; "sftp-idle": [] }>().setMaxListeners(0);
+  private readonly line = new TaskQueue();
+  private readonly loans = new TaskQueue();
+  private sftp: Promise<SFTPWrapper> | undefined;
+  private sftpUsers = 0;
+  private lacksSftp = false;
+
+  constructor(
+    private readonly client: Client,
+    private readonly name: string,
+  ) {
+    setMaxListeners(0, this.ending.signal);
+  }
+
+  /** Fires with a `Disconnected` when the connection has dropped or was ended. */
+  get lost(): AbortSignal {
+    return this.ending.signal;
+  }
+
+  end(reason: string): void {
+    this.ending.abort(new Disconnected(reason));
+  }
+
+  /**
+   * Runs a command line on a channel of its own. `use` gets the channel before any of its events, and must read it.
+   * `signal` only ends the wait for a place.
+   */
+  async exec<Value>(
+    line: string,
+    { signal, ...options }: ExecOptions & { readonly signal?: AbortSignal | undefined },
+    use: (channel: ClientChannel) => Value,
+  ): Promise<Value> {
+    const deadline = Date.now() + CHANNEL_WAIT_MS;
+    const open = async () => {
+      await this.keepPlaceForSftp();
+      signal?.throwIfAborted();
+      return this.openChannel(line, options, use);
+    };
+    if (!this.line.busy) {
+      try {
+        return await open();
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+      }
+    }
+    return this.line.run(() => this.whenFree(open, deadline));
+  }
+
+  /** Runs a short command ahead of all that wait, and settles when it has ended. Its output is dropped. */
+  execUrgently(line: string): Promise<void> {
+    const run = () => this.openChannel(line, {}, (channel) => this.drain(channel));
+    return this.loans.run(async () => {
+      try {
+        await run();
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+        await this.closeSftp();
+        await this.whenFree(run);
+      }
+    });
+  }
+
+  async withSftp<Value>(work: (sftp: SFTPWrapper) => Promise<Value>): Promise<Value> {
+    while (this.loans.busy) await this.loans.ended();
+    this.sftpUsers++;
+    try {
+      return await rejectOnAbort(this.lost, async () => work(await this.openSftp()));
+    } finally {
+      if (--this.sftpUsers === 0) this.events.emit("sftp-idle");
+    }
+  }
+
+  private async keepPlaceForSftp(): Promise<void> {
+    do {
+      while (this.loans.busy) await this.loans.ended();
+      // Commands run without it all the same; whoever needs a file hears why there is none.
+      if (!this.lacksSftp) await this.openSftp().catch(() => {});
+    } while (this.loans.busy);
+  }
+
+  private async whenFree<Value>(open: () => Promise<Value>, deadline = Date.now() + CHANNEL_WAIT_MS): Promise<Value> {
+    for (;;) {
+      try {
+        return await open();
+      } catch (error) {
+        if (!isRefusal(error)) throw error;
+      }
+      if (Date.now() >= deadline) {
+        throw new Error(`${this.name} allows no more open channels (MaxSessions). Close a terminal or stop a command.`);
+      }
+      await within(RETRY_MS, once(this.events, "channel-closed"));
+    }
+  }
+
+  private openChannel<Value>(line: string, options: ExecOptions, use: (channel: ClientChannel) => Value) {
+    return this.request<Value>((resolve, reject) =>
+      this.client.exec(line, options, (error, channel) => {
+        if (error) return reject(error);
+        channel.once("close", () => this.events.emit("channel-closed"));
+        // Only writing to a channel that has closed fails, and the close is told.
+        channel.on("error", () => {});
+        resolve(use(channel));
+      }),
+    );
+  }
+
+  private async drain(channel: ClientChannel): Promise<void> {
+    channel.stderr.resume();
+    await once(channel.resume().end(), "close");
+  }
+
+  private openSftp(): Promise<SFTPWrapper> {
+    if (this.sftp) return this.sftp;
+    const forget = () => {
+      if (this.sftp === opening) this.sftp = undefined;
+    };
+    const opening = this.whenFree(() =>
+      this.request<SFTPWrapper>((resolve, reject) =>
+        this.client.sftp((error, sftp) => {
+          this.lacksSftp = Boolean(error) && !isRefusal(error);
+          if (error) return reject(this.lacksSftp ? sftpFailure(this.name, error) : error);
+          resolve(sftp.on("error", forget).on("end", forget));
+        }),
+      ),
+    );
+    opening.catch(forget);
+    this.sftp = opening;
+    return opening;
+  }
+
+  private async closeSftp(): Promise<void> {
+    if (this.sftpUsers > 0) await once(this.events, "sftp-idle");
+    const sftp = await this.sftp?.catch(() => undefined);
+    this.sftp = undefined;
+    sftp?.end();
+  }
+
+  private request<Value>(send: (resolve: (value: Value) => void, reject: (error: Error) => void) => void) {
+    return rejectOnAbort(this.lost, () => {
+      return new Promise<Value>((resolve, reject) => {
+        try {
+          send(resolve, reject);
+        } catch (error) {
+          // The client knows that its socket has ended a moment before it says so.
+          reject(new Disconnected(errorMessage(error)));
+        }
+      });
+    });
+  }
+}

@@ -1,0 +1,69 @@
+// Signing in to one hop: which method is offered next, and what the user is asked for it.
+import { readRegularFile } from "@tolvan-ai/base";
+import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ssh2";
+import type { MachineAsk } from "../../../shared/servers";
+import type { PromptReply } from "../machine-prompts";
+import type { Endpoint } from "./endpoint";
+
+const SECRET_TRIES = 3;
+const MAX_KEY_BYTES = 1024 * 1024;
+
+export interface SignInOptions {
+  readonly endpoint: Endpoint;
+  /** The hop has failed already when the reply is no answer. */
+  ask(question: MachineAsk): Promise<PromptReply>;
+  /** Gets what may explain a refusal later. */
+  note(reason: string): void;
+}
+
+async function readKey(keyFile: string, { ask, note }: SignInOptions): Promise<ParsedKey | "cancelled" | undefined> {
+  const bytes = await readRegularFile(keyFile, MAX_KEY_BYTES).catch(() => undefined);
+  if (!bytes) return undefined;
+  const { parseKey } = (await import("ssh2")).default.utils;
+  let key = parseKey(bytes);
+  for (let asks = 0; key instanceof Error && /passphrase/i.test(key.message) && asks < SECRET_TRIES; asks++) {
+    const reply = await ask({ kind: "passphrase", keyFile, retry: asks > 0 });
+    if (reply.kind !== "secret") return "cancelled";
+    key = parseKey(bytes, reply.value);
+  }
+  if (!(key instanceof Error)) return key;
+  note(`${keyFile} could not be used: ${key.message}`);
+  return undefined;
+}
+
+function keyboardInteractive({ endpoint, ask }: SignInOptions): KeyboardInteractiveAuthMethod {
+  return {
+    type: "keyboard-interactive",
+    username: endpoint.user,
+    prompt(name, instructions, _language, prompts, finish) {
+      const questions = prompts.map(({ prompt, echo }) => ({ text: prompt, echo: echo === true }));
+      void ask({ kind: "keyboard-interactive", name, instructions, questions }).then((reply) => {
+        if (reply.kind === "answers") finish([...reply.values]);
+      });
+    },
+  };
+}
+
+type Allowed = readonly string[];
+
+/** Yields each method to offer, and is told after its refusal which methods the server still allows. */
+export async function* signIn(options: SignInOptions): AsyncGenerator<AnyAuthMethod, void, Allowed> {
+  const { user: username, host, agent, identityFiles } = options.endpoint;
+  // As `ssh` does: the refusal names the methods, so nobody is asked for a passphrase that is of no use.
+  let allowed = yield { type: "none", username };
+  if (agent !== null && allowed.includes("publickey")) {
+    // The client keeps the server's answers to the agent's keys to itself, and one may have been "now a second factor".
+    allowed = [...(yield { type: "agent", username, agent }), "keyboard-interactive"];
+  }
+  for (const file of identityFiles) {
+    const key = allowed.includes("publickey") ? await readKey(file, options) : undefined;
+    if (key === "cancelled") return;
+    if (key) allowed = yield { type: "publickey", username, key };
+  }
+  if (allowed.includes("keyboard-interactive")) allowed = yield keyboardInteractive(options);
+  for (let asks = 0; asks < SECRET_TRIES && allowed.includes("password"); asks++) {
+    const reply = await options.ask({ kind: "password", user: username, host, retry: asks > 0 });
+    if (reply.kind !== "secret") return;
+    allowed = yield { type: "password", username, password: reply.value };
+  }
+}

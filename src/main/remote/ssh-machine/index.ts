@@ -1,0 +1,2 @@
+// A machine that is reached over SSH.
+export { SshMachine } from "./machine";

@@ -1,0 +1,173 @@
+import { execFileSync } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished } from "vitest";
+import { mountSmallDisk } from "../../../testing/faults";
+import { tempFolder, writeFiles } from "../../../testing/folders";
+import { isAlive } from "../../../testing/processes";
+import { sshTest, testMachine } from "../../../testing/remote";
+import { Disconnected, FileTooLarge, type Machine, NotFound, runChecked, runCollected, shellQuote } from "../machine";
+
+const ODD = "-a b'c\"d\ne\\n!$(touch x)%s 字";
+
+/** Starts a command that prints a process id first. */
+async function started(machine: Machine, command: string) {
+  const stop = new AbortController();
+  let tell = (_: number) => {};
+  const told = new Promise<number>((resolve) => {
+    tell = resolve;
+  });
+  const end = machine.run(command, { cwd: "/", signal: stop.signal, onData: (chunk) => tell(Number(chunk)) });
+  const pid = await told;
+  onTestFinished(() => void (isAlive(pid) && process.kill(pid, "SIGKILL")));
+  return { pid, end, stop: () => stop.abort() };
+}
+
+sshTest("runs commands with any folder, variable, input and length, and tells how they ended", async () => {
+  const { machine, home } = await testMachine();
+  const cwd = join(home, ODD);
+  await machine.mkdir(cwd);
+  for (const padding of ["", "'".repeat(5_000)]) {
+    const command = `: ${shellQuote(padding)}; pwd; printf %s "$ODD"; cat; echo bad >&2; exit 3`;
+    const { end, stdout, stderr } = await runCollected(machine, command, { cwd, env: { ODD }, stdin: "in\nput" });
+    expect([end, `${stdout}`, `${stderr}`]).toEqual([{ kind: "exit", code: 3 }, `${cwd}\n${ODD}in\nput`, "bad\n"]);
+  }
+  await expect(runChecked(machine, "exit 3", "/")).rejects.toThrow("The command failed (exit code 3).");
+  await expect(runChecked(machine, "touch ran", join(home, "gone"))).rejects.toThrow("gone");
+  expect(await machine.facts()).toMatchObject({ os: process.platform, home });
+  expect([await machine.hasCommand("sh"), await machine.hasCommand(ODD)]).toEqual([true, false]);
+
+  const left = await started(machine, "sleep 100 & echo $!");
+  expect([await left.end, isAlive(left.pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
+});
+
+sshTest(
+  "stops a command with its children: also one that ignores TERM, has barely begun, or lies behind a dead link",
+  async () => {
+    const { machine, sshd, home } = await testMachine({ keepaliveIntervalMs: 500 });
+    const deaf = await started(machine, "(trap '' TERM; exec sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1') & wait");
+    deaf.stop();
+    expect(await deaf.end).toEqual({ kind: "aborted" });
+
+    const early = new AbortController();
+    const end = machine.run("sleep 1; touch late", { cwd: home, signal: early.signal });
+    setImmediate(() => early.abort());
+    expect(await end).toEqual({ kind: "aborted" });
+    await expect.poll(() => isAlive(deaf.pid)).toBe(false);
+
+    const cutOff = await started(machine, "echo $$; exec sleep 100");
+    sshd.silence();
+    cutOff.stop();
+    expect(await cutOff.end).toEqual({ kind: "aborted" });
+    await expect.poll(() => machine.hasCommand("sh")).toBe(true);
+    await expect.poll(() => isAlive(cutOff.pid)).toBe(false);
+    expect(readdirSync(home)).toEqual([]);
+  },
+);
+
+sshTest("lets commands wait for a free channel, and stops one while all are taken", async () => {
+  const { machine, home } = await testMachine({ config: ["MaxSessions 3"] });
+  const numbers = Array.from({ length: 12 }, (_, number) => `${number}\n`);
+  expect(await Promise.all(numbers.map((number) => runChecked(machine, `echo ${number}`, "/")))).toEqual(numbers);
+
+  const holders = [
+    await started(machine, "echo $$; exec sleep 100"),
+    await started(machine, "echo $$; exec sleep 100"),
+  ];
+  const waiting = started(machine, "echo $$; exec sleep 100");
+  expect(await machine.home()).toBe(home);
+  for (const next of [holders[0], waiting, holders[1]]) {
+    const holder = await next;
+    holder?.stop();
+    await expect.poll(() => isAlive(holder?.pid ?? 0)).toBe(false);
+    expect(await machine.home()).toBe(home);
+  }
+});
+
+sshTest("keeps a login script's talk out of the output, and says why files cannot be reached", async () => {
+  const talking = await testMachine({
+    config: ['ForceCommand echo 42 g; printf Hi >&2; eval "$SSH_ORIGINAL_COMMAND"'],
+  });
+  const { stdout, stderr } = await runCollected(talking.machine, "echo out; echo err >&2", { cwd: "/" });
+  expect([`${stdout}`, `${stderr}`]).toEqual(["out\n", "err\n"]);
+  await expect(talking.machine.home()).rejects.toThrow(
+    "The files on atlas cannot be reached: a login script there prints",
+  );
+
+  const without = await testMachine({ sftp: false });
+  await expect(without.machine.facts()).rejects.toThrow("it offers no SFTP");
+  expect(await runChecked(without.machine, "echo fine", "/")).toBe("fine\n");
+
+  const locked = await testMachine({
+    sftp: false,
+    config: ["ForceCommand echo This account is not available.; exit 1"],
+  });
+  await expect(runChecked(locked.machine, "true", "/")).rejects.toThrow("This account is not available.");
+});
+
+sshTest("reads, replaces, lists and removes files", async () => {
+  const { machine, home } = await testMachine();
+  const file = join(home, `${ODD}${"n".repeat(220)}`);
+  for (const size of [0, 65_536, 5_000_001]) {
+    const bytes = randomBytes(size);
+    await machine.writeFile(file, bytes);
+    expect([bytes.equals(readFileSync(file)), bytes.equals(await machine.readFile(file, size))]).toEqual([true, true]);
+  }
+  await expect(machine.readFile(file, 5_000_000)).rejects.toThrow(FileTooLarge);
+  chmodSync(file, 0o750);
+  await machine.writeFile(file, "short");
+  expect(statSync(file).mode & 0o777).toBe(0o750);
+  if (existsSync("/proc/version"))
+    expect(await machine.readFile("/proc/version", 999)).toEqual(readFileSync("/proc/version"));
+
+  writeFiles(home, { "tree/leaf": "" });
+  symlinkSync("nowhere", join(home, "link"));
+  execFileSync("mkfifo", [join(home, "pipe")]);
+  expect((await machine.list(home)).map(({ kind }) => kind).sort()).toEqual(["directory", "file", "other", "symlink"]);
+  await expect(machine.writeFile(join(home, "tree"), "")).rejects.toThrow(`${home}/tree is a folder, not a file.`);
+  await expect(machine.readFile(join(home, "pipe"), 10)).rejects.toThrow("is a device or a pipe");
+  await expect(machine.realPath(join(home, "link"))).rejects.toThrow(NotFound);
+  await expect(machine.remove(join(home, "tree"), false)).rejects.toThrow();
+  for (const name of readdirSync(home)) await machine.remove(join(home, name), name === "tree");
+  expect([readdirSync(home), await machine.stat(file)]).toEqual([[], undefined]);
+});
+
+sshTest("leaves a file whole when the link drops in the middle of a write, and clears the rest away", async () => {
+  const { machine, sshd, home } = await testMachine();
+  const file = join(home, "secret.txt");
+  await machine.writeFile(file, "before");
+  sshd.cutAfter(3_000_000);
+  await expect(machine.writeFile(file, Buffer.alloc(8_000_000))).rejects.toThrow(Disconnected);
+  const [temporary = ""] = readdirSync(home).filter((name) => name.endsWith(".tmp"));
+  expect(statSync(join(home, temporary)).mode & 0o777).toBe(0o600);
+  expect(`${await machine.readFile(file, 10)}`).toBe("before");
+  expect(readdirSync(home)).toEqual(["secret.txt"]);
+
+  const running = await started(machine, "echo $$; exec sleep 100");
+  sshd.cut();
+  expect(await running.end).toMatchObject({ kind: "disconnected" });
+});
+
+sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
+  const { machine } = await testMachine();
+  const disk = tempFolder();
+  if (!mountSmallDisk(disk, 1)) skip();
+  writeFileSync(join(disk, "a"), "before");
+  await expect(machine.writeFile(join(disk, "a"), Buffer.alloc(3_000_000))).rejects.toThrow("disk may be full");
+  expect([readdirSync(disk), readFileSync(join(disk, "a"), "utf8")]).toEqual([["a"], "before"]);
+});
+
+sshTest("runs a login shell on a terminal, whose jobs end with it", async () => {
+  const { machine, home } = await testMachine();
+  const terminal = await machine.shell({ cwd: home, cols: 80, rows: 24, env: { WORD: "it's" } });
+  let screen = "";
+  terminal.onData((text) => {
+    screen += text;
+  });
+  terminal.resize(120, 40);
+  terminal.write('sleep 100 & echo "<$! $WORD $PWD $(stty size)>"\r');
+  await expect.poll(() => screen).toContain(` it's ${home} 40 120>`);
+  terminal.kill();
+  await expect.poll(() => isAlive(Number(/<(\d+) /.exec(screen)?.[1]))).toBe(false);
+});

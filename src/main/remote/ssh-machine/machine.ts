@@ -1,0 +1,159 @@
+// Every operation of a machine, as a command or as requests of SFTP.
+import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2";
+import {
+  type CommandEnd,
+  Disconnected,
+  type Machine,
+  type MachineEntry,
+  type MachineFacts,
+  type MachineStat,
+  type MachineTerminal,
+  NotFound,
+  type RunOptions,
+  runChecked,
+  runCollected,
+  type ShellOptions,
+  shellQuote,
+  succeeded,
+  unlessMissing,
+} from "../machine";
+import type { SshConnection } from "../ssh-connection";
+import { Commands } from "./commands";
+import { commandLine, terminalScript } from "./scripts";
+import { channelPty } from "./terminal";
+import { call, download, requireFile, temporaryPath, upload } from "./transfer";
+
+function toStat(found: Stats): MachineStat {
+  const kind = found.isFile()
+    ? "file"
+    : found.isDirectory()
+      ? "directory"
+      : found.isSymbolicLink()
+        ? "symlink"
+        : "other";
+  return { kind, size: found.size, mtimeMs: found.mtime * 1000, mode: found.mode };
+}
+
+export class SshMachine implements Machine {
+  readonly kind = "ssh";
+  private readonly commands: Commands;
+  private learned: Promise<MachineFacts> | undefined;
+  /** Temporary files of writes that a lost connection cut off. */
+  private readonly leftOver: string[] = [];
+
+  constructor(readonly connection: SshConnection) {
+    this.commands = new Commands(connection);
+  }
+
+  facts(): Promise<MachineFacts> {
+    if (this.learned !== undefined) return this.learned;
+    const learning = this.learn();
+    this.learned = learning;
+    learning.catch(() => {
+      if (this.learned === learning) this.learned = undefined;
+    });
+    return learning;
+  }
+
+  run(command: string, options: RunOptions): Promise<CommandEnd> {
+    return this.commands.run(command, options);
+  }
+
+  async shell(options: ShellOptions): Promise<MachineTerminal> {
+    const link = await this.connection.link();
+    const pty = { cols: options.cols, rows: options.rows, term: "xterm-256color" };
+    return link.exec(commandLine(terminalScript(options)), { pty }, (channel) => channelPty(channel, link.lost));
+  }
+
+  readFile(path: string, maxBytes: number): Promise<Buffer> {
+    return this.withSftp((sftp) => download(sftp, path, maxBytes));
+  }
+
+  async writeFile(path: string, data: string | Uint8Array): Promise<void> {
+    const temporary = temporaryPath(path);
+    const found = await unlessMissing(this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)));
+    if (found) requireFile(path, found);
+    try {
+      await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found }));
+      await this.rename(temporary, path);
+    } catch (error) {
+      if (error instanceof Disconnected) this.leftOver.push(temporary);
+      else await this.request(temporary, (sftp, done) => sftp.unlink(temporary, done)).catch(() => {});
+      throw error;
+    }
+  }
+
+  stat(path: string): Promise<MachineStat | undefined> {
+    return unlessMissing(this.request<Stats>(path, (sftp, done) => sftp.lstat(path, done)).then(toStat));
+  }
+
+  async list(path: string): Promise<MachineEntry[]> {
+    const entries = await this.request<FileEntryWithStats[]>(path, (sftp, done) => sftp.readdir(path, done));
+    return entries.map(({ filename, attrs }) => ({ name: filename, ...toStat(attrs) }));
+  }
+
+  async mkdir(path: string): Promise<void> {
+    await runChecked(this, `mkdir -p -- ${shellQuote(path)}`, "/");
+  }
+
+  async remove(path: string, recursive: boolean): Promise<void> {
+    const found = await this.stat(path);
+    if (!found) throw new NotFound(path);
+    if (recursive) await runChecked(this, `rm -rf -- ${shellQuote(path)}`, "/");
+    else await this.request(path, (sftp, done) => sftp[found.kind === "directory" ? "rmdir" : "unlink"](path, done));
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    const move = `mv -f -- ${shellQuote(from)} ${shellQuote(to)}`;
+    try {
+      // The rename of SFTP itself refuses to replace a file.
+      await this.request(from, (sftp, done) => sftp.ext_openssh_rename(from, to, done));
+    } catch (error) {
+      if (error instanceof Disconnected) throw error;
+      await runChecked(this, move, "/");
+    }
+  }
+
+  async realPath(path: string): Promise<string> {
+    const [, real] = await Promise.all([
+      // The server also resolves a path whose last name does not exist.
+      this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)),
+      this.request<string>(path, (sftp, done) => sftp.realpath(path, done)),
+    ]);
+    return real;
+  }
+
+  home(): Promise<string> {
+    return this.request<string>(".", (sftp, done) => sftp.realpath(".", done));
+  }
+
+  async hasCommand(name: string): Promise<boolean> {
+    return succeeded((await runCollected(this, `command -v ${shellQuote(name)} >/dev/null 2>&1`, { cwd: "/" })).end);
+  }
+
+  close(): void {
+    this.learned = undefined;
+    this.connection.disconnect();
+  }
+
+  private async learn(): Promise<MachineFacts> {
+    const home = await this.home();
+    const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, home)).split("\n");
+    const os = uname.trim().split(/\s/)[0]?.toLowerCase() || "unknown";
+    return { os, shell: shell.trim() || "/bin/sh", pathStyle: "posix", home };
+  }
+
+  private request<Value = void>(
+    path: string,
+    send: (sftp: SFTPWrapper, done: (error: Error | null | undefined, value: Value) => void) => void,
+  ): Promise<Value> {
+    return this.withSftp((sftp) => call<Value>(path, (done) => send(sftp, done)));
+  }
+
+  private async withSftp<Value>(work: (sftp: SFTPWrapper) => Promise<Value>): Promise<Value> {
+    return (await this.connection.link()).withSftp((sftp) => {
+      for (const path of this.leftOver.splice(0)) sftp.unlink(path, () => {});
+      return work(sftp);
+    });
+  }
+}

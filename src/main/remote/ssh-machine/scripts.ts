@@ -1,0 +1,124 @@
+// The scripts that run on a machine, and reading what they say of themselves.
+import { type ShellOptions, shellQuote, type Variables } from "../machine";
+
+const KILL_GRACE_SECONDS = 2;
+/** Tells its process id and whether it leads a group, then becomes the command. */
+const STARTER = 'echo "$$ $1"; exec sh -c "$2"';
+const MAX_HELD_BYTES = 64 * 1024;
+
+/** Printed on both streams before anything else of ours: what comes earlier is the talk of a login script. */
+const START_MARK = "tolvan:start:5f0c";
+
+export interface CommandProcess {
+  readonly pid: number;
+  readonly group: boolean;
+}
+
+function exports(env: Variables): string[] {
+  return Object.entries(env).map(([name, value]) => `export ${name}=${shellQuote(value)}`);
+}
+
+/** The script that runs a command in a process group of its own, where the machine has the means. */
+export function wrapCommand(command: string, cwd: string, env: Variables = {}): string {
+  const start = (mark: string) => `sh -c ${shellQuote(STARTER)} sh ${mark} ${shellQuote(command)}`;
+  return [
+    `echo ${START_MARK}; echo ${START_MARK} >&2`,
+    `cd -- ${shellQuote(cwd)} || exit 126`,
+    ...exports(env),
+    "if command -v setsid >/dev/null 2>&1; then",
+    // In a subshell, which leads no group: for a leader, setsid would fork and return at once.
+    `(exec setsid ${start("g")})`,
+    "elif command -v perl >/dev/null 2>&1; then",
+    `(exec perl -e 'setpgrp(0, 0); exec @ARGV' ${start("g")})`,
+    "else",
+    start("p"),
+    "fi",
+  ].join("\n");
+}
+
+function killCommand({ pid, group }: CommandProcess, signal: string): string {
+  if (!group) return `kill -${signal} ${pid} 2>/dev/null`;
+  // The kill of dash refuses "--".
+  return `{ kill -${signal} -- -${pid} 2>/dev/null || kill -${signal} -${pid} 2>/dev/null; }`;
+}
+
+/** The machine itself waits between the two signals, so the second comes also when we have quit meanwhile. */
+export function stopScript(process: CommandProcess): string {
+  const later = `(sleep ${KILL_GRACE_SECONDS}; ${killCommand(process, "KILL")}) </dev/null >/dev/null 2>&1 &`;
+  return `${killCommand(process, "TERM")} || exit\n${later}`;
+}
+
+export function terminalScript({ cwd, env = {} }: ShellOptions): string {
+  return [`cd -- ${shellQuote(cwd)} 2>/dev/null`, ...exports(env), `exec "\${SHELL:-/bin/sh}" -l`].join("; ");
+}
+
+/** The script on one line, for `printf %b`, without what fish or csh would read as syntax even in single quotes. */
+function escaped(script: string): string {
+  return script.replace(/['\\!\n]/g, (mark) => `\\0${mark.charCodeAt(0).toString(8).padStart(3, "0")}`);
+}
+
+/** The line with which any login shell hands a script to `sh` unchanged. */
+export function commandLine(script: string): string {
+  return `sh -c 'eval "$(printf %b "$1")"' sh '${escaped(script)}'`;
+}
+
+/** For a script that no command line would hold: it goes ahead of the command's own input. */
+export function throughInput(script: string): { line: string; input: string } {
+  return { line: `sh -c 'IFS= read -r script && eval "$(printf %b "$script")"'`, input: `${escaped(script)}\n` };
+}
+
+/** Holds a stream back up to a separator, and passes all that follows on. */
+class Preamble {
+  private held: Buffer | undefined = Buffer.alloc(0);
+
+  constructor(
+    private readonly separator: string,
+    private readonly onOutput: (chunk: Buffer) => void,
+    private readonly onEnd?: (preamble: string) => void,
+  ) {}
+
+  /** What came, if the separator never did. */
+  get unfinished(): Buffer | undefined {
+    return this.held;
+  }
+
+  readonly write = (chunk: Buffer): void => {
+    if (!this.held) {
+      this.onOutput(chunk);
+      return;
+    }
+    const held = Buffer.concat([this.held.subarray(-MAX_HELD_BYTES), chunk]);
+    const at = held.indexOf(this.separator);
+    this.held = at === -1 ? held : undefined;
+    if (at === -1) return;
+    this.onEnd?.(held.toString("utf8", 0, at));
+    const rest = held.subarray(at + this.separator.length);
+    if (rest.length > 0) this.onOutput(rest);
+  };
+}
+
+/** Takes both streams of a wrapped command, and passes on only what the command itself printed. */
+export function wrapperOutput(
+  onProcess: (process: CommandProcess) => void,
+  onOutput: (chunk: Buffer, stream: "stdout" | "stderr") => void,
+) {
+  const firstLine = new Preamble(
+    "\n",
+    (chunk) => onOutput(chunk, "stdout"),
+    (line) => {
+      const [pid = "", mark] = line.trim().split(" ");
+      // As a group, 0 would be the killer's own and 1 every process of the account.
+      if (/^\d+$/.test(pid) && Number(pid) > 1) onProcess({ pid: Number(pid), group: mark === "g" });
+    },
+  );
+  const stdout = new Preamble(`${START_MARK}\n`, firstLine.write);
+  const stderr = new Preamble(`${START_MARK}\n`, (chunk) => onOutput(chunk, "stderr"));
+  return {
+    stdout: stdout.write,
+    stderr: stderr.write,
+    /** Where the script never ran, as for an account without a shell, what was said instead tells why. */
+    end(): void {
+      for (const { unfinished } of [stdout, stderr]) if (unfinished?.length) onOutput(unfinished, "stderr");
+    },
+  };
+}

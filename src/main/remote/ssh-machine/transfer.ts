@@ -1,0 +1,118 @@
+// Whole files over SFTP. Many requests are on their way at once, or each piece would cost a round trip.
+import { randomBytes } from "node:crypto";
+import { posix } from "node:path";
+import { isRecord } from "@tolvan-ai/base";
+import type { SFTPWrapper, Stats } from "ssh2";
+import { FileTooLarge, NotFound } from "../machine";
+
+const NO_SUCH_FILE = 2;
+const FAILURE = 4;
+const PIECE_BYTES = 64 * 1024;
+/** Together twice the channel's window, which keeps it full. */
+const PIECES_AT_ONCE = 64;
+
+/** One request. The answer "no such file" fails it with `NotFound` for the path. */
+export function call<Value = void>(
+  path: string,
+  send: (done: (error: Error | null | undefined, value: Value) => void) => void,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    // The SFTP server would end at it, for everybody.
+    if (path.includes("\0")) throw new NotFound(path);
+    send((error, value) => {
+      if (error) reject(statusOf(error) === NO_SUCH_FILE ? new NotFound(path) : error);
+      else resolve(value);
+    });
+  });
+}
+
+function statusOf(error: unknown): unknown {
+  return isRecord(error) ? error["code"] : undefined;
+}
+
+/** Opening a pipe would hold the one SFTP server up for ever, and a write would put a file in a device's place. */
+export function requireFile(path: string, found: Stats): void {
+  if (found.isDirectory()) throw new Error(`${path} is a folder, not a file.`);
+  if (!found.isFile()) throw new Error(`${path} is a device or a pipe, not a regular file.`);
+}
+
+/** Works on the pieces of so many bytes, and takes no further one after a failure. */
+async function inPieces(bytes: number, work: (offset: number) => Promise<unknown>): Promise<void> {
+  let next = 0;
+  async function worker(): Promise<void> {
+    while (next < bytes) {
+      next += PIECE_BYTES;
+      await work(next - PIECE_BYTES).catch((error: unknown) => {
+        next = bytes;
+        throw error;
+      });
+    }
+  }
+  await Promise.all(Array.from({ length: PIECES_AT_ONCE }, worker));
+}
+
+export async function download(sftp: SFTPWrapper, path: string, maxBytes: number): Promise<Buffer> {
+  const found = await call<Stats>(path, (done) => sftp.stat(path, done));
+  requireFile(path, found);
+  if (found.size > maxBytes) throw new FileTooLarge(path, found.size);
+  const handle = await call<Buffer>(path, (done) => sftp.open(path, "r", done));
+  const pieces: Buffer[] = [];
+  const isShort = (piece: Buffer) => piece.length < PIECE_BYTES;
+
+  async function readPiece(offset: number): Promise<void> {
+    const piece = Buffer.allocUnsafe(PIECE_BYTES);
+    let filled = 0;
+    let count: number;
+    do {
+      const rest = PIECE_BYTES - filled;
+      count = await call<number>(path, (done) => sftp.read(handle, piece, filled, rest, offset + filled, done));
+      filled += count;
+    } while (count > 0 && filled < PIECE_BYTES && offset + filled !== found.size);
+    pieces[offset / PIECE_BYTES] = piece.subarray(0, filled);
+  }
+
+  try {
+    await inPieces(found.size + 1, readPiece);
+    // The file may have grown, and those of /proc say that they are empty.
+    while (!pieces.some(isShort) && pieces.length * PIECE_BYTES <= maxBytes)
+      await readPiece(pieces.length * PIECE_BYTES);
+    const bytes = Buffer.concat(pieces.slice(0, pieces.findIndex(isShort) + 1 || undefined));
+    if (bytes.length > maxBytes) throw new FileTooLarge(path, bytes.length);
+    return bytes;
+  } finally {
+    sftp.close(handle, () => {});
+  }
+}
+
+/** Beside the file, so that one rename puts it in its place. */
+export function temporaryPath(path: string): string {
+  // Shortened, since the name itself may be as long as a name can be.
+  const name = [...posix.basename(path)].slice(0, 50).join("");
+  return posix.join(posix.dirname(path), `.${name}.${randomBytes(6).toString("hex")}.tmp`);
+}
+
+/** Writes a new file that is to replace `target`, whose owner and mode it takes. Until then only we can read it. */
+export async function upload(
+  sftp: SFTPWrapper,
+  file: string,
+  bytes: Buffer,
+  target: { readonly path: string; readonly found: Stats | undefined },
+): Promise<void> {
+  const { path, found } = target;
+  const handle = await call<Buffer>(posix.dirname(path), (done) => sftp.open(file, "wx", found ? 0o600 : 0o666, done));
+  const close = () => call(path, (done) => sftp.close(handle, done));
+  try {
+    await inPieces(bytes.length, (offset) => {
+      const length = Math.min(PIECE_BYTES, bytes.length - offset);
+      return call<void>(path, (done) => sftp.write(handle, bytes, offset, length, offset, done));
+    });
+    // Not every account may give a file away.
+    if (found) sftp.fchown(handle, found.uid, found.gid, () => {});
+    if (found) await call(path, (done) => sftp.fchmod(handle, found.mode & 0o7777, done));
+  } catch (error) {
+    await close().catch(() => {});
+    // SFTP has one word for this and for every other failure without a code of its own.
+    throw statusOf(error) === FAILURE ? new Error(`Could not write ${path}; the server's disk may be full.`) : error;
+  }
+  await close();
+}

@@ -1,0 +1,57 @@
+// A real SSH server for the running test, and a machine on it.
+import { join } from "node:path";
+import { onTestFinished, test } from "vitest";
+import { MachinePrompts } from "../main/remote/machine-prompts";
+import { type Endpoint, SshConnection, type SshConnectionOptions } from "../main/remote/ssh-connection";
+import { SshMachine } from "../main/remote/ssh-machine";
+import type { MachineAsk, PromptAnswer } from "../shared/servers";
+import { tempFolder } from "./folders";
+import { HAS_SSHD, SSH_USER, type Sshd, type SshdOptions, startSshd } from "./sshd";
+
+/** Skipped where there is no such server, except in CI, where that is a failure. */
+export const sshTest = test.skipIf(!HAS_SSHD && process.env["CI"] !== "true");
+
+export async function testSshd(options?: SshdOptions): Promise<Sshd> {
+  const sshd = await startSshd(options);
+  onTestFinished(() => sshd.close());
+  return sshd;
+}
+
+export function endpointOf({ port, keyFile }: { port: number; keyFile?: string }): Endpoint {
+  return { host: "127.0.0.1", port, user: SSH_USER, identityFiles: keyFile ? [keyFile] : [], agent: null };
+}
+
+export interface TestConnectionOptions extends Pick<SshConnectionOptions, "connectTimeoutMs" | "keepaliveIntervalMs"> {
+  readonly jumps?: readonly Endpoint[];
+  /** The text of the known hosts file. */
+  readonly known?: string;
+  /** For the questions in turn. One beyond them stays open. */
+  readonly answers?: readonly PromptAnswer[];
+}
+
+export function testConnection(target: Endpoint, { jumps = [], known, answers = [], ...rest }: TestConnectionOptions) {
+  const knownHosts = join(tempFolder(known === undefined ? {} : { "ssh/known_hosts": known }), "ssh", "known_hosts");
+  const asked: MachineAsk[] = [];
+  const prompts: MachinePrompts = new MachinePrompts(() => {
+    const [prompt] = prompts.list();
+    const answer = prompt && answers[asked.push(prompt.ask) - 1];
+    if (answer) prompts.answer(prompt.id, answer);
+  }, 60_000);
+  const route = () => ({ jumps, target });
+  const connection = new SshConnection({
+    serverId: "s",
+    name: "atlas",
+    route,
+    knownHosts,
+    prompts,
+    onState() {},
+    ...rest,
+  });
+  onTestFinished(() => connection.disconnect());
+  return { connection, knownHosts, asked, prompts, machine: new SshMachine(connection) };
+}
+
+export async function testMachine(options: SshdOptions & TestConnectionOptions = {}) {
+  const sshd = await testSshd(options);
+  return { sshd, home: sshd.home, ...testConnection(endpointOf(sshd), { known: sshd.knownHost, ...options }) };
+}
