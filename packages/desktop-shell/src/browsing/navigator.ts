@@ -13,6 +13,7 @@ interface NavigatorOptions {
 
 /** A navigation that has begun and not yet brought its document. */
 interface Departure {
+  readonly session: Session;
   readonly loaderId: string;
   address: string;
   refused: boolean;
@@ -29,6 +30,7 @@ export class Navigator {
   /** What the app has asked for last; the page has started whatever else comes. */
   wanted: string | undefined;
   private lastError = "";
+  private lastRefused = "";
   private told: Promise<unknown> = Promise.resolve();
   private held = 0;
 
@@ -49,7 +51,7 @@ export class Navigator {
     );
     session.on(
       "Page.frameStartedNavigating",
-      inMainFrame((started) => this.depart(started)),
+      inMainFrame((started) => this.depart(session, started)),
     );
     session.on(
       "Page.navigatedWithinDocument",
@@ -62,6 +64,10 @@ export class Navigator {
       "Page.frameNavigated",
       ({ frame }) => frame.id === session.target.targetId && this.arrive(session, frame),
     );
+    session.on("Network.requestWillBeSent", ({ requestId, request, redirectResponse }) => {
+      if (redirectResponse && requestId === this.departure?.loaderId)
+        this.redirect(request.url + (request.urlFragment ?? ""));
+    });
     session.on("Network.loadingFailed", ({ requestId, errorText }) => {
       if (requestId !== this.departure?.loaderId) return;
       const { address, refused } = this.departure;
@@ -76,9 +82,10 @@ export class Navigator {
   admits({ request, redirectedRequestId }: PausedRequest): boolean {
     const { departure } = this;
     const address = request.url + (request.urlFragment ?? "");
-    if (!departure) return this.options.mayGoTo(address, redirectedRequestId !== undefined);
-    if (redirectedRequestId !== undefined)
-      Object.assign(departure, { address, refused: !this.options.mayGoTo(address, true) });
+    // The request of a navigation that was stopped may still come.
+    if (!departure)
+      return address !== this.lastRefused && this.options.mayGoTo(address, redirectedRequestId !== undefined);
+    if (redirectedRequestId !== undefined) this.redirect(address);
     return !departure.refused;
   }
 
@@ -113,17 +120,39 @@ export class Navigator {
   }
 
   /** The guard is asked here, before the request: what it refuses must not count as leaving. */
-  private depart({ url, loaderId, navigationType }: ProtocolEvents["Page.frameStartedNavigating"]): void {
+  private depart(
+    session: Session,
+    { url, loaderId, navigationType }: ProtocolEvents["Page.frameStartedNavigating"],
+  ): void {
     if (/sameDocument/i.test(navigationType)) return;
     const byPage = navigationType === "differentDocument" && url !== this.wanted;
     if (!byPage) this.wanted = undefined;
-    const refused = byPage && !this.options.mayGoTo(url, false);
-    this.departure = { loaderId, address: url, refused };
-    if (!refused) this.announce({ kind: "leaving", byPage });
+    const departure = { session, loaderId, address: url, refused: false };
+    this.departure = departure;
+    if (byPage && !this.options.mayGoTo(url, false)) this.refuse(departure);
+    else this.announce({ kind: "leaving", byPage });
+  }
+
+  /** Told twice where a request is made for it. */
+  private redirect(address: string): void {
+    const { departure } = this;
+    if (!departure || departure.refused || departure.address === address) return;
+    departure.address = address;
+    if (!this.options.mayGoTo(address, true)) this.refuse(departure);
+  }
+
+  /** Its request is refused too; but a service worker answers without one. */
+  private refuse(departure: Departure): void {
+    departure.refused = true;
+    this.lastRefused = departure.address;
+    departure.session.tell("Page.stopLoading");
   }
 
   private arrive(session: Session, frame: ProtocolEvents["Page.frameNavigated"]["frame"]): void {
-    if (this.departure?.loaderId === frame.loaderId) this.departure = undefined;
+    if (this.departure?.loaderId === frame.loaderId) {
+      if (this.departure.refused) this.turnBack(session);
+      this.departure = undefined;
+    }
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     const description = frame.unreachableUrl === undefined ? undefined : this.lastError || "ERR_FAILED";
     Object.assign(this, { address, title: "", failure: description, lastError: "" });
@@ -133,6 +162,12 @@ export class Navigator {
         : { kind: "failed", address, description, aborted: false },
       this.readHistory(session),
     );
+  }
+
+  /** A service worker has been quicker than the refusal. */
+  private turnBack(session: Session): void {
+    this.wanted = this.address || BLANK;
+    session.tell("Page.navigate", { url: this.wanted });
   }
 
   /** The engine refuses while it moves the page to another process, which is a matter of moments. */

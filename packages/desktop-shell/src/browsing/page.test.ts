@@ -60,6 +60,29 @@ test("the guard hears what the page starts and every redirect; what it refuses i
   expect(asked).not.toContain("/no");
 });
 
+test("the guard holds where a service worker would answer without any request", async () => {
+  const { site, other } = await sampleSite({
+    "/worker": (response) =>
+      response
+        .writeHead(200, { "Content-Type": "text/javascript" })
+        .end(
+          `onfetch = (event) => event.respondWith(new Response("<title>offline</title>", { headers: { "Content-Type": "text/html" } }))`,
+        ),
+  });
+  const { page, tab, events } = await showSite(app, other);
+  await tab.evaluate(
+    "navigator.serviceWorker.register('/worker', { scope: '/kept' }).then((made) => void (self.made = made))",
+  );
+  await tab.waitFor("made.active?.state === 'activated'");
+  await page.load(`${other}/kept`);
+  expect(page.title).toBe("offline");
+  await page.load(site);
+  page.on("navigation", ({ refuse }) => refuse());
+  events.length = 0;
+  await tab.evaluate(`void (location = "${other}/kept")`);
+  await expect.poll(() => [events.at(-1)?.kind, page.address]).toEqual(["loaded", `${site}/`]);
+});
+
 test("no window opens: one address is told for each click, and none without", async () => {
   const { site, asked } = await sampleSite({
     "/": `<a href="/new-target" target="_blank">target</a> <a id="plain" href="/new-plain">plain</a>
@@ -125,7 +148,7 @@ test("a download goes where the user says, one for each click; a cancelled one s
   let stopped = false;
   const headers = { "Content-Disposition": 'attachment; filename="notes.txt"' };
   const { site } = await sampleSite({
-    "/": `<a href="/file">file</a> <a href="/endless">endless</a>`,
+    "/": `<a href="/file" download>file</a> <a href="/endless">endless</a>`,
     "/file": (response) => response.writeHead(200, headers).end("downloaded"),
     "/endless": (response) =>
       response

@@ -51,7 +51,7 @@ export class Tab extends Emitter<TabEvents> {
     this.windowId.catch(logAs("Failed to find a tab's window"));
     this.install(session);
     session.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
-    // For the reason of a failed load alone: no content is kept.
+    // For redirects and the reason of a failed load alone: no content is kept.
     session.tell("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 });
     session.on("Inspector.targetCrashed", () => {
       this.crashed = true;

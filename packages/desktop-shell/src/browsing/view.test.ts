@@ -1,7 +1,9 @@
+import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { sharedApp } from "../testing/sample-app";
 import { sampleSite, showSite, VIEW_BOUNDS } from "../testing/sample-site";
+import { installed, processesWith } from "../testing/system";
 
 const app = sharedApp({
   "pages/index.html": `<button id="before">before</button>
@@ -25,8 +27,8 @@ async function show(page = FORM) {
 
 // First: what a site copies just after the user's input in an earlier test would count as theirs.
 test("copying and pasting go through the system's clipboard, by key, button and both menus", async () => {
-  const { window, tab } = await show();
-  await tab.evaluate("navigator.clipboard.writeText('unasked')");
+  const { window, page, tab } = await show();
+  await page.evaluateIsolated(1, "navigator.clipboard.writeText('unasked')", { asUser: true });
   await shell.clipboard.writeText("世界");
   await tab.click("#field");
   await tab.press("Control+V", "x");
@@ -202,7 +204,7 @@ test("on a fine screen and in a zoomed window every pixel is the screen's, and t
   await expect.poll(() => window.page.zoom).toBe(1);
 });
 
-test("the developer tools inspect a site from a second view, beside the app's debugger", async () => {
+test("the developer tools inspect a site from a second view, beside the app's debugger and without a port", async () => {
   const { window, page } = await show("<h1>A heading</h1><style>h1 { color: rebeccapurple }</style>");
   const session = await page.attachDebugger("1.3");
   const into = shell.createView({ profile: null });
@@ -217,6 +219,10 @@ test("the developer tools inspect a site from a second view, beside the app's de
   await shows("A heading");
   await tools.click({ x: 60, y: 70 }, { button: "right" });
   await shows("Edit as HTML");
+  if (installed("ss")) {
+    const sockets = execFileSync("ss", ["-Hltnp"], { encoding: "utf8" });
+    expect(processesWith(app.folder).filter((id) => sockets.includes(`pid=${id},`))).toEqual([]);
+  }
   page.closeDevTools();
   into.page.close();
   expect(await session.send("Runtime.evaluate", { expression: "1 + 1" })).toMatchObject({ result: { value: 2 } });
