@@ -37,5 +37,6 @@ async function measure(api: ScriptedApi): Promise<Row> {
 
 export default (async () => [
   await measure("openai-completions"),
+  await measure("openai-responses"),
   await measure("anthropic-messages"),
 ]) satisfies Benchmark;

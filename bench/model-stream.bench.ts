@@ -1,5 +1,5 @@
 // What the way from a provider to a subscriber adds, and what a model runtime costs to make.
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ModelRuntime } from "@tolvan-ai/ai";
@@ -60,9 +60,12 @@ const benchmark: Benchmark = async () => {
   try {
     const rows = [
       ...(await measure("openai-completions", agentDir)),
+      ...(await measure("openai-responses", agentDir)),
       ...(await measure("anthropic-messages", agentDir)),
     ];
     const paths = { authPath: join(agentDir, "auth.json"), modelsPath: join(agentDir, "models.json") };
+    // A built-in provider with a key, so that what is known of its models is worked out too.
+    writeFileSync(paths.authPath, JSON.stringify({ anthropic: { type: "api_key", key: "k" } }));
     const value = await medianMs(30, async () => (await ModelRuntime.create(paths)).getAvailableSnapshot());
     return [...rows, { what: "making a model runtime and listing its models", value, unit: "ms", aim: { atMost: 3 } }];
   } finally {

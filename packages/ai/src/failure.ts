@@ -20,14 +20,17 @@ export class RequestError extends Error {
 }
 
 const TOO_LONG =
-  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum prompt length|input token count|range of input length|reduce the length|exceeded model token limit/i;
+  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum prompt length|input token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.* must be <=/i;
 const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance/i;
-const PASSING = /overload|rate.?limit|server.?error|api_error|unavailable|timed? ?out|try again/i;
+const RATE_LIMIT = /rate.?limit|tokens per min/i;
+const PASSING = /overload|server.?error|api_error|unavailable|timed? ?out|try again/i;
 
 /** Tells what kind of failure a provider's error is. `status` is absent for an error that came inside a stream. */
 export function failureKind(text: string, status?: number): Failure["kind"] {
-  if (status === 401 || status === 403 || OUT_OF_CREDIT.test(text)) return "permanent";
+  if (status === 401 || OUT_OF_CREDIT.test(text)) return "permanent";
   if (status === 408 || status === 429) return "transient";
+  // A limit of tokens per minute also calls a request "too large", and one provider gives it the status for that.
+  if ((status === 413 || status === undefined) && RATE_LIMIT.test(text)) return "transient";
   if (status === 413 || TOO_LONG.test(text)) return "context-too-long";
   if (status === undefined) return PASSING.test(text) ? "transient" : "permanent";
   return status >= 500 ? "transient" : "permanent";

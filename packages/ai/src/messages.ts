@@ -5,6 +5,8 @@ import type { ThinkingLevel } from "./thinking-levels";
 export interface TextPart {
   type: "text";
   text: string;
+  /** Whether a reply's text is a remark between calls or its answer, where the provider says so; goes back unchanged. */
+  phase?: string;
 }
 
 export interface ImagePart {
@@ -21,6 +23,8 @@ export interface ThinkingPart {
   signature?: string;
   /** The provider withheld the text; the signature holds it in encrypted form. */
   redacted?: true;
+  /** Where in a chat completion it came, which is where the endpoint wants it back. */
+  field?: "reasoning_content" | "reasoning" | "content";
 }
 
 export interface ToolCallPart {
@@ -29,6 +33,8 @@ export interface ToolCallPart {
   name: string;
   /** As the model gave them: not checked against the tool's schema. */
   arguments: Record<string, unknown>;
+  /** Why the text that the model gave was no JSON object; `arguments` is empty then, and the call must not run. */
+  argumentsFault?: string;
   /** Where a provider signs the thinking behind a call; goes back unchanged. */
   signature?: string;
 }
@@ -69,6 +75,10 @@ export interface AssistantMessage {
   /** Set when the provider names another model than the one asked for. */
   responseModel?: string;
   thinkingLevel?: ThinkingLevel;
+  /** A digest of everything that was sent before this reply, where its thinking holds only after exactly that. */
+  prefixHash?: string;
+  /** The provider refused the thinking of the replies before this one, so it is never sent again. */
+  earlierThinkingRefused?: true;
   usage: Usage;
   stopReason: StopReason;
   errorMessage?: string;

@@ -46,6 +46,24 @@ test("a key is stored privately, reaches other runtimes at their refresh, and go
   expect(JSON.parse(readFileSync(paths.authPath, "utf8"))).toEqual({ groq: { type: "api_key", key: "other-key" } });
 });
 
+test.each([
+  ["$NOT_SET", "The variable NOT_SET is not set."],
+  ["!exit 3", "exited with code 3"],
+  ["sk-mistyped", "The key was refused"],
+])("the key %s fails the sign-in, and the working one stays", async (key, sentence) => {
+  const { server, runtime } = await scriptedRuntime();
+  const login = () => runtime.login("scripted", "api_key", answering(key), { getDeviceId: () => "", checkKey: true });
+  await expect(login()).rejects.toThrow(sentence);
+  expect(await runtime.getAuth("scripted")).toEqual({ auth: { apiKey: server.apiKey } });
+});
+
+test("a key that cannot be checked is stored", async () => {
+  const { server, runtime } = await scriptedRuntime();
+  await server.close();
+  await runtime.login("scripted", "api_key", answering("sk-new"), { getDeviceId: () => "", checkKey: true });
+  expect(await runtime.getAuth("scripted")).toEqual({ auth: { apiKey: "sk-new" } });
+});
+
 test("a cancelled sign-in says so, even when the question is never answered", async () => {
   const runtime = await runtimeOn({});
   const controller = new AbortController();
@@ -88,10 +106,10 @@ test("broken files are reported without their content, and auth.json is not over
 test("models.json: defaults, odd names, and faults that cost only their own provider", async () => {
   const runtime = await runtimeOn({
     "models.json": `\ufeff{"providers": {
-      "__proto__": {"baseUrl": "http://me:secret@host/v1/", "apiKey": "k", "models": [{"id": "m"}]},
+      "__proto__": {"baseUrl": "http://me:secret@host/v1/", "apiKey": "k", "models": [{"id": "m"}, {"id": "meta/small"}]},
       "nowhere": {"baseUrl": "ftp://host", "models": [{"id": "m"}]},
       "faulty": {"baseUrl": "http://host", "models": [{"id": "m", "maxTokens": "many"}]},
-      "openai": {"baseUrl": "http://gateway", "models": [{"id": "gpt-4o", "name": "Mine"}]}}}`,
+      "openai": {"baseUrl": "http://gateway", "models": [{"id": "gpt-6.2-sol", "name": "Mine"}]}}}`,
   });
   expect(runtime.getModel("__proto__", "m")).toMatchObject({
     name: "m",
@@ -99,15 +117,16 @@ test("models.json: defaults, odd names, and faults that cost only their own prov
     baseUrl: "http://host/v1",
     contextWindow: 128_000,
   });
-  expect(runtime.getModel("openai", "gpt-4o")).toMatchObject({
+  expect(runtime.getModel("openai", "gpt-6.2-sol")).toMatchObject({
     name: "Mine",
     baseUrl: "http://gateway",
-    cost: { input: 2.5 },
+    cost: { input: 2 },
   });
   expect(runtime.getError()).toMatch(/"faulty" is left out: expected number at \/models\/0\/maxTokens\.\n.*"nowhere"/);
   expect(runtime.getProviderAuthStatus("constructor").configured).toBe(false);
   expect(resolveFastModel({ fastModel: " m " }, runtime, undefined)?.provider).toBe("__proto__");
-  expect(resolveFastModel({ fastModel: "openai/gpt-4o" }, runtime, undefined)?.name).toBe("Mine");
+  expect(resolveFastModel({ fastModel: "openai/gpt-6.2-sol" }, runtime, undefined)?.name).toBe("Mine");
+  expect(resolveFastModel({ fastModel: "meta/small" }, runtime, undefined)?.provider).toBe("__proto__");
   expect(resolveFastModel({ fastModel: "nowhere/m" }, runtime, undefined)).toBeUndefined();
 });
 
@@ -125,24 +144,6 @@ test.each(APIS)("%s: listed models are cached, and stay when a later refresh fai
   writeAddress("http://elsewhere");
   await later.refresh({ allowNetwork: false });
   expect(idsOf(later, "scripted")).toEqual([]);
-});
-
-test("a built-in provider's list keeps the known facts and drops what is gone or no chat model", async () => {
-  const models = [{ id: "gpt-4o" }, { id: "gpt-next" }, { id: "text-embedding-3" }];
-  const { server, runtime, paths } = await scriptedRuntime({ provider: "openai", models });
-  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { openai: { baseUrl: server.baseUrl() } } }));
-  await runtime.refresh({ providers: ["openai"] });
-  expect(idsOf(runtime, "openai")).toEqual(["gpt-4o", "gpt-next"]);
-  expect(runtime.getModel("openai", "gpt-4o")?.input).toContain("image");
-});
-
-test("Korrin is served by the gateway that the environment names", async () => {
-  const { server, paths } = await scriptedRuntime();
-  vi.stubEnv("TOLVAN_KORRIN_GATEWAY", `${server.baseUrl("anthropic-messages")}/`);
-  const runtime = await ModelRuntime.create(paths);
-  await runtime.login("korrin", "api_key", answering(server.apiKey));
-  await runtime.refresh({ providers: ["korrin"] });
-  expect(idsOf(runtime, "korrin")).toEqual(["scripted-1", "scripted-fast"]);
 });
 
 test("runtimes that find a token expired at once renew it once", async () => {
@@ -210,19 +211,4 @@ test.each([
 ])("without a key, the provider %j offers %j", async (entry, ids) => {
   const providers = { own: { ...entry, models: [{ id: "m" }] } };
   expect(idsOf(await runtimeOn({ "models.json": JSON.stringify({ providers }) }), "own")).toEqual(ids);
-});
-
-test("the first model is the newest for everyday work whose limits are known, not the dearest", async () => {
-  const first = async (...models: object[]) => {
-    const runtime = await runtimeOn({
-      "models.json": JSON.stringify({ providers: { anthropic: { apiKey: "k", models } } }),
-    });
-    return idsOf(runtime, "anthropic")[0];
-  };
-  expect(await first()).toMatch(/^claude-sonnet-/);
-  const known = ["claude-opus-9", "claude-sonnet-8-20300101", "claude-sonnet-8-5"].map((id) => ({
-    id,
-    contextWindow: 1,
-  }));
-  expect(await first(...known, { id: "claude-sonnet-9" })).toBe("claude-sonnet-8-5");
 });

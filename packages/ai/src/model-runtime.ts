@@ -13,6 +13,7 @@ import {
   readModelsFile,
   storeCatalog,
   withIds,
+  withPrices,
 } from "./providers";
 import { type Endpoint, listModels, type ReplyRequest, requestReply, streamReply } from "./requests";
 import { CredentialSynchronizationError, signIn } from "./sign-in";
@@ -52,12 +53,16 @@ export interface RefreshResult {
 /** A token must outlast the way to the provider. */
 const MIN_VALIDITY_MS = 60_000;
 
+/** How long a first message waits for a list that it can do without. */
+const FIRST_LIST_MS = 5000;
+
 type KeySource = ProviderAuthStatus & { key?: string | undefined };
 
 export class ModelRuntime {
   private readonly credentials: CredentialStore;
   private readonly cachePath: string;
   private readonly registered: ProviderDefinition[] = [];
+  private readonly firstLists = new Map<string, Promise<unknown>>();
   private file: ModelsFile = { providers: new Map(), problems: [] };
   private catalogs = new Map<string, unknown>();
   private records = new Map<string, ProviderRecord>();
@@ -90,6 +95,19 @@ export class ModelRuntime {
       ),
     );
     return { aborted: signal?.aborted ?? false, errors: new Map(failures.flat()) };
+  }
+
+  /**
+   * To be awaited before a provider's model is first used: the models that we know of may be gone by now. Asks once, and
+   * only where no list is cached; a failure is left for the request to tell. True when the list has come now.
+   */
+  async ensureListed(id: string): Promise<boolean> {
+    if (!this.records.get(id)?.isUnlisted()) return false;
+    const asked =
+      this.firstLists.get(id) ?? this.refresh({ providers: [id], signal: AbortSignal.timeout(FIRST_LIST_MS) });
+    this.firstLists.set(id, asked);
+    await asked;
+    return !this.records.get(id)?.isUnlisted();
   }
 
   getProviders(): Provider[] {
@@ -156,7 +174,10 @@ export class ModelRuntime {
   ): Promise<void> {
     const record = this.records.get(id);
     if (!record) throw new Error(`${id} has no ${method} sign-in.`);
-    await this.credentials.set(id, await signIn(record, method, callbacks, options));
+    await this.credentials.set(
+      id,
+      await signIn(record, method, callbacks, { options, settings: this.options.requestSettings?.() }),
+    );
     if (typeof record.lister !== "function") return;
     try {
       await rejectOnAbort(callbacks.signal, () => this.refreshCatalog(record, callbacks.signal));
@@ -245,7 +266,10 @@ export class ModelRuntime {
     if (!lister) return;
     const models: ModelEntry[] =
       lister === "endpoint"
-        ? await listModels(api, await this.endpoint(provider.id), { ...this.options.requestSettings?.(), signal })
+        ? await withPrices(
+            provider.id,
+            await listModels(api, await this.endpoint(provider.id), { ...this.options.requestSettings?.(), signal }),
+          )
         : withIds(await lister(signal));
     await storeCatalog(this.cachePath, provider.id, { address, models });
     this.catalogs.set(provider.id, { address, models });
@@ -264,7 +288,12 @@ export class ModelRuntime {
   }
 
   private compose(): void {
-    const sources = { file: this.file.providers, registered: this.registered, catalogs: this.catalogs };
+    const sources = {
+      file: this.file.providers,
+      registered: this.registered,
+      catalogs: this.catalogs,
+      proxy: () => this.options.requestSettings?.().proxy,
+    };
     ({ records: this.records, problems: this.providerProblems } = composeProviders(sources));
   }
 }

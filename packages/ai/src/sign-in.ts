@@ -1,7 +1,10 @@
+// A sign-in up to its credentials: with an account, or with a typed key.
 import { rejectOnAbort } from "@tolvan-ai/base";
-import type { Credential } from "./credentials";
+import { type Credential, resolveKey } from "./credentials";
+import { RequestError } from "./failure";
 import type { ProviderRecord } from "./providers";
-import type { LoginCallbacks, LoginOptions } from "./types";
+import { listModels } from "./requests";
+import type { LoginCallbacks, LoginOptions, RequestSettings } from "./types";
 
 /** The credentials are stored, but the provider's models could not be updated afterwards. */
 export class CredentialSynchronizationError extends Error {
@@ -13,10 +16,10 @@ export async function signIn(
   record: ProviderRecord,
   method: "oauth" | "api_key",
   callbacks: LoginCallbacks,
-  options: LoginOptions | undefined,
+  { options, settings }: { options: LoginOptions | undefined; settings: RequestSettings | undefined },
 ): Promise<Credential> {
   const { signal } = callbacks;
-  const { id, auth } = record.provider;
+  const { id, name, auth } = record.provider;
   const { oauth } = record;
   if (method === "oauth" && oauth) {
     return { ...(await unlessCancelled(signal, () => oauth.login(callbacks, options))), type: "oauth" };
@@ -25,7 +28,39 @@ export async function signIn(
   const message = `Enter your ${auth.apiKey.name}`;
   const key = (await unlessCancelled(signal, () => callbacks.prompt({ type: "secret", message, signal }))).trim();
   if (!key) throw new Error("The key is empty.");
+  const apiKey = await unlessCancelled(signal, () => resolveKey(key, name));
+  if (!apiKey) throw new Error(`The variable ${key.slice(1)} is not set.`);
+  if (options?.checkKey && record.address) {
+    callbacks.notify({ type: "progress", message: "Checking the key…" });
+    await unlessCancelled(signal, () =>
+      checkKey(record, apiKey, { ...settings, signal, idleTimeoutMs: CHECK_TIME_MS }),
+    );
+  }
   return { type: "api_key", key };
+}
+
+const CHECK_TIME_MS = 5000;
+/** Google and xAI answer a wrong key with 400. */
+const WRONG_KEY = /(invalid|incorrect|valid) api.?key|api.?key (is )?(not valid|invalid)/i;
+/** A key may be good for replies and still not be allowed to read the list. */
+const NARROW_KEY = /scope|permission/i;
+
+/** Fails only for a plain refusal: a provider that cannot be reached, or has no list, says nothing about the key. */
+async function checkKey(
+  { provider, api, address }: ProviderRecord,
+  apiKey: string,
+  options: Parameters<typeof listModels>[2],
+): Promise<void> {
+  try {
+    await listModels(api, { name: provider.name, address, apiKey, headers: provider.headers ?? {} }, options);
+  } catch (error) {
+    if (!(error instanceof RequestError)) return;
+    const { status } = error.failure;
+    const isRefused =
+      status === 401 ? !NARROW_KEY.test(error.message) : status === 400 && WRONG_KEY.test(error.message);
+    if (isRefused)
+      throw new Error("The key was refused, so it was not saved. Check that it is whole and still active.");
+  }
 }
 
 async function unlessCancelled<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {

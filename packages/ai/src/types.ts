@@ -55,6 +55,8 @@ export interface OAuthTokens {
 
 export interface LoginOptions {
   getDeviceId(): string;
+  /** Shows a typed key to its provider first, and stores none that is refused. */
+  checkKey?: boolean;
 }
 
 export interface OAuthDefinition {
@@ -104,7 +106,10 @@ export interface RequestOptions extends RequestSettings {
   cacheRetention?: "none" | "short" | "long" | undefined;
   sessionId?: string | undefined;
   thinkingLevel?: ThinkingLevel | undefined;
+  /** For the answer; room for thinking is added. */
   maxTokens?: number | undefined;
+  /** How many tokens the context holds, where the caller knows it from the last reply; else it is estimated. */
+  contextTokens?: number | undefined;
   /** Ids in use outside the context; a call that arrives with one gets a new id, as does one used in the context. */
   isToolCallIdTaken?: ((id: string) => boolean) | undefined;
 }

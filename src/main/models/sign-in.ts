@@ -119,7 +119,7 @@ class SignInFlow {
         this.state.provider.id,
         this.state.method,
         { signal, prompt, notify },
-        { getDeviceId: deviceId },
+        { getDeviceId: deviceId, checkKey: true },
       );
     } finally {
       open = false;

@@ -3,18 +3,24 @@
 import { errorMessage } from "@tolvan-ai/base";
 import { korrinGateway } from "../korrin";
 import type { Model, OAuthDefinition, Provider, ProviderDefinition } from "../types";
-import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, knownModels, withUsualFirst } from "./built-in";
+import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, korrinProvider } from "./built-in";
 import { checkCatalog, type ProviderEntry } from "./files";
+import { claudeThinking, KNOWN_MODELS, type KnownModels, lineFacts, withUsualFirst } from "./known-models";
 import { layEntries, type ModelEntry, toModel } from "./model-entry";
 
 export { type Catalog, type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
+export { efforts } from "./known-models";
 export type { ModelEntry } from "./model-entry";
 export { thinkingWords } from "./model-entry";
+
+export { withPrices } from "./prices";
 
 export interface ProviderSources {
   file: ReadonlyMap<string, ProviderEntry>;
   registered: readonly ProviderDefinition[];
   catalogs: ReadonlyMap<string, unknown>;
+  /** For sign-ins with an account. */
+  proxy(): string | undefined;
 }
 
 export interface ProviderRecord {
@@ -30,6 +36,8 @@ export interface ProviderRecord {
   oauth: OAuthDefinition | undefined;
   /** Where a refresh over the network gets the models; nowhere when they are a fixed list. */
   lister: "endpoint" | ((signal: AbortSignal) => Promise<Partial<Model>[]>) | undefined;
+  /** Its models are only those that we know of, since its list has not been read yet. */
+  isUnlisted(): boolean;
   /** Worked out at the first call: most providers are never asked. */
   models(): Model[];
 }
@@ -52,28 +60,30 @@ export function composeProviders(sources: ProviderSources): {
   const builtIns = new Map(BUILT_IN_PROVIDERS.map((builtIn) => [builtIn.id, builtIn]));
   try {
     const gateway = korrinGateway();
-    if (gateway)
-      builtIns.set("korrin", { id: "korrin", name: "Korrin", baseUrl: `${gateway}/v1`, variables: ["KORRIN_API_KEY"] });
+    if (gateway) builtIns.set("korrin", korrinProvider(gateway));
   } catch (error) {
     problems.push(errorMessage(error));
   }
   const definitions = new Map(sources.registered.map((definition) => [definition.id, definition]));
   const records = new Map<string, ProviderRecord>();
   for (const id of new Set([...builtIns.keys(), ...definitions.keys(), ...sources.file.keys()])) {
-    const record = compose({
-      id,
-      builtIn: builtIns.get(id),
-      definition: definitions.get(id),
-      entry: sources.file.get(id),
-      catalog: sources.catalogs.get(id),
-    });
+    const record = compose(
+      {
+        id,
+        builtIn: builtIns.get(id),
+        definition: definitions.get(id),
+        entry: sources.file.get(id),
+        catalog: sources.catalogs.get(id),
+      },
+      sources.proxy,
+    );
     if (!record.address) problems.push(`Provider "${id}" has no http or https baseUrl, so its models are left out.`);
     records.set(id, record);
   }
   return { records, problems };
 }
 
-function compose(layers: Layers): ProviderRecord {
+function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecord {
   const { id, builtIn, definition, entry } = layers;
   const name = entry?.name ?? definition?.name ?? builtIn?.name ?? id;
   const api = entry?.api ?? definition?.api ?? builtIn?.api ?? DEFAULT_API;
@@ -81,6 +91,7 @@ function compose(layers: Layers): ProviderRecord {
   const address = usableAddress(baseUrl);
   const headers = { ...definition?.headers, ...entry?.headers };
   const host = { id, api, baseUrl: address, compat: { ...builtIn?.compat, ...entry?.compat } };
+  const oauth = definition ? definition.auth?.oauth : builtIn?.account?.({ address, proxy });
   let models: Model[] | undefined;
   return {
     provider: {
@@ -89,17 +100,18 @@ function compose(layers: Layers): ProviderRecord {
       ...(address && { baseUrl: address }),
       ...(Object.keys(headers).length > 0 && { headers }),
       registeredByExtension: definition !== undefined,
-      auth: signInMethods(name, definition),
+      auth: signInMethods(name, definition, oauth),
     },
     api,
     address,
     variables: builtIn?.variables ?? [],
     configuredKey: entry?.apiKey ?? definition?.apiKey,
     keyOptional: !builtIn && !definition && entry?.apiKey === undefined && isNearby(address),
-    oauth: definition?.auth?.oauth,
+    oauth,
     lister: address ? listerOf(layers) : undefined,
+    isUnlisted: () => builtIn !== undefined && !definition && listedModels(layers, address) === undefined,
     models() {
-      models ??= address ? modelEntries(layers, address).map((model) => toModel(model, host)) : [];
+      models ??= address ? modelEntries(layers, address, api).map((model) => toModel(model, host)) : [];
       return models;
     },
   };
@@ -118,8 +130,12 @@ function isNearby(address: string): boolean {
   return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
-function signInMethods(name: string, definition: ProviderDefinition | undefined): Provider["auth"] {
-  const { oauth, apiKey } = definition?.auth ?? { apiKey: { name: `${name} API key` } };
+function signInMethods(
+  name: string,
+  definition: ProviderDefinition | undefined,
+  oauth: OAuthDefinition | undefined,
+): Provider["auth"] {
+  const { apiKey } = definition?.auth ?? { apiKey: { name: `${name} API key` } };
   return {
     ...(oauth && { oauth: { name: oauth.name, isSubscription: oauth.isSubscription === true } }),
     ...(apiKey && { apiKey: { name: apiKey.name, login: true } }),
@@ -135,19 +151,29 @@ export function withIds(models: readonly Partial<Model>[]): ModelEntry[] {
   return models.flatMap(({ id, ...facts }) => (id ? [{ id, ...facts }] : []));
 }
 
-function modelEntries(layers: Layers, address: string): ModelEntry[] {
-  const { id, builtIn, definition, entry } = layers;
+function listedModels(layers: Layers, address: string): ModelEntry[] | undefined {
   const catalog = listerOf(layers) && checkCatalog(layers.catalog);
-  const listed = catalog?.address === address ? catalog.models : undefined;
-  const own = entry?.models ?? [];
-  if (definition)
-    return layEntries(Array.isArray(definition.models) ? withIds(definition.models) : (listed ?? []), own);
-  if (!builtIn || !BUILT_IN_PROVIDERS.includes(builtIn)) return layEntries(listed ?? [], own);
+  if (catalog?.address !== address) return undefined;
+  return catalog.models.filter(({ endsAt = Infinity }) => endsAt > Date.now());
+}
 
-  const known = knownModels(id);
-  if (!listed) return withUsualFirst(id, layEntries(known, own));
-  const served = new Set([...listed, ...own].map((model) => model.id));
-  const stillServed = known.filter((model) => served.has(model.id));
-  const chatModels = listed.filter((model) => isChatModel(model.id));
-  return withUsualFirst(id, layEntries(layEntries(stillServed, chatModels), own));
+function modelEntries(layers: Layers, address: string, api: string): ModelEntry[] {
+  const { id, builtIn, definition, entry } = layers;
+  const listed = listedModels(layers, address);
+  const own = entry?.models ?? [];
+  const known = builtIn && !definition && KNOWN_MODELS[id];
+  if (known) return builtInEntries(known, listed, own);
+  const entries = layEntries(Array.isArray(definition?.models) ? withIds(definition.models) : (listed ?? []), own);
+  const claudes = entries.map((model) =>
+    (model.api ?? api) === "anthropic-messages" ? claudeThinking(model.id) : model,
+  );
+  return layEntries(claudes, entries);
+}
+
+/** From below: what a model's line can do, what is known of the model, what the list says, what the user says. */
+function builtInEntries(known: KnownModels, listed: ModelEntry[] | undefined, own: ModelEntry[]): ModelEntry[] {
+  const served = layEntries(listed?.filter(({ id }) => isChatModel(id)) ?? known.starters, own);
+  const lines = served.map(({ id }) => lineFacts(known.lines, id));
+  const starters = known.starters.filter((starter) => served.some(({ id }) => id === starter.id));
+  return withUsualFirst(known, [starters, served].reduce(layEntries, lines));
 }

@@ -21,6 +21,10 @@ export const ModelEntry = Type.Object({
       headers: Headers,
       compat: Fields,
       samplingParams: Fields,
+      // Only lists say these.
+      line: Type.String(),
+      deprecated: Type.Boolean(),
+      endsAt: Type.Number(),
     }),
   ).properties,
 });
@@ -33,7 +37,11 @@ export function layEntries(under: readonly ModelEntry[], over: readonly ModelEnt
   const byId = new Map(under.map((entry) => [entry.id, entry]));
   for (const entry of over) {
     const below = byId.get(entry.id);
-    byId.set(entry.id, { ...below, ...entry, cost: { ...below?.cost, ...entry.cost } });
+    const laid = { ...below, ...entry };
+    for (const key of ["cost", "thinkingLevelMap", "compat"] as const) {
+      if (below?.[key] && entry[key]) laid[key] = { ...below[key], ...entry[key] };
+    }
+    byId.set(entry.id, laid);
   }
   return [...byId.values()];
 }

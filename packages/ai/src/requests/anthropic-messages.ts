@@ -1,5 +1,6 @@
 // The Anthropic messages interface.
 
+import type { BetaThinkingConfigParam } from "@anthropic-ai/sdk/resources/beta/messages";
 import type {
   Base64ImageSource,
   ContentBlockParam,
@@ -9,17 +10,19 @@ import type {
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
 import type { AssistantMessage, ImagePart, TextPart } from "../messages";
-import type { ThinkingLevel } from "../thinking-levels";
 import type { Model } from "../types";
 import { priceUsage } from "../usage";
-import type { SentMessage } from "./history";
+import { dropVoidThinking } from "./bound-thinking";
+import { type SentMessage, withoutThinking } from "./history";
 import type { ReplyBuilder } from "./reply-builder";
 import {
   cacheMark,
+  type Encoded,
   mappedThinking,
   markLast,
   maybe,
   outputLimit,
+  thinkingBudget,
   type Wire,
   type WireReader,
   type WireRequest,
@@ -28,29 +31,55 @@ import {
 export const anthropicMessages: Wire = {
   path: "/v1/messages",
   listPath: "/v1/models?limit=1000",
+  // There is a later version, but servers that are only compatible know this one.
   headers: (apiKey) => ({ "anthropic-version": "2023-06-01", ...(apiKey && { "x-api-key": apiKey }) }),
-  body,
+  encode,
+  amend,
   reader: (builder, model) => new EventReader(builder, model),
 };
 
 /** The interface's least budget, and the least that a budget must leave for the answer. */
 const MIN_BUDGET = 1024;
-const BUDGETS: Record<ThinkingLevel, number> = {
-  off: 0,
-  minimal: MIN_BUDGET,
-  low: 2048,
-  medium: 8192,
-  high: 16_384,
-  xhigh: 32_768,
-  max: 65_536,
-};
+const OWN_ADDRESS = "https://api.anthropic.com";
+const BINDING_BETA = "thinking-binding-controls-2026-08-01";
+
+/** Models that have refused a budget: behind a gateway's name for it, a model's kind cannot be told beforehand. */
+const refuseBudgets = new Set<string>();
+const keyOf = ({ baseUrl, id }: Model) => `${baseUrl} ${id}`;
 
 interface Turn {
   role: "user" | "assistant";
   content: ContentBlockParam[];
 }
 
-function body(request: WireRequest): object {
+interface Thinking {
+  thinking?: BetaThinkingConfigParam;
+  output_config?: { effort: string };
+}
+
+function encode(request: WireRequest): Encoded {
+  const max_tokens = outputLimit(request);
+  const fields = thinkingFields(request, max_tokens);
+  const { thinking } = fields;
+  // Models that take a budget bind nothing, and want their thinking back in a loop of calls whatever has changed.
+  const { messages, ...notes } =
+    thinking?.type === "enabled" ? { messages: request.messages } : dropVoidThinking(request);
+  return {
+    body: { ...prompt({ ...request, messages }), max_tokens, ...fields },
+    headers: thinking?.type === "adaptive" && thinking.block_binding ? { "anthropic-beta": BINDING_BETA } : {},
+    notes: { ...notes, ...(request.thinkingRefused && { earlierThinkingRefused: true }) },
+  };
+}
+
+function amend(request: WireRequest, words: string): WireRequest | undefined {
+  if (/invalid .?(signature|data).? in .?(redacted_)?thinking|bound to a different conversation/i.test(words))
+    return { ...request, messages: request.messages.map(withoutThinking), thinkingRefused: true };
+  if (!/thinking.*enabled.*not supported/i.test(words)) return undefined;
+  refuseBudgets.add(keyOf(request.model));
+  return request;
+}
+
+function prompt(request: WireRequest): object {
   const { model, systemPrompt, tools = [], options } = request;
   const mark = cacheMark(options);
   const declared = tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters }));
@@ -64,40 +93,49 @@ function body(request: WireRequest): object {
     ...(systemPrompt && { system: [{ type: "text", text: systemPrompt, ...mark }] }),
     ...(declared.length > 0 && { tools: markLast(declared, mark) }),
     messages: turns.map((turn) => (marked.includes(turn) ? { ...turn, content: markLast(turn.content, mark) } : turn)),
-    ...limitAndThinking(request),
   };
 }
 
-function limitAndThinking(request: WireRequest): object {
-  const limit = outputLimit(request.model);
-  const answer = Math.min(request.options.maxTokens ?? limit, limit);
-  if (request.level === "off") return { max_tokens: answer };
-  const { word, budget = BUDGETS[request.level] } = mappedThinking(request);
-  const max_tokens = Math.min(answer + budget, limit);
-  // Unless asked, some models send only the signature of their thinking.
-  if (word)
-    return { max_tokens, thinking: { type: "adaptive", display: "summarized" }, output_config: { effort: word } };
-  const budget_tokens = Math.min(Math.max(budget, MIN_BUDGET), max_tokens - Math.max(MIN_BUDGET, max_tokens >> 2));
-  return budget_tokens < MIN_BUDGET ? { max_tokens } : { max_tokens, thinking: { type: "enabled", budget_tokens } };
+function thinkingFields(request: WireRequest, limit: number): Thinking {
+  const { model, level } = request;
+  const { word } = mappedThinking(request);
+  if (level === "off") {
+    // A model that cannot be stopped from thinking does least of it so, and shows it.
+    if (model.thinkingLevelMap?.off === null) return adaptive(model, "low");
+    return word === "disabled" ? { thinking: { type: "disabled" } } : {};
+  }
+  if (word) return adaptive(model, word);
+  if (refuseBudgets.has(keyOf(model))) return adaptive(model, level === "minimal" ? "low" : level);
+  const budget_tokens = Math.min(
+    Math.max(thinkingBudget(request), MIN_BUDGET),
+    limit - Math.max(MIN_BUDGET, limit >> 2),
+  );
+  return budget_tokens < MIN_BUDGET ? {} : { thinking: { type: "enabled", budget_tokens } };
 }
 
-/** The results of one reply's calls must stand in one message. */
+function adaptive({ baseUrl }: Model, effort: string): Thinking {
+  // Has thinking that no longer holds dropped in place of refused. A gateway may refuse the field itself.
+  const binding = baseUrl === OWN_ADDRESS && ({ block_binding: { prefix_mismatch_behavior: "drop_block" } } as const);
+  // Unless asked, newer models send only the signature of their thinking and of their words between calls.
+  return { thinking: { type: "adaptive", display: "summarized", ...binding }, output_config: { effort } };
+}
+
+/** The results of one reply's calls, and what the user says after them, stand in one message. */
 function turnsOf(messages: readonly SentMessage[]): Turn[] {
   const turns: Turn[] = [];
-  for (const [index, message] of messages.entries()) {
-    if (message.role === "user") turns.push({ role: "user", content: message.content.map(inputBlock) });
-    if (message.role === "assistant") turns.push({ role: "assistant", content: message.content.flatMap(replyBlock) });
-    if (message.role !== "toolResult") continue;
-    if (messages[index - 1]?.role !== "toolResult") turns.push({ role: "user", content: [] });
-    const { toolCallId, content, isError } = message;
-    turns.at(-1)?.content.push({
-      type: "tool_result",
-      tool_use_id: toolCallId,
-      content: content.map(inputBlock),
-      is_error: isError,
-    });
+  for (const message of messages) {
+    const role = message.role === "assistant" ? "assistant" : "user";
+    if (turns.at(-1)?.role !== role) turns.push({ role, content: [] });
+    turns.at(-1)?.content.push(...blocksOf(message));
   }
   return turns;
+}
+
+function blocksOf(message: SentMessage): ContentBlockParam[] {
+  if (message.role === "user") return message.content.map(inputBlock);
+  if (message.role === "assistant") return message.content.flatMap(replyBlock);
+  const { toolCallId, content, isError } = message;
+  return [{ type: "tool_result", tool_use_id: toolCallId, content: content.map(inputBlock), is_error: isError }];
 }
 
 function inputBlock(part: TextPart | ImagePart): TextBlockParam | ImageBlockParam {
@@ -123,6 +161,7 @@ const WireUsage = Type.Object({
   output_tokens: count,
   cache_read_input_tokens: count,
   cache_creation_input_tokens: count,
+  output_tokens_details: maybe(Type.Object({ thinking_tokens: count })),
 });
 
 const Content = Type.Object({
@@ -134,7 +173,9 @@ const Content = Type.Object({
   id: text,
   name: text,
   partial_json: text,
+  input: Type.Optional(Type.Unknown()),
   stop_reason: text,
+  stop_details: maybe(Type.Object({ explanation: text })),
 });
 
 const StreamEvent = Type.Object({
@@ -148,6 +189,7 @@ const StreamEvent = Type.Object({
 let eventCheck: ReturnType<typeof TypeCompiler.Compile<typeof StreamEvent>> | undefined;
 
 class EventReader implements WireReader {
+  explanation: string | undefined;
   private stop: string | undefined;
   private over = false;
   private openCall: number | undefined;
@@ -190,13 +232,18 @@ class EventReader implements WireReader {
 
   private readContent(content: Static<typeof Content>): void {
     const { builder } = this;
-    if (content.type === "tool_use") this.openCall = builder.startCall(content.id ?? "", content.name ?? "");
+    if (content.type === "tool_use") {
+      this.openCall = builder.startCall(content.id ?? "", content.name ?? "");
+      // Some gateways send the arguments here, and no pieces after.
+      builder.offerArguments(this.openCall, JSON.stringify(content.input ?? {}));
+    }
     if (content.type === "redacted_thinking") builder.signThinking(content.data ?? "", { redacted: true });
     builder.addThinking(content.thinking ?? "");
     builder.addText(content.text ?? "");
     if (content.signature) builder.signThinking(content.signature);
     if (this.openCall !== undefined) builder.addArguments(this.openCall, content.partial_json ?? "");
     if (content.stop_reason) this.stop = content.stop_reason;
+    this.explanation ??= content.stop_details?.explanation ?? undefined;
   }
 
   /** Counts are totals so far; a later event may leave some out. */
@@ -207,6 +254,7 @@ class EventReader implements WireReader {
       output: usage.output_tokens || known.output,
       cacheRead: usage.cache_read_input_tokens || known.cacheRead,
       cacheWrite: usage.cache_creation_input_tokens || known.cacheWrite,
+      reasoning: usage.output_tokens_details?.thinking_tokens || known.reasoning,
     };
     this.builder.set({ usage: priceUsage(counts, this.model.cost) });
   }

@@ -7,7 +7,7 @@ import { SOUND_CALL_ID } from "./reply-builder";
 type Parts = (TextPart | ImagePart)[];
 export type SentMessage =
   | { role: "user"; content: Parts }
-  | Pick<AssistantMessage, "role" | "content">
+  | Pick<AssistantMessage, "role" | "content" | "prefixHash">
   | Pick<ToolResultMessage, "role" | "toolCallId" | "content" | "isError">;
 
 const text = (words: string): TextPart => ({ type: "text", text: words });
@@ -23,7 +23,11 @@ export function repairHistory(messages: readonly Message[], model: Model, blockI
     });
   const sentId = callIds(model);
 
-  return messages.flatMap((message, index): SentMessage[] => {
+  const firstThinker = messages.findLastIndex(
+    (message) => message.role === "assistant" && message.stopReason !== "error" && message.earlierThinkingRefused,
+  );
+
+  const repaired = messages.flatMap((message, index): SentMessage[] => {
     if (message.role === "user") {
       const content = usable(typeof message.content === "string" ? [text(message.content)] : message.content);
       return content.length > 0 ? [{ role: "user", content }] : [];
@@ -39,8 +43,33 @@ export function repairHistory(messages: readonly Message[], model: Model, blockI
       results.push({ role: "toolResult", toolCallId: id, content: shown, isError: result.isError });
       return { ...part, id };
     });
-    return content.length > 0 ? [{ role: "assistant", content }, ...results] : [];
+    if (content.length === 0) return [];
+    const reply = {
+      role: "assistant",
+      content,
+      ...(message.prefixHash && { prefixHash: message.prefixHash }),
+    } as const;
+    return [index < firstThinker ? withoutThinking(reply) : reply, ...results];
   });
+  return alternating(repaired);
+}
+
+export function withoutThinking(message: SentMessage): SentMessage {
+  if (message.role !== "assistant") return message;
+  return { role: "assistant", content: message.content.filter((part) => part.type !== "thinking") };
+}
+
+/** Joins neighbours of one role: a failed request or a compaction leaves them, and many chat templates refuse them. */
+function alternating(messages: readonly SentMessage[]): SentMessage[] {
+  const joined: SentMessage[] = [];
+  for (const message of messages) {
+    const last = joined.at(-1);
+    if (last?.role === "user" && message.role === "user") last.content.push(...message.content);
+    else if (last?.role === "assistant" && message.role === "assistant")
+      last.content.push(...message.content.filter((part) => part.type !== "thinking"));
+    else joined.push(message);
+  }
+  return joined;
 }
 
 function imageNoteFor(model: Model, blockImages: boolean): TextPart | undefined {
@@ -51,7 +80,7 @@ function imageNoteFor(model: Model, blockImages: boolean): TextPart | undefined 
 /** Empty for a reply that failed or said nothing. Thinking and signatures are of use only to the model that made them. */
 function usableReply(reply: AssistantMessage, model: Model): AssistantMessage["content"] {
   if (reply.stopReason === "error") return [];
-  const isOwn = reply.provider === model.provider && reply.model === model.id;
+  const isOwn = reply.provider === model.provider && reply.model === model.id && reply.api === model.api;
   const parts = reply.content.flatMap((part): AssistantMessage["content"] => {
     if (part.type === "text") return part.text.trim() === "" ? [] : [part];
     if (part.type === "thinking") return isOwn ? [part] : [];
@@ -59,7 +88,8 @@ function usableReply(reply: AssistantMessage, model: Model): AssistantMessage["c
     const name = call.name.replace(/[^\w-]/g, "_").slice(0, 64) || "unnamed";
     return [{ ...call, name, ...(isOwn && signature ? { signature } : {}) }];
   });
-  return parts.some((part) => part.type !== "thinking") ? parts : [];
+  // Thinking that led to nothing, as in a stopped reply, is refused.
+  return parts.slice(0, parts.findLastIndex((part) => part.type !== "thinking") + 1);
 }
 
 /** A result counts up to the next reply, also when other messages came between. */

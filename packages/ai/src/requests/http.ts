@@ -1,7 +1,8 @@
 // One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only.
 
-import { errorCode, errorMessage, isRecord } from "@tolvan-ai/base";
+import { errorCode, errorMessage } from "@tolvan-ai/base";
 import { failureKind, RequestError } from "../failure";
+import { providerWords } from "../provider-errors";
 import type { RequestOptions } from "../types";
 import { type Answer, type Outgoing, transportFor } from "./transport";
 
@@ -72,12 +73,15 @@ function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
   const base = new URL(endpoint.address);
   const url = new URL(base.origin + base.pathname.replace(/\/$/, "") + path);
   for (const [name, value] of base.searchParams) url.searchParams.set(name, value);
-  const all = {
+  const all: Record<string, string> = {
     "user-agent": "Tolvan",
     ...(body && { "content-type": "application/json" }),
     ...headers,
     ...endpoint.headers,
   };
+  // A list of features, to which the user's own add.
+  if (headers["anthropic-beta"] && endpoint.headers["anthropic-beta"])
+    all["anthropic-beta"] = `${endpoint.headers["anthropic-beta"]},${headers["anthropic-beta"]}`;
   return {
     url,
     method: body ? "POST" : "GET",
@@ -134,28 +138,4 @@ async function refusal(name: string, answer: Answer): Promise<RequestError> {
 
 function retryDelay(header: string): number {
   return Math.max(0, /^[\d.]+$/.test(header) ? Number(header) * 1000 : Date.parse(header) - Date.now());
-}
-
-function providerWords(body: string): string {
-  try {
-    return errorWords(JSON.parse(body));
-  } catch {
-    return body.trimStart().startsWith("<") ? "" : body.trim();
-  }
-}
-
-/** The sentence in an error record; providers nest it in different ways. */
-export function errorWords(value: unknown): string {
-  if (typeof value === "string") return value;
-  if (Array.isArray(value)) return errorWords(value[0]);
-  if (!isRecord(value)) return "";
-  // A router says only that the provider behind it failed, and quotes that one's answer beside it.
-  const quoted = isRecord(value["metadata"]) && value["metadata"]["raw"];
-  if (typeof quoted === "string" && quoted !== "") return providerWords(quoted);
-  return (
-    errorWords(value["error"]) ||
-    errorWords(value["message"]) ||
-    errorWords(value["detail"]) ||
-    errorWords(value["msg"])
-  );
 }

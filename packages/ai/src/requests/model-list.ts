@@ -1,8 +1,9 @@
 // Asks a provider which models it serves. Most say only the ids; what some add about them is taken.
 
 import { errorMessage, isRecord } from "@tolvan-ai/base";
-import { presentable } from "../failure";
-import type { ModelEntry } from "../providers";
+import { presentable, RequestError } from "../failure";
+import { efforts, type ModelEntry } from "../providers";
+import { THINKING_LEVELS } from "../thinking-levels";
 import { type Endpoint, type Exchange, exchange, secretsOf } from "./http";
 import { wireFor } from "./load-wire";
 
@@ -17,7 +18,8 @@ export async function listModels(api: string, endpoint: Endpoint, options: Excha
   };
   await exchange({ endpoint, path: wire.listPath, headers: wire.headers(endpoint.apiKey), options, onText }).catch(
     (error) => {
-      throw new Error(presentable(errorMessage(error), secretsOf(endpoint)));
+      const message = presentable(errorMessage(error), secretsOf(endpoint));
+      throw error instanceof RequestError ? new RequestError(message, error.failure) : new Error(message);
     },
   );
   const models = parseModelList(body);
@@ -25,11 +27,13 @@ export async function listModels(api: string, endpoint: Endpoint, options: Excha
   return models;
 }
 
+/** Newest first, where the list has dates. */
 export function parseModelList(body: string): ModelEntry[] {
   try {
     const list: unknown = JSON.parse(body);
     const items = isRecord(list) ? list["data"] : list;
-    return Array.isArray(items) ? items.flatMap(toEntry) : [];
+    const created = (item: unknown) => Number(at(item, "created")) || 0;
+    return Array.isArray(items) ? items.sort((a, b) => created(b) - created(a)).flatMap(toEntry) : [];
   } catch {
     return [];
   }
@@ -41,58 +45,106 @@ function at(value: unknown, ...path: string[]): unknown {
 
 function toEntry(item: unknown): ModelEntry[] {
   const id = at(item, "id");
-  const parameters = at(item, "supported_parameters");
-  if (typeof id !== "string" || id === "" || (Array.isArray(parameters) && !parameters.includes("tools"))) return [];
-  const first = (...values: unknown[]) =>
-    values.find((value): value is number => typeof value === "number" && value > 0);
+  if (typeof id !== "string" || id === "" || !servesAgents(item)) return [];
   const name = at(item, "display_name") ?? at(item, "name");
-  const contextWindow = first(
-    ...["context_length", "context_window", "max_context_length", "max_input_tokens", "max_model_len"].map((key) =>
-      at(item, key),
-    ),
-  );
-  const maxTokens = first(
-    at(item, "top_provider", "max_completion_tokens"),
-    at(item, "max_completion_tokens"),
-    at(item, "max_tokens"),
-  );
-  const inputs = at(item, "architecture", "input_modalities");
-  const readsImages = Array.isArray(inputs) ? inputs.includes("image") : supports(item, "image_input");
-  const reasons = Array.isArray(parameters) ? parameters.includes("reasoning") : supports(item, "thinking");
   return [
     {
       // Google lists its models as resources.
       id: id.replace(/^models\/(?=gemini|gemma)/, ""),
       ...(typeof name === "string" && { name }),
-      ...(contextWindow && { contextWindow }),
-      ...(maxTokens && { maxTokens }),
-      ...(readsImages && { input: ["text", "image"] }),
-      ...(reasons && { reasoning: true }),
-      ...effortLevels(item),
+      ...limits(item),
+      ...abilities(item),
+      ...thinkingLevels(item),
       ...prices(at(item, "pricing")),
+      ...lifecycle(item),
     },
   ];
 }
 
-function supports(item: unknown, ...capability: string[]): boolean {
-  return at(item, "capabilities", ...capability, "supported") === true;
+/** Undefined where the value is no list. */
+function lists(value: unknown, word: string): boolean | undefined {
+  return Array.isArray(value) ? value.includes(word) : undefined;
 }
 
-/** Models that think by effort take words where older ones take budgets. */
-function effortLevels(item: unknown): Partial<ModelEntry> {
-  if (!supports(item, "thinking", "types", "adaptive")) return {};
-  const levels = ["minimal", "low", "medium", "high", "xhigh", "max"];
+/** Undefined where the list does not say. */
+function supports(item: unknown, ...capability: string[]): boolean | undefined {
+  const value = at(item, "capabilities", ...capability);
+  return flag(isRecord(value) ? value["supported"] : value);
+}
+
+function flag(value: unknown): boolean | undefined {
+  return typeof value === "boolean" ? value : undefined;
+}
+
+const OTHER_TYPES = /^(language|code|image|video|audio|transcribe|embedding|moderation|rerank)$/;
+
+function servesAgents(item: unknown): boolean {
+  const callsTools = lists(at(item, "supported_parameters"), "tools") ?? supports(item, "function_calling");
+  return callsTools !== false && at(item, "lifecycle") !== "retired" && !OTHER_TYPES.test(String(at(item, "type")));
+}
+
+function limits(item: unknown): Partial<ModelEntry> {
+  const first = (...paths: string[]) =>
+    paths
+      .map((path) => at(item, ...path.split(".")))
+      .find((value): value is number => typeof value === "number" && value > 0);
+  const contextWindow = first(
+    "context_length",
+    "context_window",
+    "max_context_length",
+    "max_input_tokens",
+    "max_model_len",
+  );
+  const maxTokens = first(
+    "top_provider.max_completion_tokens",
+    "max_completion_tokens",
+    "max_output_tokens",
+    "max_tokens",
+  );
+  return { ...(contextWindow && { contextWindow }), ...(maxTokens && { maxTokens }) };
+}
+
+function abilities(item: unknown): Partial<ModelEntry> {
+  const readsImages =
+    lists(at(item, "architecture", "input_modalities") ?? at(item, "input_modalities"), "image") ??
+    flag(at(item, "supports_image_in")) ??
+    supports(item, "image_input") ??
+    supports(item, "vision");
+  const reasoning =
+    lists(at(item, "supported_parameters"), "reasoning") ??
+    flag(at(item, "supports_reasoning")) ??
+    supports(item, "thinking") ??
+    supports(item, "reasoning");
   return {
-    thinkingLevelMap: Object.fromEntries(
-      levels.map((level) => [level, supports(item, "effort", level) ? level : null]),
-    ),
+    ...(readsImages !== undefined && { input: readsImages ? ["text", "image"] : ["text"] }),
+    ...(reasoning !== undefined && { reasoning }),
   };
 }
 
-/** Listed in dollars per token. */
+/** As Anthropic, OpenRouter and DeepSeek tell them, in this order. */
+function thinkingLevels(item: unknown): Partial<ModelEntry> {
+  if (supports(item, "thinking", "types", "adaptive")) {
+    const levels = THINKING_LEVELS.filter((level) => supports(item, "effort", level));
+    const canStop = supports(item, "thinking", "types", "disabled");
+    if (canStop === undefined) return efforts(levels);
+    return efforts(levels, canStop ? "disabled" : null);
+  }
+  const routed = at(item, "reasoning");
+  if (isRecord(routed)) {
+    const levels = routed["supported_efforts"];
+    return efforts(Array.isArray(levels) ? levels : THINKING_LEVELS, routed["mandatory"] === true ? null : "none");
+  }
+  const levels = at(item, "effort", "supported_levels");
+  return Array.isArray(levels) && levels.length > 0 ? efforts(levels) : {};
+}
+
+/** A router lists dollars for one token; Together AI, under other names, for a million. */
 function prices(pricing: unknown): Partial<ModelEntry> {
   const perMillion = (key: string) => Number((Number(at(pricing, key)) * 1_000_000).toPrecision(10));
-  const [input, output] = [perMillion("prompt"), perMillion("completion")];
+  const [input = Number.NaN, output = Number.NaN] =
+    at(pricing, "prompt") === undefined
+      ? [Number(at(pricing, "input")), Number(at(pricing, "output"))]
+      : [perMillion("prompt"), perMillion("completion")];
   if (!(input >= 0 && output >= 0)) return {};
   return {
     cost: {
@@ -101,5 +153,16 @@ function prices(pricing: unknown): Partial<ModelEntry> {
       cacheRead: perMillion("input_cache_read") || input,
       cacheWrite: perMillion("input_cache_write") || input,
     },
+  };
+}
+
+function lifecycle(item: unknown): Partial<ModelEntry> {
+  const line = at(item, "line");
+  const endsAt = Date.parse(String(at(item, "shutdown_date") ?? at(item, "expiration_date")));
+  const deprecated = at(item, "lifecycle") === "deprecated" || typeof at(item, "deprecation") === "string";
+  return {
+    ...(typeof line === "string" && { line }),
+    ...(endsAt > 0 && { endsAt }),
+    ...(deprecated && { deprecated }),
   };
 }

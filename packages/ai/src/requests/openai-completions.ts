@@ -6,13 +6,14 @@ import type {
   ChatCompletionContentPart,
   ChatCompletionMessageParam,
 } from "openai/resources/chat/completions";
-import type { AssistantMessage, ImagePart, TextPart } from "../messages";
+import type { AssistantMessage, ImagePart, TextPart, ThinkingPart } from "../messages";
 import { needsCacheMarks } from "../prompt-cache";
 import type { Model } from "../types";
 import { priceUsage, type TokenCounts } from "../usage";
 import { jsonOrText } from "./json-or-text";
 import type { ReplyBuilder } from "./reply-builder";
 import {
+  bearer,
   cacheMark,
   mappedThinking,
   markLast,
@@ -26,8 +27,8 @@ import {
 export const openaiCompletions: Wire = {
   path: "/chat/completions",
   listPath: "/models",
-  headers: (apiKey) => (apiKey ? { authorization: `Bearer ${apiKey}` } : {}),
-  body,
+  headers: bearer,
+  encode: (request) => ({ body: body(request) }),
   reader: (builder, model) => new ChunkReader(builder, model),
 };
 
@@ -45,7 +46,7 @@ function body(request: WireRequest): object {
     messages: withCacheMarks(wireMessages(request), request),
     stream: true,
     ...(!compat["usageUnasked"] && { stream_options: { include_usage: true } }),
-    [maxTokensField(model)]: Math.min(options.maxTokens ?? Infinity, outputLimit(model)),
+    [maxTokensField(model)]: outputLimit(request),
     ...(declared.length > 0 && { tools: declared }),
     ...(keysCache ? { prompt_cache_key: options.sessionId } : {}),
     ...(model.reasoning && thinkingFields(request)),
@@ -70,7 +71,7 @@ function thinkingFields(request: WireRequest): object {
     case "none":
       return {};
     case "thinking":
-      return { thinking: { type: thinks ? "enabled" : "disabled" } };
+      return thinks ? { thinking: { type: "enabled" }, reasoning_effort: word } : { thinking: { type: "disabled" } };
     case "enable_thinking":
       return { enable_thinking: thinks, thinking_budget: budget };
     case "reasoning":
@@ -94,25 +95,38 @@ function userMessage(parts: readonly (TextPart | ImagePart)[]): ChatCompletionMe
   return { role: "user", content };
 }
 
+/** What Google takes in place of the signature that it demands, on a call that another model made. */
+const UNSIGNED = "skip_thought_signature_validator";
+
 function assistantMessage(parts: AssistantMessage["content"], model: Model): ChatCompletionAssistantMessageParam {
-  const calls = parts
-    .filter((part) => part.type === "toolCall")
-    .map(({ id, name, arguments: args, signature }) => ({
+  const calls = parts.filter((part) => part.type === "toolCall");
+  const tool_calls = calls.map(({ id, name, arguments: args, signature }, index) => {
+    const thought_signature = signature ?? (index === 0 && model.compat?.["signsCalls"] ? UNSIGNED : undefined);
+    return {
       id,
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
-      ...(signature && !signsByRecords(model) && { extra_content: { google: { thought_signature: signature } } }),
-    }));
-  const thinking = parts.map((part) => (part.type === "thinking" ? part.thinking : "")).join("");
-  const records = signsByRecords(model) && parts.find((part) => part.type === "toolCall")?.signature;
-  const returnsThinking = Boolean(model.compat?.["returnsReasoning"]) && (model.reasoning || thinking !== "");
+      ...(thought_signature && !signsByRecords(model) && { extra_content: { google: { thought_signature } } }),
+    };
+  });
+  const records = signsByRecords(model) && calls[0]?.signature;
   return {
     role: "assistant",
     content: textOf(parts) || null,
-    ...(calls.length > 0 && { tool_calls: calls }),
-    ...(returnsThinking && { reasoning_content: thinking }),
-    ...(records && { reasoning_details: jsonOrText(records) }),
+    ...(calls.length > 0 && { tool_calls }),
+    ...(records ? { reasoning_details: jsonOrText(records) } : returnedThinking(parts, model)),
   };
+}
+
+/** Thinking goes back where it came. Some providers want the field on every reply, also on another model's. */
+function returnedThinking(parts: AssistantMessage["content"], model: Model): object {
+  const thoughts = parts.filter((part) => part.type === "thinking");
+  const thinking = thoughts.map((part) => part.thinking).join("");
+  const field = model.compat?.["returnsReasoning"] ? "reasoning_content" : thoughts[0]?.field;
+  if (field !== "content") return field ? { [field]: thinking } : {};
+  const said = textOf(parts);
+  const thought = { type: "thinking", thinking: [{ type: "text", text: thinking }] };
+  return { content: said ? [thought, { type: "text", text: said }] : [thought] };
 }
 
 function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompletionMessageParam[] {
@@ -122,10 +136,12 @@ function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompl
     if (needsReply) sent.push({ role: "assistant", content: "I have the results." });
     sent.push(userMessage(parts));
   };
-  // A tool's message holds only text: its images follow the last result as the user's.
+  // A tool's message holds only text: its images follow the last result, before what the user says there.
   const images: ImagePart[] = [];
+  const takeImages = (): (TextPart | ImagePart)[] =>
+    images.length > 0 ? [{ type: "text", text: "The images of the results above:" }, ...images.splice(0)] : [];
   for (const [index, message] of messages.entries()) {
-    if (message.role === "user") addUser(message.content);
+    if (message.role === "user") addUser([...takeImages(), ...message.content]);
     if (message.role === "assistant") sent.push(assistantMessage(message.content, model));
     if (message.role !== "toolResult") continue;
     sent.push({
@@ -134,9 +150,7 @@ function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompl
       content: textOf(message.content) || "(see the image)",
     });
     images.push(...message.content.filter((part) => part.type === "image"));
-    if (images.length > 0 && messages[index + 1]?.role !== "toolResult") {
-      addUser([{ type: "text", text: "The images of the results above:" }, ...images.splice(0)]);
-    }
+    if (images.length > 0 && (messages[index + 1]?.role ?? "assistant") === "assistant") addUser(takeImages());
   }
   return sent;
 }
@@ -242,9 +256,12 @@ class ChunkReader implements WireReader {
   }
 
   private readDelta({ content, refusal, reasoning_content, reasoning, tool_calls }: Static<typeof Delta>): void {
-    this.builder.addThinking(reasoning_content || reasoning || "");
+    const think = (delta: string | null | undefined, field: NonNullable<ThinkingPart["field"]>) =>
+      this.builder.addThinking(delta ?? "", { field });
+    if (reasoning_content) think(reasoning_content, "reasoning_content");
+    else think(reasoning, "reasoning");
     for (const piece of Array.isArray(content) ? content : [{ text: content || refusal, thinking: null }]) {
-      for (const thought of piece.thinking ?? []) this.builder.addThinking(thought.text ?? "");
+      for (const thought of piece.thinking ?? []) think(thought.text, "content");
       this.builder.addText(piece.text ?? "");
     }
     for (const piece of tool_calls ?? []) this.readCall(piece);

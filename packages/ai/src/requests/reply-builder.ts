@@ -1,8 +1,7 @@
 // Grows a reply from what a provider streams, and tells each step as an event.
 import { randomBytes } from "node:crypto";
-import { isRecord } from "@tolvan-ai/base";
-import type { AssistantMessage, AssistantMessageEvent, ToolCallPart } from "../messages";
-import { jsonOrText } from "./json-or-text";
+import { errorMessage, isRecord } from "@tolvan-ai/base";
+import type { AssistantMessage, AssistantMessageEvent, TextPart, ThinkingPart, ToolCallPart } from "../messages";
 import { PartialJson } from "./partial-json";
 
 type Part = AssistantMessage["content"][number];
@@ -18,7 +17,7 @@ export const SOUND_CALL_ID = /^[\w-]{1,40}$/;
 export class ReplyBuilder {
   /** The text or thinking that further pieces of its kind go on. */
   private openProse: number | undefined;
-  private readonly openCalls = new Map<number, { json: string; preview: PartialJson }>();
+  private readonly openCalls = new Map<number, { json: string; preview: PartialJson; whole?: string }>();
 
   constructor(
     /** Replaced at each change, never changed: events hand it out. */
@@ -30,19 +29,19 @@ export class ReplyBuilder {
     this.message = { ...this.message, ...fields };
   }
 
-  addText(delta: string): void {
+  addText(delta: string, extra: Pick<TextPart, "phase"> = {}): void {
     if (delta === "") return;
     const index = this.prose({ type: "text", text: "" });
     const part = this.message.content[index];
-    if (part?.type === "text") this.replace(index, { ...part, text: part.text + delta });
+    if (part?.type === "text") this.replace(index, { ...part, ...extra, text: part.text + delta });
     this.emit("text_delta", index, { delta });
   }
 
-  addThinking(delta: string): void {
+  addThinking(delta: string, extra: Pick<ThinkingPart, "field"> = {}): void {
     if (delta === "") return;
     const index = this.prose({ type: "thinking", thinking: "" });
     const part = this.message.content[index];
-    if (part?.type === "thinking") this.replace(index, { ...part, thinking: part.thinking + delta });
+    if (part?.type === "thinking") this.replace(index, { ...part, ...extra, thinking: part.thinking + delta });
     this.emit("thinking_delta", index, { delta });
   }
 
@@ -90,11 +89,17 @@ export class ReplyBuilder {
     this.emit("toolcall_delta", index, { delta });
   }
 
+  /** Arguments that came in one piece beside the stream; they count when no piece is streamed. */
+  offerArguments(index: number, json: string): void {
+    const call = this.openCalls.get(index);
+    if (call) call.whole = json;
+  }
+
   /** Ends every block that is still open. */
   endBlocks(): void {
     this.endProse();
-    for (const [index, { json }] of this.openCalls) {
-      this.changeCall(index, { arguments: wholeArguments(json) });
+    for (const [index, { json, whole = "" }] of this.openCalls) {
+      this.changeCall(index, wholeArguments(json || whole));
       this.emit("toolcall_end", index);
     }
     this.openCalls.clear();
@@ -128,8 +133,20 @@ export class ReplyBuilder {
   }
 }
 
-/** Cut or broken arguments count as none, so that the call fails its check: half a file must never be written. */
-function wholeArguments(json: string): Record<string, unknown> {
-  const value = jsonOrText(json);
-  return isRecord(value) ? value : {};
+const EXCERPT_LENGTH = 60;
+
+/** Cut or broken arguments count as none: half a file must never be written. */
+function wholeArguments(json: string): Pick<ToolCallPart, "arguments" | "argumentsFault"> {
+  try {
+    const value: unknown = JSON.parse(json.trim() === "" ? "{}" : json);
+    if (isRecord(value) || value === null) return { arguments: value ?? {} };
+    return { arguments: {}, argumentsFault: `They began: ${json.slice(0, EXCERPT_LENGTH)}` };
+  } catch (error) {
+    const fault = errorMessage(error);
+    const position = Number(/position (\d+)/.exec(fault)?.[1] ?? json.length);
+    // The parser quotes the place itself where it gives no position, except at the end of the text.
+    const place =
+      fault.includes('"') && !fault.includes("position") ? "" : json.slice(0, position).slice(-EXCERPT_LENGTH);
+    return { arguments: {}, argumentsFault: place ? `${fault}, after: ${place}` : fault };
+  }
 }

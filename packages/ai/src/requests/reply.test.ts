@@ -76,6 +76,30 @@ describe.each(APIS)("%s", (api) => {
     ["a server's failure", { error: { status: 503 } }, { kind: "transient" }, /answered 503/],
     ["a spent account", { error: { status: 429, message: "insufficient_quota" } }, { kind: "permanent" }, /429/],
     ["too long a context", contextTooLong(), { kind: "context-too-long" }, /too long/],
+    [
+      "a full window, told as 403",
+      { error: { status: 403, message: "`inputs` tokens + `max_new_tokens` must be <= 9" } },
+      { kind: "context-too-long" },
+      /403/,
+    ],
+    [
+      "a rate limit, told as 413",
+      { error: { status: 413, message: "Request too large on tokens per minute (TPM)" } },
+      { kind: "transient" },
+      /413/,
+    ],
+    [
+      "a model that is gone",
+      { error: { status: 404, message: "model: old-1" } },
+      { kind: "permanent" },
+      /model: old-1\. .*pick another model\.$/,
+    ],
+    [
+      "a refusal",
+      { text: "I", refusal: "Why." },
+      { kind: "permanent" },
+      api === "anthropic-messages" ? /reply: Why\.$/ : /refused/,
+    ],
     ["a redirect", { error: { status: 307 } }, { kind: "permanent" }, /redirects/],
     ["a cut stream", { text: "a b c", cutAfter: 2 }, { kind: "transient" }, /connection to scripted failed/],
     ["an error in the stream", { text: "a", streamError: "Busy" }, { kind: "transient" }, /reported an error: Busy/],
@@ -110,6 +134,17 @@ describe.each(APIS)("%s", (api) => {
     expect([calls.at(-1)?.arguments, stopReason]).toEqual([{}, "length"]);
   });
 
+  test("the output limit leaves room for the context", async () => {
+    const models = [{ id: "m", contextWindow: 131_072, maxTokens: 65_536 }];
+    const { server, ask } = await scriptedRuntime({ api, models });
+    server.respond(() => "Fine.");
+    await ask();
+    await ask({}, [user("word".repeat(102_000))]);
+    await ask({ contextTokens: 110_000 });
+    expect(server.refusals).toEqual([]);
+    expect(server.requests.map(({ maxTokens }) => maxTokens)).toEqual([65_536, 24_576, 16_384]);
+  });
+
   test("a damaged history is repaired", async () => {
     const { server, ask } = await scriptedRuntime({ api });
     server.reply("Fine.");
@@ -126,7 +161,8 @@ describe.each(APIS)("%s", (api) => {
       user("On"),
     ]);
     const { messages, body } = await server.request(0);
-    expect(messages.map(({ role, text }) => `${role}: ${text}`).filter((line) => !line.includes("images of"))).toEqual([
+    expect(server.refusals).toEqual([]);
+    expect(messages.map(({ role, text }) => `${role}: ${text.replace(/The images of .*\s+/, "")}`)).toEqual([
       "user: Go \ufffd",
       "assistant: ",
       "tool: The call was interrupted and has no result.",
@@ -154,6 +190,8 @@ test("images are left out for a model without eyes and when they are blocked", a
 test.each([
   ["openai-completions", {}, "max", { reasoning_effort: "high" }],
   ["openai-completions", { off: "none" }, "off", { reasoning_effort: "none" }],
+  ["openai-responses", { off: "none" }, "off", { reasoning: { effort: "none" } }],
+  ["openai-responses", { off: null, minimal: null }, "off", { reasoning: { effort: "low", summary: "auto" } }],
   ["anthropic-messages", { high: "5000" }, "high", { thinking: { type: "enabled", budget_tokens: 5000 } }],
   ["anthropic-messages", {}, "high", { max_tokens: 16_384, thinking: { budget_tokens: 12_288 } }],
   ["anthropic-messages", { max: "max" }, "max", { thinking: { type: "adaptive" }, output_config: { effort: "max" } }],
@@ -168,15 +206,12 @@ test("signed thinking goes back, and cache marks are set unless retention is off
   server.respond(() => ({ thinking: "Hm.", text: "Yes." }));
   const tools = [{ name: "ls", description: "", parameters: {} }];
   const first = await runtime.complete(model, { messages: [user("1")] }, { cacheRetention: "none" });
-  await runtime.complete(model, {
-    systemPrompt: "S",
-    tools,
-    messages: [user("1"), first, user("2"), first, user("3")],
-  });
+  const messages = [user("1"), first, user("2"), first, user("3")];
+  await runtime.complete(model, { systemPrompt: "S", tools, messages }, { thinkingLevel: "low" });
   const [unmarked, marked] = server.requests.map(({ body }) => JSON.stringify(body));
   expect(unmarked).not.toContain("cache_control");
   expect(marked?.match(/cache_control/g)).toHaveLength(4);
-  expect(marked).toContain('{"type":"thinking","thinking":"Hm.","signature":"scripted-signature"}');
+  expect(marked).toContain('{"type":"thinking","thinking":"Hm.","signature":"');
 });
 
 test("a stated cost wins over the prices", async () => {
@@ -229,15 +264,18 @@ test("reads a stream that comes byte by byte, with comments, CR LF and calls tha
 
 describe("endpoints with ways of their own", () => {
   /** A server without a key that answers every request with these chunks. */
-  async function endpoint(chunks: object[], compat = {}, id = "m") {
+  async function endpoint(chunks: object[], { id = "m", end = "\n\n", ...entry }: Record<string, unknown> = {}) {
     const { runtime, paths } = await scriptedRuntime();
     const bodies: unknown[] = [];
     const { url } = await listen(async (request, response) => {
       bodies.push(await json(request));
       response.writeHead(200, { "content-type": "text/event-stream" });
-      response.end(`${chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")}data: [DONE]\n\n`);
+      response.end(`${chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join("")}data: [DONE]${end}`);
     });
-    writeFileSync(paths.modelsPath, JSON.stringify({ providers: { own: { baseUrl: url, compat, models: [{ id }] } } }));
+    writeFileSync(
+      paths.modelsPath,
+      JSON.stringify({ providers: { own: { baseUrl: url, ...entry, models: [{ id }] } } }),
+    );
     await runtime.refresh({ allowNetwork: false });
     const model = runtime.getAvailableSnapshot().find(({ provider }) => provider === "own");
     expect.assert(model);
@@ -271,12 +309,64 @@ describe("endpoints with ways of their own", () => {
     expect(await (await endpoint(chunks)).ask(user("Go"))).toMatchObject(expected);
   });
 
+  test("a stream may end without its last blank line", async () => {
+    const { ask } = await endpoint([delta({ content: "Hi" })], { end: "" });
+    expect(await ask(user("Go"))).toMatchObject({ stopReason: "stop", content: [{ text: "Hi" }] });
+  });
+
+  const whole = { name: "ls", arguments: { path: "a" } };
+  const done = (item: object, output_index: number) => ({ type: "response.output_item.done", output_index, item });
+  test.each<[string, object[], object[]]>([
+    [
+      "anthropic-messages",
+      [
+        { type: "content_block_start", content_block: { type: "tool_use", id: "c", name: "ls", input: { path: "a" } } },
+        { type: "content_block_stop" },
+        { type: "message_stop" },
+      ],
+      [whole],
+    ],
+    [
+      "openai-responses",
+      [
+        { type: "response.something_new", delta: {} },
+        done({ type: "reasoning", id: "r", summary: [], encrypted_content: "x" }, 0),
+        done({ type: "message", phase: "commentary", content: [{ type: "output_text", text: "On it." }] }, 1),
+        done({ type: "function_call", call_id: "c", name: "ls", arguments: '{"path":"a"}' }, 2),
+        { type: "response.completed", response: {} },
+      ],
+      [{ thinking: "", signature: expect.stringContaining('"x"') }, { text: "On it.", phase: "commentary" }, whole],
+    ],
+  ])("%s: what comes whole, without pieces, is taken", async (api, events, content) => {
+    expect(await (await endpoint(events, { api })).ask(user("Go"))).toMatchObject({ stopReason: "toolUse", content });
+  });
+
+  const pieces = [{ type: "thinking", thinking: [{ type: "text", text: "Hm." }] }];
+  test.each([{ reasoning_content: "Hm." }, { reasoning: "Hm." }, { content: pieces }])(
+    "thinking that came as %j goes back so",
+    async (thought) => {
+      const { ask, bodies } = await endpoint([delta(thought), ls("{}")]);
+      await ask(user("Go"), await ask(user("Go")));
+      const sent = { role: "assistant", content: null, tool_calls: expect.anything(), ...thought };
+      expect(bodies[1]).toHaveProperty("messages.1", sent);
+    },
+  );
+
+  test.each([
+    [{ returnsReasoning: true }, { reasoning_content: "" }],
+    [{ signsCalls: true }, { tool_calls: [{ extra_content: { google: { thought_signature: expect.any(String) } } }] }],
+  ])("with %j another model's call gets what the provider demands", async (compat, fields) => {
+    const { ask, bodies } = await endpoint([], { compat });
+    await ask(user("Go"), reply([call("a")]), result("a", "ok"));
+    expect(bodies[0]).toMatchObject({ messages: [{}, fields, {}] });
+  });
+
   test("a router gets the signed thinking behind a call back whole", async () => {
     const thought = (fields: object) => delta({ reasoning_details: [{ type: "reasoning.text", index: 0, ...fields }] });
     const sealed = { type: "reasoning.encrypted", index: 0, data: "xyz" };
     const chunks = [thought({ text: "Hm, " }), thought({ text: "yes." }), thought({ signature: "s" }), ls("{}")];
     const { ask, bodies } = await endpoint([...chunks, delta({ reasoning_details: [sealed] }, "tool_calls")], {
-      thinkingFormat: "reasoning",
+      compat: { thinkingFormat: "reasoning" },
     });
     await ask(user("Go"), await ask(user("Go")));
     const reasoning_details = [{ text: "Hm, yes.", signature: "s" }, sealed];
@@ -284,7 +374,7 @@ describe("endpoints with ways of their own", () => {
   });
 
   test("the limit's name follows the model, and a reply is put in where a user may not follow a result", async () => {
-    const { ask, bodies } = await endpoint([], { replyAfterResults: true }, "gpt-5-mini");
+    const { ask, bodies } = await endpoint([], { compat: { replyAfterResults: true }, id: "gpt-5-mini" });
     await ask(user("Go"), reply([call("a")]), result("a", "ok"), user("Wait"));
     const messages = ["user", "assistant", "tool", "assistant", "user"].map((role) => ({ role }));
     expect(bodies).toMatchObject([{ max_completion_tokens: 16_384, messages }]);

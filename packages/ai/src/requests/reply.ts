@@ -2,16 +2,17 @@
 import { errorMessage, isRecord, rejectOnAbort } from "@tolvan-ai/base";
 import { failureKind, presentable, RequestError } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "../messages";
+import { errorWords } from "../provider-errors";
 import { fitThinkingLevel } from "../thinking";
 import type { Model, ModelContext, ReplyStream, RequestOptions } from "../types";
 import { emptyUsage } from "../usage";
 import { repairHistory } from "./history";
-import { type Endpoint, errorWords, exchange, secretsOf } from "./http";
+import { type Endpoint, exchange, secretsOf } from "./http";
 import { jsonOrText } from "./json-or-text";
 import { wireFor } from "./load-wire";
 import { ReplyBuilder } from "./reply-builder";
 import { ServerEvents } from "./server-events";
-import type { WireReader } from "./wire";
+import type { Wire, WireReader, WireRequest } from "./wire";
 
 export interface ReplyRequest {
   model: Model;
@@ -107,9 +108,42 @@ async function receive(
   builder: ReplyBuilder,
 ): Promise<void> {
   const wire = await wireFor(model.api);
-  const messages = repairHistory(context.messages, model, options.blockImages ?? false);
-  const level = builder.message.thinkingLevel ?? "off";
+  const request: WireRequest = {
+    ...context,
+    model: { ...model, baseUrl: endpoint.address },
+    messages: repairHistory(context.messages, model, options.blockImages ?? false),
+    level: builder.message.thinkingLevel ?? "off",
+    options,
+  };
+  try {
+    await send(wire, request, endpoint, builder);
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    const amended = error.failure.status === 400 && wire.amend?.(request, error.message);
+    if (!amended) throw withAdvice(error);
+    await send(wire, amended, endpoint, builder);
+  }
+}
+
+const MODEL_IS_GONE =
+  /\bmodel\b.*(not (be )?found|not exist|no longer|decommissioned|retired)|(unknown|invalid) model/i;
+
+function withAdvice(error: RequestError): RequestError {
+  const { message, failure } = error;
+  const isGone =
+    failure.status === 404 ? /\bmodels?\b/i.test(message) : failure.status === 400 && MODEL_IS_GONE.test(message);
+  if (!isGone) return error;
+  return new RequestError(
+    `${message.replace(/\.?$/, ".")} This model may no longer be offered: pick another model.`,
+    failure,
+  );
+}
+
+async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builder: ReplyBuilder): Promise<void> {
+  const { model, options } = request;
+  const { body, headers, notes } = wire.encode(request);
   const reader = wire.reader(builder, model);
+  builder.set({ ...notes });
   const events = new ServerEvents();
   const onText = (text: string) => {
     for (const data of events.read(text)) readEvent(data, reader, endpoint.name);
@@ -120,15 +154,20 @@ async function receive(
     path: wire.path,
     headers: {
       ...wire.headers(endpoint.apiKey),
+      ...headers,
       ...(options.attribution && model.compat?.["attribution"] ? ATTRIBUTION : {}),
     },
-    body: wire.body({ ...context, model, messages, level, options }),
+    body,
     options,
     onText,
   });
+  if (!reader.isOver()) for (const data of events.end()) readEvent(data, reader, endpoint.name);
 
   const stop = reader.stopReason();
-  if (stop === "refused") throw new Error(`${endpoint.name} refused to finish the reply.`);
+  if (stop === "refused") {
+    const reason = reader.explanation ? `: ${reader.explanation}` : ".";
+    throw new Error(`${endpoint.name} refused to finish the reply${reason}`);
+  }
   if (stop === undefined && !contentType.includes("text/event-stream")) {
     throw new Error(`${endpoint.name} did not answer with a stream of events: check its address and interface.`);
   }
@@ -139,13 +178,19 @@ async function receive(
   builder.set({ stopReason: stop === "stop" && hasCalls ? "toolUse" : stop });
 }
 
+function errorIn(event: Record<string, unknown>): unknown {
+  const { type, error, response } = event;
+  if (type === "response.failed") return (isRecord(response) && response["error"]) || {};
+  return type === "error" ? (error ?? event) : error;
+}
+
 function readEvent(data: string, reader: WireReader, name: string): void {
   // One interface ends with a bare word.
   const event = jsonOrText(data);
-  const error = isRecord(event) ? event["error"] : undefined;
+  const error = isRecord(event) && errorIn(event);
   if (error) {
     const code = isRecord(error) ? error["code"] : undefined;
-    const kind = failureKind(data, typeof code === "number" ? code : undefined);
+    const kind = failureKind(JSON.stringify(error), typeof code === "number" ? code : undefined);
     throw new RequestError(`${name} reported an error: ${errorWords(error) || "no reason was given."}`, { kind });
   }
   if (!reader.read(event))

@@ -1,4 +1,6 @@
-/** Splits a stream of server-sent events into their data. Event names are ignored: both interfaces repeat them inside. */
+import { tryParseJson } from "@tolvan-ai/base";
+
+/** Splits a stream of server-sent events into their data. Event names are ignored: the interfaces repeat them inside. */
 export class ServerEvents {
   private unfinishedLine = "";
   private data: string[] = [];
@@ -14,5 +16,10 @@ export class ServerEvents {
       else if (line === "" || line === "\r") events.push(this.data.splice(0).join("\n"));
     }
     return events.filter((data) => data !== "");
+  }
+
+  /** The last event of a stream that ended without its blank line, unless it was cut. */
+  end(): string[] {
+    return this.read("\n\n").filter((data) => data === "[DONE]" || tryParseJson(data) !== undefined);
   }
 }

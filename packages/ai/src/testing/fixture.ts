@@ -9,7 +9,7 @@ import { ModelRuntime } from "../model-runtime";
 import type { RequestOptions } from "../types";
 import { type InstallOptions, type ScriptedModel, startModelServer } from "./model-server";
 
-export const APIS = ["openai-completions", "anthropic-messages"] as const;
+export const APIS = ["openai-completions", "openai-responses", "anthropic-messages"] as const;
 
 export const user = (content: string): Message => ({ role: "user", content, timestamp: 1 });
 

@@ -1,3 +1,4 @@
+export { playKorrin, playOpenRouter } from "./accounts";
 export {
   type InstallOptions,
   type ModelServer,

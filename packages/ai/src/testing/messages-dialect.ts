@@ -1,6 +1,7 @@
 // The server's side of the Anthropic messages interface.
 import type { MessageCreateParams, MessageParam, ToolResultBlockParam } from "@anthropic-ai/sdk/resources/messages";
-import type { Block, Dialect, RecordedMessage } from "./script";
+import type { Block, Dialect, RecordedMessage, RecordedRequest } from "./script";
+import { bindingFault, signer } from "./signatures";
 
 type Content = MessageParam["content"] | ToolResultBlockParam["content"];
 
@@ -39,15 +40,37 @@ function emptyBlock({ kind, id, name }: Block): object {
   return kind === "text" ? { type: "text", text: "" } : { type: "thinking", thinking: "", signature: "" };
 }
 
-const STOP_REASONS = { stop: "end_turn", toolUse: "tool_use", length: "max_tokens" };
+const STOP_REASONS = { stop: "end_turn", toolUse: "tool_use", length: "max_tokens", refusal: "refusal" };
+
+/** The kinds of thinking that today's models refuse. Any other model takes all. */
+const LACKING: [models: RegExp, types: string[]][] = [
+  [/^claude-((sonnet|opus)-5-[5-9]|fable|mythos)/, ["enabled", "disabled"]],
+  [/^claude-((sonnet|opus|haiku)-5|opus-4-[78])/, ["enabled"]],
+  [/^claude-\w+-4-5/, ["adaptive"]],
+];
+
+function fault(request: RecordedRequest): string | undefined {
+  const { model, messages, thinking, max_tokens } = request.body as unknown as MessageCreateParams;
+  if (messages.some(({ role }, index) => role === messages[index - 1]?.role))
+    return 'messages: roles must alternate between "user" and "assistant"';
+  if (thinking && LACKING.find(([models]) => models.test(model))?.[1].includes(thinking.type))
+    return `"thinking.type.${thinking.type}" is not supported for this model.`;
+  if (thinking?.type === "enabled" && (thinking.budget_tokens < 1024 || thinking.budget_tokens >= max_tokens))
+    return "`thinking.budget_tokens` must be at least 1024 and less than `max_tokens`.";
+  if ((JSON.stringify(request.body).match(/"cache_control":/g)?.length ?? 0) > 4)
+    return "A maximum of 4 blocks with cache_control may be provided.";
+  return bindingFault(request);
+}
 
 export const messagesDialect: Dialect = {
   api: "anthropic-messages",
+  fault,
 
   read(body) {
-    const { model, system, messages, tools = [] } = body as MessageCreateParams;
+    const { model, system, messages, tools = [], max_tokens } = body as MessageCreateParams;
     return {
       model,
+      maxTokens: max_tokens,
       system: readParts(system).text,
       messages: messages.flatMap(readMessage),
       tools: tools.flatMap((tool) =>
@@ -58,7 +81,8 @@ export const messagesDialect: Dialect = {
     };
   },
 
-  writer(model, counts) {
+  writer(model, counts, request) {
+    const sign = signer(request);
     const usage = {
       input_tokens: counts.input,
       output_tokens: 0,
@@ -73,12 +97,15 @@ export const messagesDialect: Dialect = {
         if (kind === "call") return delta(index, { type: "input_json_delta", partial_json: piece });
         return delta(index, { type: `${kind}_delta`, [kind]: piece });
       },
-      close: ({ kind }, index) =>
-        (kind === "thinking" ? delta(index, { type: "signature_delta", signature: "scripted-signature" }) : "") +
+      close: ({ kind, pieces }, index) =>
+        (kind === "thinking" ? delta(index, { type: "signature_delta", signature: sign(pieces.join("")) }) : "") +
         event("content_block_stop", { index }),
-      end: (stop) =>
+      end: (stop, explanation) =>
         event("message_delta", {
-          delta: { stop_reason: STOP_REASONS[stop] },
+          delta: {
+            stop_reason: STOP_REASONS[stop],
+            stop_details: stop === "refusal" ? { type: stop, category: null, explanation } : null,
+          },
           usage: { output_tokens: counts.output },
         }) + event("message_stop"),
       error: (text) => event("error", { error: { type: "overloaded_error", message: text } }),

@@ -1,4 +1,5 @@
-// A model provider on this computer that says what a test tells it to, over real HTTP in both interfaces.
+// A model provider on this computer that says what a test tells it to, over real HTTP in all interfaces. It refuses
+// what real ones refuse.
 import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -7,14 +8,19 @@ import { json } from "node:stream/consumers";
 import { errorMessage, isRecord, updateJsonFileSync } from "@tolvan-ai/base";
 import type { Model } from "../types";
 import { completionsDialect } from "./completions-dialect";
+import { conversationFault } from "./faults";
 import { messagesDialect } from "./messages-dialect";
 import { play, sendError } from "./play";
-import type { Dialect, RecordedMessage, RecordedRequest, Reply, ScriptedApi } from "./script";
+import { responsesDialect } from "./responses-dialect";
+import type { Dialect, RecordedRequest, Reply, ScriptedApi } from "./script";
 
-export type ScriptedModel = Partial<Model> & { id: string };
+/** `listed` is what the server's list of models says of it besides its id. */
+export type ScriptedModel = Partial<Model> & { id: string; listed?: object };
 
 /** Undefined leaves the request to the next responder, then to the queue. */
 export type Responder = (request: RecordedRequest) => Reply | undefined | Promise<Reply | undefined>;
+
+export type Route = (request: IncomingMessage, response: ServerResponse) => unknown;
 
 export interface InstallOptions {
   /** The provider's id; "scripted" by default. */
@@ -31,12 +37,16 @@ export interface ModelServer {
   readonly models: readonly ScriptedModel[];
   /** The requests for a reply that passed the key check, in the order they came. */
   readonly requests: readonly RecordedRequest[];
+  /** Why requests were refused as a provider would refuse them; failures that a script asked for are not among them. */
+  readonly refusals: readonly string[];
   /** What a user would type as the provider's address. */
   baseUrl(api?: ScriptedApi): string;
   /** Queues replies, one for each request. A request that finds none fails with status 400. */
   reply(...replies: Reply[]): void;
   /** Responders are asked before the queue, the newest first. */
   respond(responder: Responder): void;
+  /** Answers a path by the test's own code, without a key. */
+  route(path: string, handler: Route): void;
   /** The request of this index, once it has come. */
   request(index: number): Promise<RecordedRequest>;
   /** Adds this server to the models.json, auth.json and settings.json of an agent folder. */
@@ -56,23 +66,29 @@ const DEFAULT_MODELS: ScriptedModel[] = [
   { id: "scripted-fast", name: "Scripted Fast" },
 ];
 
-const DIALECTS = new Map([
-  ["/v1/chat/completions", completionsDialect],
-  ["/v1/messages", messagesDialect],
-]);
-
 export async function startModelServer(
   options: { models?: ScriptedModel[]; apiKey?: string } = {},
 ): Promise<ModelServer> {
   const { models = DEFAULT_MODELS, apiKey = "sk-scripted-0123456789" } = options;
   const requests: RecordedRequest[] = [];
+  const refusals: string[] = [];
+  const dialects = new Map([
+    ["/v1/chat/completions", completionsDialect()],
+    ["/v1/responses", responsesDialect],
+    ["/v1/messages", messagesDialect],
+  ]);
+  const routes = new Map<string, Route>();
   const queue: Reply[] = [];
   const responders: Responder[] = [];
   const arrivals = new EventEmitter().setMaxListeners(0);
 
-  async function replyTo(request: RecordedRequest): Promise<Reply> {
-    const fault = historyFault(request.messages);
-    if (fault) return { error: { status: 400, message: fault } };
+  async function replyTo(request: RecordedRequest, dialect: Dialect): Promise<Reply> {
+    const window = models.find(({ id }) => id === request.model)?.contextWindow;
+    const fault = conversationFault(request, window) ?? dialect.fault(request);
+    if (fault) {
+      refusals.push(fault);
+      return { error: { status: 400, message: fault } };
+    }
     for (const responder of responders) {
       const reply = await responder(request);
       if (reply !== undefined) return reply;
@@ -81,21 +97,23 @@ export async function startModelServer(
   }
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = incoming.url?.split("?")[0] ?? "";
+    const route = routes.get(path);
+    if (route) return void (await route(incoming, response));
     const key = incoming.headers["x-api-key"] ?? incoming.headers.authorization?.replace(/^Bearer /, "");
     // Real providers quote the wrong key too, which callers must not pass on.
     if (key !== apiKey) return sendError(response, { status: 401, message: `Incorrect API key: ${key ?? "none"}.` });
-    const path = incoming.url?.split("?")[0] ?? "";
     if (path === "/v1/models") {
-      const data = models.map(({ id }) => ({ id, object: "model" }));
+      const data = models.map(({ id, listed }) => ({ id, object: "model", ...listed }));
       response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ object: "list", data }));
       return;
     }
-    const dialect = DIALECTS.get(path);
+    const dialect = dialects.get(path);
     if (!dialect) return sendError(response, { status: 404, message: `Nothing is served at ${path}.` });
     const request = await record(incoming, response, dialect);
     requests.push(request);
     arrivals.emit("request");
-    const reply = await replyTo(request);
+    const reply = await replyTo(request, dialect);
     await play(typeof reply === "string" ? { text: reply } : reply, request, dialect, response);
   }
 
@@ -112,9 +130,11 @@ export async function startModelServer(
     apiKey,
     models,
     requests,
+    refusals,
     baseUrl: (api) => (api === "anthropic-messages" ? origin : `${origin}/v1`),
     reply: (...replies) => void queue.push(...replies),
     respond: (responder) => void responders.unshift(responder),
+    route: (path, handler) => void routes.set(path, handler),
     async request(index) {
       for (; ; await once(arrivals, "request")) {
         const request = requests[index];
@@ -148,21 +168,6 @@ async function record(incoming: IncomingMessage, response: ServerResponse, diale
     body,
     ended,
   };
-}
-
-/** What real providers refuse, so that no test passes on a conversation that they would not take. */
-function historyFault(messages: readonly RecordedMessage[]): string | undefined {
-  const open = new Set<string | undefined>();
-  for (const { role, text, images, toolCalls = [], toolCallId } of messages) {
-    if (role === "tool") {
-      if (!open.delete(toolCallId)) return `The result for ${toolCallId} follows no such call.`;
-      continue;
-    }
-    if (open.size > 0) break;
-    if (text.trim() === "" && !images && toolCalls.length === 0) return `A message of the ${role} is empty.`;
-    for (const { id } of toolCalls) open.add(id);
-  }
-  return open.size > 0 ? `The call ${[...open].join(", ")} has no result.` : undefined;
 }
 
 function install(server: ModelServer, agentDir: string, options: InstallOptions) {

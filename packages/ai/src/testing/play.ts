@@ -47,7 +47,7 @@ export async function play(script: ReplyScript, request: RecordedRequest, dialec
     cacheWrite: 0,
     ...script.usage,
   };
-  const writer = dialect.writer(script.model ?? request.model, counts, request.body);
+  const writer = dialect.writer(script.model ?? request.model, counts, request);
   response.writeHead(200, { "content-type": "text/event-stream" }).write(writer.start());
   await streamBlocks(blocks, script, writer, response);
   // Ending the socket, unlike destroying it, delivers what was written so far.
@@ -83,6 +83,7 @@ function ending(script: ReplyScript, writer: ReplyWriter): string {
   if (script.streamError) return writer.error(script.streamError);
   if (script.nonsense === "broken-json") return 'data: {"unfinished\n\n';
   if (script.nonsense === "wrong-shape") return writer.wrongShape();
+  if (script.refusal !== undefined) return writer.end("refusal", script.refusal);
   if (script.truncated) return writer.end("length");
   return writer.end(script.toolCalls?.length ? "toolUse" : "stop");
 }

@@ -1,7 +1,7 @@
 // What a test tells the model server to say, and what the server tells the test it was asked.
 import type { ToolDeclaration } from "../types";
 
-export type ScriptedApi = "openai-completions" | "anthropic-messages";
+export type ScriptedApi = "openai-completions" | "openai-responses" | "anthropic-messages";
 
 export interface ScriptedCall {
   name: string;
@@ -19,6 +19,8 @@ export interface ReplyScript {
   truncated?: boolean;
   /** Without it, four characters count as a token. `cost` is stated in the completions interface only. */
   usage?: { input?: number; output?: number; cacheRead?: number; cacheWrite?: number; cost?: number };
+  /** Ends as a refusal; the messages interface gives this as its explanation. */
+  refusal?: string;
   /** The model that the reply names, when it is not the one asked for. */
   model?: string;
 
@@ -90,12 +92,14 @@ export interface RecordedMessage {
   toolCallId?: string;
 }
 
-/** The same for both interfaces. */
+/** The same for all interfaces. */
 export interface Conversation {
   model: string;
   system: string;
   messages: RecordedMessage[];
   tools: ToolDeclaration[];
+  /** The output limit that was asked for. */
+  maxTokens: number | undefined;
 }
 
 export interface RecordedRequest extends Conversation {
@@ -121,19 +125,24 @@ export interface Block {
 
 export type Counts = Required<Omit<NonNullable<ReplyScript["usage"]>, "cost">> & { cost?: number };
 
+export type Stop = "stop" | "toolUse" | "length" | "refusal";
+
 /** Writes one reply as server-sent events. */
 export interface ReplyWriter {
   start(): string;
   open(block: Block, index: number): string;
   piece(block: Block, index: number, piece: string): string;
   close(block: Block, index: number): string;
-  end(stop: "stop" | "toolUse" | "length"): string;
+  end(stop: Stop, explanation?: string): string;
   error(message: string): string;
   wrongShape(): string;
 }
 
+/** One server's side of an interface; it may remember what it has said. */
 export interface Dialect {
   api: ScriptedApi;
   read(body: unknown): Conversation;
-  writer(model: string, counts: Counts, body: Record<string, unknown>): ReplyWriter;
+  /** Why a provider with this interface would answer 400, if it would. */
+  fault(request: RecordedRequest): string | undefined;
+  writer(model: string, counts: Counts, request: RecordedRequest): ReplyWriter;
 }

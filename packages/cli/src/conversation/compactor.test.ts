@@ -36,7 +36,7 @@ describe("compaction", () => {
 
     await rig.open(sessionFileOf(rig));
     await talk(rig, "third");
-    expect(lastContext(rig)).toEqual([expect.stringContaining("The gist."), "second", "about second", "third"]);
+    expect(lastContext(rig)).toEqual([expect.stringMatching(/The gist\..*second$/s), "about second", "third"]);
     expect(rig.session.getContextUsage()?.tokens).toBeGreaterThan(0);
 
     server.reply("The newer gist.");
@@ -75,7 +75,7 @@ describe("compaction", () => {
     await talk(rig, "first");
     rig.server.reply(contextTooLong(), "The gist.", "fits now");
     await rig.session.prompt("second");
-    expect(lastContext(rig)).toEqual([expect.stringContaining("The gist."), "second"]);
+    expect(lastContext(rig)).toEqual([expect.stringMatching(/The gist\..*second$/s)]);
     expect(conversationOf(rig).at(-1)).toBe("assistant: fits now");
 
     rig.server.reply(contextTooLong(), "Shorter.", contextTooLong());
@@ -172,6 +172,6 @@ describe("moving in the tree", () => {
     expect(server.requests.at(-1)?.lastText).toContain("about second");
     expect(server.requests.at(-1)?.lastText).not.toContain("about first");
     await talk(rig, "instead");
-    expect(lastContext(rig)).toEqual(["first", "about first", expect.stringContaining("It did not work."), "instead"]);
+    expect(lastContext(rig)).toEqual(["first", "about first", expect.stringMatching(/It did not work\.\s+instead$/)]);
   });
 });

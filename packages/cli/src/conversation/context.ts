@@ -112,6 +112,12 @@ export function contextTokens(branch: readonly SessionEntry[]): number | undefin
   return replied ? estimateAll(modelMessages(branchContext(branch))) : undefined;
 }
 
+/** As `contextTokens`, but only where a provider has counted: then the system prompt and the tools are in it too. */
+export function measuredTokens(branch: readonly SessionEntry[]): number | undefined {
+  const known = branch.findLast((entry) => entry.type === "compaction" || reportedTokens(entry) > 0);
+  return known?.type === "message" ? contextTokens(branch) : undefined;
+}
+
 export function usageOf(entry: SessionEntry): Usage | undefined {
   const holder = entry.type === "message" ? entry.message : entry;
   return "usage" in holder ? holder.usage : undefined;

@@ -23,7 +23,8 @@ export interface ConversationParts {
   /** Throws a sentence when there is no model that can be used. */
   model(): Model;
   thinkingLevel(): ThinkingLevel;
-  systemPrompt(): string;
+  /** `firstDate` is the day on which the conversation began. */
+  systemPrompt(firstDate: string): string;
   tools(): ToolDeclaration[];
   /** Runs the calls of one reply and hands over every result, in the calls' order. True when one ends the run. */
   runCalls(

@@ -1,7 +1,8 @@
 // Streams the model's next reply, and asks again while the failure is one that passes.
 import { type AssistantMessage, emptyUsage, type Model } from "@tolvan-ai/ai";
-import { branchContext, modelMessages } from "./context";
+import { measuredTokens } from "./context";
 import type { History } from "./history";
+import { withNotes } from "./notes";
 import type { ConversationParts } from "./parts";
 import { nextRetry, waitToRetry } from "./retry";
 
@@ -87,14 +88,16 @@ export class Replies {
     const parts = this.parts;
     const { sessionManager, emit } = parts;
     const model = parts.model();
-    const messages = modelMessages(branchContext(sessionManager.getBranch()));
-    const context = { systemPrompt: parts.systemPrompt(), messages, tools: parts.tools() };
+    const branch = sessionManager.getBranch();
+    const { messages, firstDate } = withNotes(branch);
+    const context = { systemPrompt: parts.systemPrompt(firstDate), messages, tools: parts.tools() };
     const thinkingLevel = parts.thinkingLevel();
     emit({ type: "turn_start" });
     const stream = parts.modelRuntime.stream(model, context, {
       ...parts.settingsManager.getRequestSettings(),
       signal,
       thinkingLevel,
+      contextTokens: measuredTokens(branch),
       sessionId: sessionManager.getSessionId(),
       isToolCallIdTaken: this.history.isCallIdTaken,
     });

@@ -97,6 +97,8 @@ export async function summarize(
   for (let attempt = 0; ; attempt++) {
     const reply = await modelRuntime.complete(model, context, options);
     if (signal.aborted) return undefined;
+    // What a cut summary lacks would be lost for good.
+    if (reply.stopReason === "length") throw new Error("The summary was cut off at the model's output limit.");
     if (reply.stopReason !== "error") {
       const text = textOf(reply.content).replace(FILE_BLOCKS, "").trim();
       if (text === "") throw new Error("The model answered with an empty summary.");

@@ -34,7 +34,8 @@ test("a plan is revised, edited by the user, approved and carried out", async ()
       .slice(1, 3)
       .map(({ details }) => details),
   ).toEqual([{ approved: false }, { approved: true, mode: "auto-edit", goal: false }]);
-  expect(rig.server.requests.slice(2, 4).map(({ system }) => system.includes("# Plan mode is on"))).toEqual([
+  expect(rig.server.requests.slice(2, 4).map(({ lastText }) => lastText.includes("Plan mode is off"))).toEqual([
+    false,
     true,
     false,
   ]);
@@ -64,7 +65,7 @@ test("a plan can run as a goal", async () => {
   rig.user.onPlan = ({ canRunAsGoal }) => ({ kind: "approve", mode: "default", goal: canRunAsGoal });
   rig.server.reply(present, "on it");
   await rig.session.prompt("plan it");
-  expect(rig.server.requests[1]?.lastText).toMatch(/^Goal: Carry out the approved plan/);
+  expect(rig.server.requests[1]?.lastText).toMatch(/^Goal: Carry out the approved plan/m);
 });
 
 test("where the files are on another machine, the plan stays out of the working folder", async () => {

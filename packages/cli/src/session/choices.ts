@@ -45,6 +45,8 @@ function recordedLevel(branch: readonly SessionEntry[]): ThinkingLevel | undefin
 export class Choices {
   private readonly options: ChoicesOptions;
   private chosenModel: Model | undefined;
+  /** False while the model is only the one that a session starts with. */
+  private isPicked: boolean;
   /** Kept unfitted, so that a stay on a model that cannot think does not lose it. */
   private wantedLevel: ThinkingLevel | undefined;
   private chosenApproval: Approval;
@@ -55,6 +57,7 @@ export class Choices {
     this.options = options;
     this.chosenModel =
       options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
+    this.isPicked = this.chosenModel !== undefined;
     this.chosenModel ??= this.defaultModel();
     this.wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.startingLevel();
     this.chosenApproval = recordedApproval(branch) ?? approvalIn(options.settingsManager.getApprovalMode());
@@ -92,9 +95,22 @@ export class Choices {
   setModel(model: Model): void {
     const before = this.thinkingLevel;
     this.chosenModel = this.usableModel(model);
+    this.isPicked = true;
     this.wantedLevel = this.ownLevel() ?? this.wantedLevel;
     this.recordModel();
     this.levelChangedFrom(before);
+  }
+
+  /** Until a provider's list has been read, the model that a session starts with is a guess, which may be gone by now. */
+  async confirmModel(): Promise<void> {
+    const { model, thinkingLevel } = this;
+    if (!model || !(await this.options.modelRuntime.ensureListed(model.provider))) return;
+    if (!this.isPicked) {
+      this.chosenModel = this.defaultModel() ?? model;
+      this.wantedLevel = this.ownLevel() ?? this.wantedLevel;
+      this.recordModel();
+    }
+    this.levelChangedFrom(thinkingLevel);
   }
 
   setThinkingLevel(level: ThinkingLevel): void {

@@ -6,7 +6,7 @@ import type { DeliveryOptions, SessionStartEvent, SystemPromptOptions } from "..
 import type { ExtensionContext } from "../api/extension-context";
 import type { CustomMessageInput } from "../api/messages";
 import { ApprovalGate } from "../approvals";
-import { Conversation, type ConversationHooks, EventQueue } from "../conversation";
+import { Conversation, type ConversationHooks, EventQueue, PLAN_MODE_ON } from "../conversation";
 import type { Extensions } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
@@ -77,7 +77,7 @@ export class SessionCore {
       emit,
       model: () => this.choices.usableModel(),
       thinkingLevel: () => this.choices.thinkingLevel,
-      systemPrompt: () => this.systemPrompt(scope.tools()),
+      systemPrompt: (firstDate) => this.systemPrompt(scope.tools(), firstDate),
       tools: () => scope.tools().map(declarationOf),
       runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
       hooks: this.hooks(),
@@ -126,9 +126,9 @@ export class SessionCore {
     return { cwd: this.options.cwd, platform: process.platform, sections: [] };
   }
 
-  private systemPrompt(tools: readonly Tool[], base?: string): string {
+  private systemPrompt(tools: readonly Tool[], firstDate: string, base?: string): string {
     const sources = this.promptSources ?? readPromptSources(this.options.resourceLoader, this.promptOptions());
-    return buildSystemPrompt({ ...sources, base: base ?? sources.base }, tools, this.choices.approval.mode === "plan");
+    return buildSystemPrompt({ ...sources, base: base ?? sources.base }, tools, firstDate);
   }
 
   private hooks(): ConversationHooks {
@@ -136,6 +136,7 @@ export class SessionCore {
     return {
       beforeFirstMessage: () => this.choices.record(),
       afterFirstMessage: async (prompt) => {
+        await this.choices.confirmModel();
         const systemPromptOptions = this.promptOptions();
         const messages: CustomMessageInput[] = [];
         for await (const { message } of extensions.ask("before_agent_start", () => ({ prompt, systemPromptOptions }))) {
@@ -169,7 +170,11 @@ export class SessionCore {
       lifetime: this.lifetime.signal,
       emit: this.events.emit,
       reachableTools: () => this.toolbox.reachable(),
-      systemPrompt: (base, tools) => this.systemPrompt(tools, base),
+      systemPrompt: (base, tools, firstDate) => {
+        const prompt = this.systemPrompt(tools, firstDate, base);
+        // A subagent's own entries know nothing of the session's mode.
+        return this.choices.approval.mode === "plan" ? `${prompt}\n\n${PLAN_MODE_ON}` : prompt;
+      },
     };
     return {
       prePlanMode: () => this.choices.approval.prePlanMode,

@@ -16,7 +16,7 @@ export interface SubagentHost {
   readonly lifetime: AbortSignal;
   emit(event: ToolExecutionEvent): void;
   reachableTools(): Tool[];
-  systemPrompt(base: string, tools: readonly Tool[]): string;
+  systemPrompt(base: string, tools: readonly Tool[], firstDate: string): string;
 }
 
 function totalUsage(entries: readonly SessionEntry[]): Usage {
@@ -69,7 +69,7 @@ async function converse(
     emit: () => {},
     model: () => task.model,
     thinkingLevel: () => thinkingLevel,
-    systemPrompt: () => host.systemPrompt(task.systemPrompt, scope.tools()),
+    systemPrompt: (firstDate) => host.systemPrompt(task.systemPrompt, scope.tools(), firstDate),
     tools: () => scope.tools().map(declarationOf),
     runCalls: (calls, runSignal, onResult) => host.toolCalls.run(scope, calls, runSignal, onResult),
   });

@@ -169,6 +169,8 @@ export class ToolCalls {
       const names = tools.map(({ definition }) => definition.name).join(", ");
       throw new Error(`There is no tool "${name}". The tools are: ${names}.`);
     }
+    if (call.argumentsFault)
+      throw new Error(`The arguments were not a valid JSON object, so the call was not run. ${call.argumentsFault}`);
     // Copies all the way: nobody who kept a reference can change what was stored, or what the user approved.
     let args = structuredClone(call.arguments);
     await checkArguments(tool, args);

@@ -1,0 +1,117 @@
+// OpenRouter's sign-in: the browser brings back a code, and the code with our secret (PKCE) gives an ordinary key.
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { presentable } from "../failure";
+import { errorWords } from "../provider-errors";
+import type { LoginCallbacks, OAuthDefinition, OAuthTokens } from "../types";
+import { type AccountPlace, post } from "./post";
+
+const CODE_METHOD = "S256";
+const BACK_PAGE =
+  '<!doctype html><meta charset="utf-8"><title>Tolvan</title><meta name="color-scheme" content="light dark"><p style="font: 16px system-ui; margin: 20vh auto; text-align: center">You can close this tab and return to Tolvan.';
+
+/** The address of the sign-in page, with these fields. */
+type Page = (fields: Record<string, string>) => string;
+
+export function openRouterAccount(place: AccountPlace): OAuthDefinition {
+  return {
+    name: "OpenRouter account",
+    login: (callbacks) => login(place, callbacks),
+    // Never asked for: the key does not expire.
+    refresh: async (stored) => stored,
+  };
+}
+
+async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OAuthTokens> {
+  const { signal, notify, prompt } = callbacks;
+  const code_verifier = randomBytes(32).toString("base64url");
+  const code_challenge = createHash("sha256").update(code_verifier).digest("base64url");
+  const page: Page = (fields) =>
+    new URL(
+      `/auth?${new URLSearchParams({ ...fields, code_challenge, code_challenge_method: CODE_METHOD })}`,
+      place.address,
+    ).href;
+  notify({
+    type: "info",
+    message: "Tolvan gets a key of its own, which you can limit or delete at any time.",
+    links: [{ url: new URL("/settings/keys", place.address).href, label: "Your keys" }],
+  });
+
+  for (let way = "return"; ; ) {
+    const code = await (way === "return" ? returnedCode : shownCode)(page, callbacks);
+    notify({ type: "progress", message: "Getting the key…" });
+    const { status, fields } = await post(
+      place,
+      "/auth/keys",
+      { code, code_verifier, code_challenge_method: CODE_METHOD },
+      signal,
+    );
+    const { key } = fields;
+    if (status === 200 && typeof key === "string" && key)
+      return { access: key, refresh: "", expires: Number.MAX_SAFE_INTEGER };
+    if (status !== 403)
+      throw new Error(
+        presentable(`OpenRouter gave no key (${status}). ${errorWords(fields)}`.trim(), [code, code_verifier]),
+      );
+    way = await prompt({
+      type: "select",
+      message: "OpenRouter did not accept the code",
+      options: [
+        { id: "return", label: "Try again", description: "A code works once, and for ten minutes." },
+        { id: "show", label: "Have the code shown", description: "For a browser that cannot return to this computer." },
+      ],
+      signal,
+    });
+  }
+}
+
+/** Takes the code alone, or the whole address at which the browser ended. */
+async function pastedCode({ prompt }: LoginCallbacks, signal: AbortSignal): Promise<string> {
+  const text = (await prompt({ type: "manual_code", message: "Code or address", signal })).trim();
+  return URL.parse(text)?.searchParams.get("code") ?? text;
+}
+
+/** Without an address to return to, the page shows the code. */
+function shownCode(page: Page, callbacks: LoginCallbacks): Promise<string> {
+  const instructions = "Sign in to OpenRouter, then paste the code that it shows.";
+  callbacks.notify({ type: "auth_url", url: page({ key_label: "Tolvan" }), instructions });
+  return pastedCode(callbacks, callbacks.signal);
+}
+
+/** Whichever comes first: the browser's return, or a pasted code. */
+async function returnedCode(page: Page, callbacks: LoginCallbacks): Promise<string> {
+  const { createServer } = await import("node:http");
+  // The provider hands back no state, so the path is what a stranger's page cannot guess.
+  const path = `/${randomBytes(16).toString("hex")}`;
+  const server = createServer();
+  const returned = new Promise<string>((resolve, reject) => {
+    server.on("request", (request, response) => {
+      const url = URL.parse(request.url ?? "", "http://127.0.0.1");
+      if (url?.pathname !== path) return void response.writeHead(404).end();
+      const code = url.searchParams.get("code");
+      response.writeHead(200, { "content-type": "text/html", connection: "close" });
+      response.end(BACK_PAGE, () =>
+        code ? resolve(code) : reject(new Error("The browser came back without a code.")),
+      );
+    });
+  });
+  const close = () => server.close().closeAllConnections();
+  const waiting = new AbortController();
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  callbacks.signal.addEventListener("abort", close);
+  try {
+    callbacks.signal.throwIfAborted();
+    const callback_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
+    callbacks.notify({
+      type: "auth_url",
+      url: page({ callback_url }),
+      instructions: "Sign in to OpenRouter. If the browser then ends on a page that does not load, paste its address.",
+    });
+    return await Promise.race([returned, pastedCode(callbacks, waiting.signal)]);
+  } finally {
+    callbacks.signal.removeEventListener("abort", close);
+    waiting.abort();
+    close();
+  }
+}
