@@ -34,18 +34,15 @@ describe("opening and closing", () => {
   });
 
   test("ends the runtime of a session that could not be bound, or that opened while the application quit", async () => {
-    const trusted = vi
-      .fn()
-      .mockReturnValueOnce(true)
-      .mockImplementationOnce(() => {
-        throw new Error("The trust file is unreadable.");
-      });
+    const createBrowser = vi.fn().mockImplementationOnce(() => {
+      throw new Error("There is no browser.");
+    });
     const shutDown = vi.fn();
     const { host, folder } = await hostProject({
       extension: (api) => api.on("session_shutdown", shutDown),
-      options: { trusted },
+      options: { createBrowser },
     });
-    await expect(host.create(WORKSPACE, folder)).rejects.toThrow("The trust file is unreadable.");
+    await expect(host.create(WORKSPACE, folder)).rejects.toThrow("There is no browser.");
     expect(shutDown).toHaveBeenCalledTimes(1);
 
     const late = expect(host.create(WORKSPACE, folder)).rejects.toThrow("Tolvan is quitting.");
