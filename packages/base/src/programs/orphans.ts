@@ -1,11 +1,20 @@
 // Programs would live on if this process were killed. A small shell holds the list of their groups, and ends them when
 // its input closes: the system does that however this process ends, at an ordinary quit too.
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import type { Writable } from "node:stream";
 import { coveringDescriptors } from "./descriptors";
 
+const MARK = "TOLVAN_PROGRAM";
+const NOT_STARTING = "-";
+
+// Each line holds the mark of a program that is being started, then all groups.
 // A group that has ended leaves the list at once, since its id may become a stranger's before the last signal.
-const KEEPER = `while read -r line; do groups=$line; done
+const KEEPER = `while read -r first rest; do mark=$first groups=$rest; done
+if [ -n "$mark" ] && [ "$mark" != ${NOT_STARTING} ]; then
+  sleep 0.2
+  groups="$groups $(grep -lF "${MARK}=$mark" /proc/[0-9]*/environ | cut -d/ -f3)"
+fi
 signal=TERM round=0
 while [ -n "$groups" ] && [ $round -le 20 ]; do
   [ $round = 20 ] && signal=KILL
@@ -18,8 +27,7 @@ done`;
 const groups = new Set<{ readonly leader: number }>();
 let keeper: Writable | undefined;
 
-/** Starts the keeper unless it runs. Done before a spawn, it leaves a single write between that and being listed. */
-export function startKeeper(): void {
+function startKeeper(): void {
   if (keeper || process.platform === "win32") return;
   const child = spawn("/bin/sh", ["-c", KEEPER], {
     cwd: "/",
@@ -34,9 +42,23 @@ export function startKeeper(): void {
   keeper = child.stdin?.on("error", forget);
 }
 
-function tell(): void {
+function tell(mark = NOT_STARTING): void {
   startKeeper();
-  keeper?.write(`${[...groups].map(({ leader }) => leader).join(" ")}\n`);
+  keeper?.write(`${mark} ${[...groups].map(({ leader }) => leader).join(" ")}\n`);
+}
+
+/**
+ * Covers a kill between a program's birth and the listing of its group, which on a busy machine is long. `start` adds
+ * the variables to the program's environment, where the keeper finds it on Linux.
+ */
+export function whileStarting<Started>(start: (variables: NodeJS.ProcessEnv) => Started): Started {
+  const mark = randomUUID();
+  tell(mark);
+  try {
+    return start(process.platform === "linux" ? { [MARK]: mark } : {});
+  } finally {
+    tell();
+  }
 }
 
 /** Has a process group end with this process. Gives the function to call when it has no member left. */

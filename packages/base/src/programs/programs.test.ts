@@ -22,6 +22,24 @@ test.each(["a kill", "a quit"])("%s ends every group, but not a program that is 
   await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([true, false, false]);
 });
 
+test.runIf(process.platform === "linux")("a kill in the very moment of a start leaves nothing either", async () => {
+  const { parent, pids } = await startParent(
+    "packages/base/src/programs/index.ts",
+    `await source.programOutput("true", []);
+    const { prototype } = (await import("node:child_process")).ChildProcess;
+    const { spawn } = prototype;
+    prototype.spawn = function (options) {
+      spawn.call(this, options);
+      console.log(this.pid);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+    };
+    source.startProgram("sleep", ["600"]);`,
+  );
+  expect(pids.map(isAlive)).toEqual([true]);
+  parent.kill("SIGKILL");
+  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false]);
+});
+
 test("a group is followed past its leader's end", async () => {
   const { child, hasMembers, end } = startProgram("sh", ["-c", "trap '' TERM; sleep 600 >/dev/null 2>&1 & echo $!"]);
   const [[said]] = await Promise.all([once(child.stdout, "data"), once(child, "close")]);

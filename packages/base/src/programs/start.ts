@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { coveringDescriptors, type Stdio } from "./descriptors";
 import { findProgram } from "./find";
 import { adoptGroup, NO_GROUP, type ProcessGroup } from "./groups";
-import { startKeeper } from "./orphans";
+import { whileStarting } from "./orphans";
 
 export interface StartOptions {
   readonly cwd?: string | undefined;
@@ -64,19 +64,20 @@ export function startProgram(
 ): Program {
   const { cwd, env, stdio = ["pipe", "pipe", "pipe"] } = options;
   const command = commandFor(file, args, options);
-  startKeeper();
-  const child = spawn(command.file, command.args, {
-    cwd,
-    env,
-    stdio: coveringDescriptors(stdio),
-    // On Windows it is the programs that are not detached that end with this process.
-    detached: process.platform !== "win32",
-    // This would hide the first window of a program that has windows, too; those are given no output.
-    windowsHide: stdio[1] === "pipe",
-    windowsVerbatimArguments: command.verbatim,
+  return whileStarting((variables) => {
+    const child = spawn(command.file, command.args, {
+      cwd,
+      env: { ...(env ?? process.env), ...variables },
+      stdio: coveringDescriptors(stdio),
+      // On Windows it is the programs that are not detached that end with this process.
+      detached: process.platform !== "win32",
+      // This would hide the first window of a program that has windows, too; those are given no output.
+      windowsHide: stdio[1] === "pipe",
+      windowsVerbatimArguments: command.verbatim,
+    });
+    const group = child.pid === undefined ? NO_GROUP : adoptGroup(child.pid, (exited) => child.once("exit", exited));
+    return { child, ...group };
   });
-  const group = child.pid === undefined ? NO_GROUP : adoptGroup(child.pid, (exited) => child.once("exit", exited));
-  return { child, ...group };
 }
 
 interface IndependentOptions extends StartOptions {
