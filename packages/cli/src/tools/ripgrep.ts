@@ -1,4 +1,5 @@
 // Runs the search program that comes with the package.
+import { delimiter, dirname } from "node:path";
 import { startProgram } from "@tolvan-ai/base";
 import { ABORTED, throwIfAborted } from "./files";
 
@@ -14,6 +15,16 @@ export interface Search {
   readonly target: string;
   readonly separator: string;
   readonly signal: AbortSignal;
+}
+
+/** The variable that lets commands find the program, after one that the user may have installed. */
+export async function pathWithRipgrep(): Promise<Record<string, string>> {
+  // On a platform for which the package has no program, commands must run all the same.
+  const ripgrep = await import("@vscode/ripgrep").catch(() => undefined);
+  if (!ripgrep) return {};
+  const spelled = process.platform === "win32" && Object.keys(process.env).find((name) => /^path$/i.test(name));
+  const name = spelled || "PATH";
+  return { [name]: [process.env[name], dirname(ripgrep.rgPath)].filter(Boolean).join(delimiter) };
 }
 
 /** Runs a search. Gives the output record by record. Leaving the loop ends the search. */

@@ -6,10 +6,14 @@ import { getPowerShellConfig, getShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
 import { CommandOutput } from "./output";
 import { type BashOperations, execFailureText, runShell } from "./process";
+import { pathWithRipgrep } from "./ripgrep";
 import { throttle } from "./throttle";
 import { DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize } from "./truncate";
 
 const POWERSHELL_IN_UTF8 = "[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)";
+
+const SEARCH_GUIDELINE =
+  "rg is always on the commands' PATH: search with `rg -n pattern`, and list files with `rg --files -g glob`.";
 
 export interface ShellToolOptions {
   readonly operations?: BashOperations;
@@ -28,9 +32,10 @@ function localOperations(
   const { shell, args } = name === "bash" ? getShellConfig(settingsManager.getShellPath()) : getPowerShellConfig();
   const prefix = name === "bash" ? settingsManager.getShellCommandPrefix() : POWERSHELL_IN_UTF8;
   return {
-    exec: (command, folder, options) =>
+    exec: async (command, folder, options) =>
       runShell(shell, [...args, prefix ? `${prefix}\n${command}` : command], folder, {
         ...options,
+        env: { ...options.env, ...(await pathWithRipgrep()) },
         onLeftBehind: background?.endAtDisposal,
       }),
   };
@@ -86,6 +91,8 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
     promptSnippet: `Run a ${label} command`,
     promptGuidelines: [
       "Commands start in the working folder, so do not cd to it. Keep each plain enough for the user to judge at a glance, and change files with edit and write, which the user can review and undo.",
+      // Where commands run on another machine, nobody knows what it has.
+      ...(options.operations ? [] : [SEARCH_GUIDELINE]),
     ],
     parameters: Type.Object({
       command: Type.String({ minLength: 1, description: "The command; it may have several lines" }),
