@@ -108,3 +108,8 @@ export type CustomProvidersView =
 export function isWebUrl(value: string): boolean {
   return URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 }
+
+/** Whether two addresses name one server, which may then be given the same key. */
+export function sameOrigin(a: string, b: string): boolean {
+  return isWebUrl(a) && isWebUrl(b) && new URL(a).origin === new URL(b).origin;
+}

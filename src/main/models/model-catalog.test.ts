@@ -125,3 +125,15 @@ test("follows a redirect within the origin only, and names no password when list
   ]);
   expect(other.asked).toEqual([]);
 });
+
+test("a stored key does not follow its provider to another server", async () => {
+  const { catalog, agentDir } = await openCatalog();
+  const save = (baseUrl: string, key: string | null) =>
+    catalog.saveCustom({ id: "own", api: API, baseUrl, models: null }, key);
+  await save("https://one.invalid/v1", "sk-for-one");
+  await save("https://one.invalid/v2", null);
+  await expect(save("ftp://two.invalid", null)).rejects.toThrow("not an http or https URL");
+  expect(storedJson(agentDir, "auth.json")).toMatchObject({ own: { key: "sk-for-one" } });
+  await save("https://two.invalid/v2", null);
+  expect(storedJson(agentDir, "auth.json")).toEqual({});
+});

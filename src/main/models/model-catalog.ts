@@ -10,6 +10,7 @@ import type {
   ProviderStatus,
   ProviderView,
 } from "../../shared/models";
+import { sameOrigin } from "../../shared/models";
 import type { SignInOutcome } from "../../shared/sign-in";
 import { Stream } from "../base/streams";
 import {
@@ -21,6 +22,7 @@ import {
   removeCustomModel,
   removeCustomProvider,
   requireProvider,
+  requireWebUrl,
   sameEndpoint,
   saveCustomModel,
   saveCustomProvider,
@@ -98,12 +100,16 @@ export class ModelCatalog {
     };
   }
 
-  /** A null key keeps the stored one. */
+  /** A null key keeps the stored one, unless the provider moves to another server. */
   async saveCustom(entry: ProviderChange, apiKey: string | null): Promise<void> {
     await this.readFiles();
     if (!findProvider(editableFile(this.modelsPath), entry.id) && this.runtime.getProvider(entry.id)) {
       throw new Error(`${entry.id} is already a provider.`);
     }
+    requireWebUrl(entry.baseUrl);
+    // A key goes only to the server that it was given for. First, so that no failure leaves it beside the new address.
+    const held = this.runtime.getProvider(entry.id)?.baseUrl;
+    if (held !== undefined && !sameOrigin(held, entry.baseUrl)) await this.signOut(entry.id);
     saveCustomProvider(this.modelsPath, entry);
     await this.readFiles();
     if (apiKey !== null) await storeApiKey(this.runtime, entry.id, apiKey);

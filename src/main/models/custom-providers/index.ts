@@ -6,5 +6,5 @@ export {
   saveCustomModel,
   saveCustomProvider,
 } from "./edits";
-export { fetchEndpointModels, sameEndpoint } from "./endpoint";
+export { fetchEndpointModels, requireWebUrl, sameEndpoint } from "./endpoint";
 export { editableFile, findProvider, readCustomProviders, requireProvider } from "./file";

@@ -8,7 +8,16 @@ import { request } from "../../request";
 import { useDesktopSettings } from "../../streams";
 import { Button, Note } from "../../ui";
 import type { SettingsPageProps } from "../controls";
-import { FootNote, Page, ProjectLine, type Scope, ScopeControl, useFieldFocus, usePageData } from "../controls";
+import {
+  FileErrorsNote,
+  FootNote,
+  Page,
+  ProjectLine,
+  type Scope,
+  ScopeControl,
+  useFieldFocus,
+  usePageData,
+} from "../controls";
 import { AppRows } from "./AppRows";
 import { InteractionRows } from "./InteractionRows";
 import { rowsOf } from "./rows";
@@ -73,9 +82,7 @@ function FileNotes({ view, project }: { view: SharedSettingsView; project: Setti
       {shown && !shown.trusted && (
         <Note kind="warn">{t(shown.decided ? "settings.projectUntrusted" : "settings.projectUndecided")}</Note>
       )}
-      {view.errors.length > 0 && (
-        <Note kind="err">{t("settings.fileErrors", { errors: view.errors.join(" · ") })}</Note>
-      )}
+      <FileErrorsNote errors={view.errors} />
     </>
   );
 }

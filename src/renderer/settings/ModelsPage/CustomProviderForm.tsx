@@ -1,6 +1,6 @@
 // Adds a custom provider or changes one. A typed key stays in its field until a request carries it away.
 import { type FormEvent, useRef, useState } from "react";
-import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl } from "../../../shared/models";
+import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl, sameOrigin } from "../../../shared/models";
 import type { StringKey, Translate } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { request } from "../../request";
@@ -27,6 +27,15 @@ interface Listing {
   readonly picked: readonly string[];
 }
 
+type Stored = Pick<CustomProviderView, "id" | "baseUrl" | "hasKey">;
+
+/** At another server the stored key is dropped. */
+function keepsKeyAt(baseUrl: string, stored: Stored | null): boolean {
+  const moves =
+    stored?.baseUrl && isWebUrl(stored.baseUrl) && isWebUrl(baseUrl) && !sameOrigin(stored.baseUrl, baseUrl);
+  return stored?.hasKey === true && !moves;
+}
+
 interface CustomProviderFormProps {
   /** Null adds a provider. */
   readonly entry: CustomProviderView | null;
@@ -42,6 +51,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
   const [listing, showListing] = useState<Listing | null>(null);
   const [saved, setSaved] = useState(false);
+  /** The provider that this form has added: its key has left the field and is stored under its name. */
+  const [added, setAdded] = useState<Stored | null>(null);
   const fetching = useAction();
   const change = useAction();
 
@@ -50,6 +61,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const endpoint = api && isWebUrl(baseUrl) ? { api, baseUrl } : null;
   const goodName = PROVIDER_ID.test(name);
   const kept = entry?.models.map(({ id }) => id) ?? [];
+  const stored = entry ?? (added?.id === name ? added : null);
+  const keepsKey = keepsKeyAt(baseUrl, stored);
   const typedKey = () => keyField.current?.value.trim() || null;
 
   function setListing(next: Listing | null): void {
@@ -60,7 +73,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   async function fetchModels(): Promise<void> {
     if (!endpoint) return;
     setListing(null);
-    const ids = await request("providers.fetchModels", { id: entry?.id ?? null, ...endpoint, apiKey: typedKey() });
+    const ids = await request("providers.fetchModels", { id: stored?.id ?? null, ...endpoint, apiKey: typedKey() });
     setListing({ ids, picked: kept.length === 0 ? ids : ids.filter((id) => kept.includes(id)) });
   }
 
@@ -73,8 +86,9 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
       if (keyField.current) keyField.current.value = "";
       const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
       await request("providers.saveCustom", { id: name, ...endpoint, apiKey, models });
-      if (entry) onDone();
-      else setSaved(true);
+      if (entry) return onDone();
+      setAdded({ id: name, baseUrl, hasKey: apiKey !== null || keepsKey });
+      setSaved(true);
     });
   }
 
@@ -107,7 +121,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
           ref={keyField}
           type="password"
           autoComplete="new-password"
-          placeholder={t(entry?.hasKey ? "custom.keyKept" : "custom.keyWhere")}
+          placeholder={t(keepsKey ? "custom.keyKept" : "custom.keyWhere")}
         />
       </Field>
       <Beside>

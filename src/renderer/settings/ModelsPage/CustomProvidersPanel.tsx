@@ -7,23 +7,18 @@ import { useT } from "../../i18n";
 import { CustomModelDialog, type EditedModel } from "../../models/CustomModelDialog";
 import { contextText } from "../../models/model-text";
 import { request } from "../../request";
-import { Badge, Beside, Button, ErrorLine, Note, useAction } from "../../ui";
+import { Badge, Beside, Button, ErrorLine, useAction } from "../../ui";
 import { FootNote } from "../controls";
 import { apiLabel, CustomProviderForm } from "./CustomProviderForm";
+import { Trouble } from "./Trouble";
 import "./CustomProvidersPanel.css";
 
 export function CustomProvidersPanel({ custom, error }: { custom: CustomProvidersView; error: string | null }) {
   const t = useT();
-  const trouble =
-    custom.kind === "unreadable" ? t("custom.unreadable", { message: custom.message }) : error && t("custom.sdkError");
+  const lead = custom.kind === "unreadable" ? t("custom.unreadable", { message: custom.message }) : undefined;
   return (
     <>
-      {trouble && (
-        <Note kind="err" className="custom-providers-panel-trouble">
-          {trouble}
-          {error && <pre className="mono">{error}</pre>}
-        </Note>
-      )}
+      <Trouble lead={lead} error={error} />
       {custom.kind === "ok" && <Providers providers={custom.providers} />}
     </>
   );

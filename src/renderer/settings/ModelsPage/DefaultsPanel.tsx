@@ -4,7 +4,7 @@ import { useT } from "../../i18n";
 import { levelOptions, THINKING_KEYS, WARMING_KEYS } from "../../models/model-text";
 import { request } from "../../request";
 import { anchorBelow, Button } from "../../ui";
-import { Choice, SettingRow } from "../controls";
+import { Choice, FileErrors, SettingRow } from "../controls";
 
 export function DefaultsPanel({ defaults }: { defaults: ModelDefaults }) {
   const t = useT();
@@ -14,6 +14,7 @@ export function DefaultsPanel({ defaults }: { defaults: ModelDefaults }) {
   );
   return (
     <>
+      <FileErrors folder={null} />
       <SettingRow id="default-model" label={t("defaults.model")} help={t("defaults.modelHelp")}>
         <Button
           menu

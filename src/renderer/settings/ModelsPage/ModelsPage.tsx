@@ -10,6 +10,7 @@ import { Page, useFieldFocus, usePageData } from "../controls";
 import { CustomProvidersPanel } from "./CustomProvidersPanel";
 import { DefaultsPanel } from "./DefaultsPanel";
 import { ProvidersPanel } from "./ProvidersPanel";
+import { Trouble } from "./Trouble";
 import "./ModelsPage.css";
 
 const TABS = ["providers", "defaults", "custom"] as const;
@@ -57,6 +58,7 @@ export function ModelsPage({ field }: SettingsPageProps) {
       />
       {catalog && (
         <div role="tabpanel" aria-label={t(`${tab}.tab`)}>
+          {tab === "providers" && <Trouble error={catalog.error} />}
           {tab === "providers" && <ProvidersPanel providers={catalog.providers} />}
           {tab === "defaults" && <DefaultsPanel defaults={catalog.defaults} />}
           {tab === "custom" && <CustomProvidersPanel custom={catalog.custom} error={catalog.error} />}

@@ -11,6 +11,7 @@ import { Badge, classes, Note, Radio } from "../../ui";
 import type { SettingsPageProps } from "../controls";
 import {
   Choice,
+  FileErrors,
   FootNote,
   Page,
   ProjectLine,
@@ -37,6 +38,7 @@ export function PermissionsPage({ project, field }: SettingsPageProps) {
     <Page title={t("settings.permissions")} lead={t("permissions.intro")} error={error}>
       {data && (
         <>
+          <FileErrors folder={folder} />
           <ModeSection
             view={data}
             project={project}

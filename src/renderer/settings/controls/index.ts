@@ -1,5 +1,6 @@
 // What every settings page is built from.
 export { Choice, TextField, Toggle } from "./Controls";
+export { FileErrors, FileErrorsNote } from "./FileErrors";
 export type { SettingsPageProps } from "./page-props";
 export { FootNote, Page, SettingRow, SettingsSection, SettingsTable } from "./Settings";
 export {
