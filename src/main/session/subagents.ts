@@ -1,4 +1,4 @@
-// A log for each "agent" call of a session: filled from live events, and rebuilt from the stored results.
+// A log for each subagent and each script of a session: filled from live events, and rebuilt from the stored results.
 import type { NestedCallRecord, ToolResultMessage } from "@tolvan-ai/ai";
 import type { AgentSessionEvent, SessionEntry, ToolOutput } from "@tolvan-ai/cli";
 import { itemKey } from "../../shared/channels";
@@ -10,6 +10,11 @@ import { AGENT_TOOL_NAME } from "../conversation/agent-rows";
 import { contentText, endStep, outputCut, startStep, tail } from "../conversation/transcript-steps";
 
 const CALL_LIMIT = 256;
+/** The tools that make calls of their own, each with the argument that holds its task. */
+const TASK_ARGUMENTS = new Map([
+  [AGENT_TOOL_NAME, "prompt"],
+  ["codemode", "code"],
+]);
 
 type EventOf<Type> = Extract<AgentSessionEvent, { type: Type }>;
 
@@ -38,7 +43,7 @@ export class SubagentLogs {
 
   read(branch: readonly SessionEntry[]): void {
     const gone = new Set(this.logs.keys());
-    for (const [id, { args, result }] of agentCalls(branch)) {
+    for (const [id, { task, result }] of loggedCalls(branch)) {
       const records = result?.nestedCalls?.calls ?? [];
       const callsOf = (parentId: string) =>
         records
@@ -46,10 +51,10 @@ export class SubagentLogs {
           .slice(-CALL_LIMIT)
           .map((record) => this.recordedCall(record, result?.timestamp ?? 0));
       const answer = result && !inBackground(result) ? contentText(result) : null;
-      this.put(id, { task: taskOf(args), calls: callsOf(id), answer }, result && taskIdOf(result));
+      this.put(id, { task, calls: callsOf(id), answer }, result && taskIdOf(result));
       gone.delete(id);
-      for (const nested of records.filter((record) => record.name === AGENT_TOOL_NAME)) {
-        this.put(nested.id, { task: taskOf(nested.arguments), calls: callsOf(nested.id), answer: null });
+      for (const nested of records.filter((record) => TASK_ARGUMENTS.has(record.name))) {
+        this.put(nested.id, { task: taskOf(nested.name, nested.arguments), calls: callsOf(nested.id), answer: null });
         gone.delete(nested.id);
       }
     }
@@ -63,8 +68,8 @@ export class SubagentLogs {
   }
 
   private started({ toolCallId: id, toolName, args, parentToolCallId }: EventOf<"tool_execution_start">): void {
-    if (toolName === AGENT_TOOL_NAME && !this.logs.has(id))
-      this.put(id, { task: taskOf(args), calls: [], answer: null });
+    if (TASK_ARGUMENTS.has(toolName) && !this.logs.has(id))
+      this.put(id, { task: taskOf(toolName, args), calls: [], answer: null });
     const parent = this.logs.get(parentToolCallId ?? "");
     if (parent) publish(parent, { kind: "call", item: this.newCall(id, toolName, args, Date.now()) });
   }
@@ -133,9 +138,9 @@ function publish(entry: LogEntry, event: SubagentEvent): void {
   entry.stream.publish(event);
 }
 
-/** The "agent" calls of a branch by id, each with its result once that came. */
-function agentCalls(branch: readonly SessionEntry[]) {
-  const calls = new Map<string, { args: unknown; result?: ToolResultMessage }>();
+/** The calls of a branch that have a log, by id, each with its result once that came. */
+function loggedCalls(branch: readonly SessionEntry[]) {
+  const calls = new Map<string, { task: string; result?: ToolResultMessage }>();
   for (const entry of branch) {
     if (entry.type !== "message") continue;
     const { message } = entry;
@@ -145,14 +150,15 @@ function agentCalls(branch: readonly SessionEntry[]) {
     }
     if (message.role !== "assistant") continue;
     for (const part of message.content) {
-      if (part.type === "toolCall" && part.name === AGENT_TOOL_NAME) calls.set(part.id, { args: part.arguments });
+      if (part.type === "toolCall" && TASK_ARGUMENTS.has(part.name))
+        calls.set(part.id, { task: taskOf(part.name, part.arguments) });
     }
   }
   return calls;
 }
 
-function taskOf(args: unknown): string {
-  return stringField(args, "prompt") ?? "";
+function taskOf(toolName: string, args: unknown): string {
+  return stringField(args, TASK_ARGUMENTS.get(toolName) ?? "") ?? "";
 }
 
 function inBackground(result: ToolOutput): boolean {

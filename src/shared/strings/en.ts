@@ -838,6 +838,7 @@ export const en = {
   "step.webSearch": "Web search",
   "step.mcp": "MCP",
   "step.script": "Script",
+  "step.scriptCalls": "{count} calls",
   "step.tasks": "Tasks",
   "step.code": "Code intelligence",
   "step.commandOutput": "Command output",

@@ -827,6 +827,7 @@ export const zhCN: typeof en = {
   "step.webSearch": "网页搜索",
   "step.mcp": "MCP",
   "step.script": "脚本",
+  "step.scriptCalls": "{count} 次调用",
   "step.tasks": "任务",
   "step.code": "代码智能",
   "step.commandOutput": "命令输出",

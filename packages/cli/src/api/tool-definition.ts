@@ -4,7 +4,10 @@ import type { ApprovalSubject } from "./decisions";
 import type { ExtensionContext } from "./extension-context";
 import type { ToolResult } from "./records";
 
-export type ToolContext = ExtensionContext;
+export interface ToolContext extends ExtensionContext {
+  /** A script made this call and reads its result in the model's place, so the result need not be cut short. */
+  readonly inScript?: boolean;
+}
 
 /** How the model reaches a tool. Only "direct" tools are active from the start. */
 export type ToolExposure = "direct" | "codemode" | "deferred" | "hidden";

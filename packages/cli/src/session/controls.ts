@@ -1,10 +1,11 @@
 // What the built-in extensions may do with a session beyond the API that every extension gets. The package does not
 // export this, so an installed extension has no means to change the approval mode.
-import type { Model, Usage } from "@tolvan-ai/ai";
+import type { Model, ToolCallPart, ToolResultMessage, Usage } from "@tolvan-ai/ai";
 import type { ApprovalMode } from "../api/decisions";
 import type { ToolExecutionEvent } from "../api/events";
 import type { ExtensionEvents } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
+import type { ToolDefinition } from "../api/tool-definition";
 
 export interface SubagentTask {
   /** The "agent" call that it works under. */
@@ -27,7 +28,21 @@ export interface SubagentEnd {
   readonly usage: Usage;
 }
 
-export interface SessionControls {
+/** These differ between the session and each of its subagents. */
+export interface ToolControls {
+  /** Those that the model is not told about with each request. */
+  undeclaredTools(): ToolDefinition[];
+  scriptTools(): ToolDefinition[];
+  canRunScripts(): boolean;
+  /** Runs calls under a script's own, on the road of every call. `terminated`: one of them ends the run. */
+  runScriptCalls(
+    scriptCallId: string,
+    calls: readonly ToolCallPart[],
+    signal: AbortSignal,
+  ): Promise<{ results: ToolResultMessage[]; terminated: boolean }>;
+}
+
+export interface SessionControls extends ToolControls {
   prePlanMode(): ApprovalMode | undefined;
   setApprovalMode(mode: ApprovalMode): void;
   setModel(model: Model): void;
@@ -35,6 +50,8 @@ export interface SessionControls {
   hasBuiltIn(extension: string): boolean;
   /** False when the tool was replaced, as it is when the working folder is on another machine. */
   isLocalTool(name: string): boolean;
+  /** Switches these on and leaves the others as they are. A tool may come after its name. */
+  activateTools(names: readonly string[]): void;
   waitForIdle(): Promise<void>;
   /** Never rejects. */
   runSubagent(task: SubagentTask): Promise<SubagentEnd>;

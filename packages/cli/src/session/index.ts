@@ -7,3 +7,4 @@ export {
   createAgentSessionServices,
 } from "./create";
 export { type AgentSessionRuntime, createAgentSessionRuntime, type SessionFactory } from "./runtime";
+export { totalUsage } from "./subagent";

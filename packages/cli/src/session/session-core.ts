@@ -20,6 +20,7 @@ import { Choices } from "./choices";
 import { grantControls, type SessionControls } from "./controls";
 import { runSubagent, type SubagentHost } from "./subagent";
 import { buildSystemPrompt, type PromptSources, readPromptSources } from "./system-prompt";
+import { toolControls } from "./tool-controls";
 
 export interface SessionOptions extends ToolChoice {
   readonly cwd: string;
@@ -70,7 +71,12 @@ export class SessionCore {
 
     const gate = new ApprovalGate({ mode: () => this.gateMode(), setMode: (mode) => this.setApprovalMode(mode) });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => gate.permit(call) });
-    const scope: CallScope = { tools: () => this.toolbox.active(), context: this.context, emit };
+    const scope: CallScope = {
+      tools: () => this.toolbox.active(),
+      undeclared: () => this.toolbox.undeclared(),
+      context: this.context,
+      emit,
+    };
     grantControls(this.context, this.controls(toolCalls, scope));
     this.conversation = new Conversation({
       ...options,
@@ -78,7 +84,7 @@ export class SessionCore {
       model: () => this.choices.usableModel(),
       thinkingLevel: () => this.choices.thinkingLevel,
       systemPrompt: (firstDate) => this.systemPrompt(scope.tools(), firstDate),
-      tools: () => scope.tools().map(declarationOf),
+      tools: () => this.toolbox.declared().map(declarationOf),
       runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
       hooks: this.hooks(),
     });
@@ -177,6 +183,8 @@ export class SessionCore {
       },
     };
     return {
+      ...toolControls(toolCalls, () => scope),
+      activateTools: (names) => this.toolbox.activate(names),
       prePlanMode: () => this.choices.approval.prePlanMode,
       setApprovalMode: (mode) => this.setApprovalMode(mode),
       setModel: (model) => this.choices.setModel(model),

@@ -5,9 +5,10 @@ import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import { Conversation, usageOf } from "../conversation";
 import type { Extensions } from "../extension-host/extension-runner";
-import { type SessionEntry, SessionManager } from "../session-manager";
+import { SessionManager } from "../session-manager";
 import { type CallScope, declarationOf, type Tool, type ToolCalls } from "../tool-calls";
 import { controlsOf, extendContext, type SubagentEnd, type SubagentTask } from "./controls";
+import { toolControls } from "./tool-controls";
 
 export interface SubagentHost {
   readonly extensions: Extensions;
@@ -19,9 +20,9 @@ export interface SubagentHost {
   systemPrompt(base: string, tools: readonly Tool[], firstDate: string): string;
 }
 
-function totalUsage(entries: readonly SessionEntry[]): Usage {
+export function totalUsage(usages: readonly Usage[]): Usage {
   const total = emptyUsage();
-  for (const usage of entries.flatMap((entry) => usageOf(entry) ?? [])) {
+  for (const usage of usages) {
     for (const kind of ["input", "output", "cacheRead", "cacheWrite"] as const) {
       total[kind] += usage[kind];
       total.cost[kind] += usage.cost[kind];
@@ -41,11 +42,16 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
   const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
   const controls = {
     ...controlsOf(caller.context),
+    ...toolControls(host.toolCalls, () => scope),
     runSubagent: (next: SubagentTask) => runSubagent(host, scope, next),
   };
   const scope: CallScope = {
     parentCallId: task.callId,
     tools: () => candidates().filter(isGiven),
+    undeclared() {
+      const declared = new Set(scope.tools().map(({ definition }) => definition.name));
+      return caller.undeclared().filter((tool) => isGiven(tool) && !declared.has(tool.definition.name));
+    },
     context: extendContext(caller.context, { model, thinkingLevel, signal }, controls),
     emit(event) {
       host.emit(event);
@@ -99,5 +105,5 @@ export async function runSubagent(host: SubagentHost, caller: CallScope, task: S
     (error) => ({ status: "failed", answer: `The subagent failed: ${errorMessage(error)}` }) as const,
   );
   void host.extensions.tell("subagent_end", { ...task.facts, ...end });
-  return { ...end, usage: totalUsage(sessionManager.getEntries()) };
+  return { ...end, usage: totalUsage(sessionManager.getEntries().flatMap((entry) => usageOf(entry) ?? [])) };
 }

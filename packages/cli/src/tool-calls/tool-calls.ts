@@ -1,19 +1,21 @@
 // The one road of every tool call, a subagent's too: checked, shown to extensions, approved, run, reported.
 import type { NestedCallRecord, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
-import { errorMessage, unlessAborted } from "@tolvan-ai/base";
+import { comparablePath, errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import type { ToolResult } from "../api/records";
 import { type ToolContext, textResult } from "../api/tool-definition";
 import type { Extensions } from "../extension-host/extension-runner";
-import { throttle } from "../tools";
+import { resolveToolPath, throttle } from "../tools";
 import { checkArguments } from "./arguments";
-import type { Tool } from "./toolbox";
+import { SCRIPT_TOOL, SEARCH_TOOL, type Tool } from "./toolbox";
 
-/** Whose calls these are: the session's own, or those of the subagent under `parentCallId`. */
+/** Whose calls these are: the session's own, or those of the subagent or script under `parentCallId`. */
 export interface CallScope {
   readonly parentCallId?: string;
   tools(): Tool[];
+  /** Those that a script or the tool search leads to. */
+  undeclared(): Tool[];
   readonly context: ToolContext;
   emit(event: ToolExecutionEvent): void;
 }
@@ -47,27 +49,53 @@ interface Ending {
 
 /** How long a tool may take to end after the run was stopped. */
 const STOP_GRACE_MS = 5_000;
+const MOST_NAMED_TOOLS = 80;
 const STOPPED = "The run was stopped before this call finished.";
 
 function failure(text: string): ToolResult {
   return { ...textResult(text), isError: true };
 }
 
-function changesFile({ name }: ToolCallPart): boolean {
-  return name === "edit" || name === "write";
+function noSuchTool(name: string, scope: CallScope): string {
+  const names = scope.tools().map(({ definition }) => definition.name);
+  const way = names.includes(SCRIPT_TOOL) ? "Call it from a codemode script." : `Find it with ${SEARCH_TOOL} first.`;
+  const isUndeclared = scope.undeclared().some(({ definition }) => definition.name === name);
+  if (isUndeclared && (names.includes(SCRIPT_TOOL) || names.includes(SEARCH_TOOL))) {
+    return `The tool ${name} is not declared. ${way}`;
+  }
+  const more = names.length > MOST_NAMED_TOOLS ? `, and more that ${SEARCH_TOOL} finds` : "";
+  return `There is no tool "${name}". The tools are: ${names.slice(0, MOST_NAMED_TOOLS).join(", ")}${more}.`;
+}
+
+/** Undefined for a call that changes no file. */
+function changedFile({ name, arguments: { path } }: ToolCallPart, cwd: string): string | undefined {
+  if (name !== "edit" && name !== "write") return undefined;
+  try {
+    return comparablePath(resolveToolPath(String(path), cwd));
+  } catch {
+    // The call itself will say what is wrong with its path.
+    return String(path);
+  }
 }
 
 /**
  * Calls run side by side, but a sequential one runs alone, after those before it. And what follows a change of a file
  * waits for it: the tests in "edit, then test" would otherwise run on the old code, while the user reads the diff.
+ * Only changes of different files go together; the diff of a second change needs the first to have happened.
  */
-function batches(calls: readonly ToolCallPart[], tools: readonly Tool[]): ToolCallPart[][] {
-  const alone = new Set(tools.map(({ definition }) => definition.executionMode === "sequential" && definition.name));
+function batches(calls: readonly ToolCallPart[], { tools, context }: CallScope): ToolCallPart[][] {
+  const alone = new Set(tools().map(({ definition }) => definition.executionMode === "sequential" && definition.name));
   const groups: ToolCallPart[][] = [[]];
+  const changing = new Set<string>();
   for (const call of calls) {
-    if (alone.has(call.name)) groups.push([call], []);
-    else if (!changesFile(call) && groups.at(-1)?.some(changesFile)) groups.push([call]);
-    else groups.at(-1)?.push(call);
+    const file = changedFile(call, context.cwd);
+    if (alone.has(call.name) || (file === undefined ? changing.size > 0 : changing.has(file))) {
+      groups.push([]);
+      changing.clear();
+    }
+    groups.at(-1)?.push(call);
+    if (alone.has(call.name)) groups.push([]);
+    else if (file !== undefined) changing.add(file);
   }
   return groups;
 }
@@ -88,7 +116,7 @@ export class ToolCalls {
     onResult: (result: ToolResultMessage) => void,
   ): Promise<boolean> {
     let terminated = false;
-    for (const batch of batches(calls, scope.tools())) {
+    for (const batch of batches(calls, scope)) {
       const skipped: boolean = terminated;
       const running: Promise<CallEnd>[] = batch.map((call) => this.runOne(scope, call, signal, skipped));
       try {
@@ -163,12 +191,8 @@ export class ToolCalls {
   private async admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal): Promise<CallPermit> {
     const { id: callId, name } = call;
     const { context } = scope;
-    const tools = scope.tools();
-    const tool = tools.find(({ definition }) => definition.name === name);
-    if (!tool) {
-      const names = tools.map(({ definition }) => definition.name).join(", ");
-      throw new Error(`There is no tool "${name}". The tools are: ${names}.`);
-    }
+    const tool = scope.tools().find(({ definition }) => definition.name === name);
+    if (!tool) throw new Error(noSuchTool(name, scope));
     if (call.argumentsFault)
       throw new Error(`The arguments were not a valid JSON object, so the call was not run. ${call.argumentsFault}`);
     // Copies all the way: nobody who kept a reference can change what was stored, or what the user approved.

@@ -30,6 +30,17 @@ const COMPANIONS = new Map([
   ["task_stop", ["bash", "powershell", "agent"]],
 ]);
 
+export const SCRIPT_TOOL = "codemode";
+export const SEARCH_TOOL = "tool_search";
+
+/** These speak to the user or steer the session, and the application draws them only as calls of the model itself. */
+const NOT_FOR_SCRIPTS =
+  /^(codemode|tool_search|agent|ask_user_question|exit_plan_mode|todo_write|\w+_goal|cron_\w+|loop_wakeup|show_\w+|design_\w+|\w+_worktree)$/;
+
+export function isScriptable({ definition, origin }: Tool): boolean {
+  return origin === "foreign" || !NOT_FOR_SCRIPTS.test(definition.name);
+}
+
 export function isReadOnly({ definition, origin }: Tool): boolean {
   return origin !== "foreign" && definition.annotations?.readOnlyHint === true;
 }
@@ -77,10 +88,31 @@ export class Toolbox {
     const reachable = this.reachable();
     const isActive = ({ definition }: Tool): boolean => {
       const companionOf = COMPANIONS.get(definition.name);
-      if (!companionOf) return this.switched.get(definition.name) ?? this.startsActive(definition);
+      if (!companionOf) return this.switched.get(definition.name) ?? this.startsActive(definition, reachable);
       return reachable.some((tool) => companionOf.includes(tool.definition.name) && isActive(tool));
     };
     return reachable.filter(isActive);
+  }
+
+  /** The active tools; where the settings want scripts only, just those that a script cannot call. */
+  declared(): Tool[] {
+    const active = this.active();
+    const runsScripts = active.some(({ definition }) => definition.name === SCRIPT_TOOL);
+    return runsScripts && this.wantsOnlyScripts() ? active.filter((tool) => !isScriptable(tool)) : active;
+  }
+
+  /** The tools that only a script or the tool search leads to. */
+  undeclared(): Tool[] {
+    const active = new Set(this.activeNames());
+    const declared = new Set(this.declared().map(({ definition }) => definition.name));
+    return this.reachable().filter(
+      ({ definition: { name, exposure = "direct" } }) =>
+        !declared.has(name) && (active.has(name) || exposure !== "direct"),
+    );
+  }
+
+  activate(names: readonly string[]): void {
+    for (const name of names) this.switched.set(name, true);
   }
 
   activeNames(): string[] {
@@ -95,11 +127,21 @@ export class Toolbox {
     this.switched.clear();
   }
 
-  private startsActive({ name, exposure = "direct" }: ToolDefinition): boolean {
+  private wantsOnlyScripts(): boolean {
+    return this.options.settingsManager.getSettings().codemode?.mode === "only";
+  }
+
+  private startsActive({ name, exposure = "direct" }: ToolDefinition, others: readonly Tool[]): boolean {
     const { builtIn, tools, settingsManager } = this.options;
     if (tools) return true;
-    if (!builtIn.some((tool) => tool.name === name)) return exposure === "direct";
+    const leadsToOthers = name === SCRIPT_TOOL || name === SEARCH_TOOL;
+    if (!leadsToOthers && !builtIn.some((tool) => tool.name === name)) return exposure === "direct";
     const defaults: readonly string[] = settingsManager.getDefaultTools() ?? DEFAULT_TOOLS;
-    return defaults.includes(name);
+    if (!leadsToOthers || defaults.includes(name)) return defaults.includes(name);
+    // The extension "mcp" switches these two on itself, before its servers have named their tools.
+    const needs = ({ definition }: Tool) =>
+      !definition.name.startsWith("mcp__") &&
+      (definition.exposure === "codemode" || (definition.exposure === "deferred" && name === SEARCH_TOOL));
+    return this.wantsOnlyScripts() || others.some(needs);
   }
 }

@@ -1,12 +1,13 @@
 // Takes a command's output of any size: its end stays in memory, its beginning goes to a file of bounded size.
 import { randomBytes } from "node:crypto";
 import { closeSync, openSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
-import type { Truncation } from "../api/records";
-import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED } from "./truncate";
+import type { ToolResult, Truncation } from "../api/records";
+import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED, truncateHead } from "./truncate";
 
 export const MAX_FILE_BYTES = 64 * 1024 ** 2;
 
@@ -19,6 +20,18 @@ export interface OutputView {
 /** The desktop opens no whole output but one of this name and place. */
 export function wholeOutputPath(tool: string): string {
   return join(tmpdir(), `tolvan-${tool}-${randomBytes(8).toString("hex")}.log`);
+}
+
+/** A text as a tool's result. Of a long one the model gets the start, and the path of a file with the whole. */
+export async function boundedText(tool: string, text: string): Promise<ToolResult<OutputView["details"]>> {
+  const { content, truncation } = truncateHead(text);
+  if (!truncation.truncated) return { content: [{ type: "text", text }] };
+  const fullOutputPath = wholeOutputPath(tool);
+  await writeFile(fullOutputPath, text, { mode: 0o600, flag: "wx" });
+  // Whole lines would show nothing of one long line of JSON.
+  const start = content || Buffer.from(text).toString("utf8", 0, DEFAULT_MAX_BYTES);
+  const notice = `[Showing the start of ${formatSize(truncation.totalBytes)}. Full output: ${fullOutputPath}]`;
+  return { content: [{ type: "text", text: `${start}\n\n${notice}` }], details: { truncation, fullOutputPath } };
 }
 
 /** The last bytes of a stream. */

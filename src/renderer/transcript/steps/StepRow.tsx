@@ -5,9 +5,10 @@ import { approvalLine } from "../../../shared/decisions";
 import { joinSentences, type Translate } from "../../../shared/strings";
 import type { OutputCut, ToolItem } from "../../../shared/transcript";
 import { useFold } from "../../content/folds";
-import { StepImages } from "../../content/Images";
+import { ConversationImages, StepImages } from "../../content/Images";
 import { useT } from "../../i18n";
 import { sizeText } from "../../sizes";
+import { useSubagent } from "../../streams";
 import { Button, Diff, Fold } from "../../ui";
 import { fullCount } from "../usage-text";
 import { sameSteps } from "./group";
@@ -17,7 +18,63 @@ import { changeOf, editsText, lineFacts, stepText } from "./step-text";
 import { useAtEnd } from "./use-at-end";
 import "./StepRow.css";
 
-export const StepRow = memo(function StepRow({ tool, opened }: { tool: ToolItem; opened: boolean }) {
+/** A closed script shows its latest calls. */
+const SCRIPT_CALLS_SHOWN = 3;
+
+interface StepRowProps {
+  readonly tool: ToolItem;
+  readonly opened: boolean;
+}
+
+export const StepRow = memo(function StepRow(props: StepRowProps) {
+  const sessionId = use(ConversationImages);
+  if (props.tool.step.kind === "script" && sessionId !== null) return <ScriptRow {...props} sessionId={sessionId} />;
+  return <CallRow {...props} />;
+});
+
+/** A script with its calls under it. It opens into its code, all its calls and what it printed. */
+function ScriptRow({ tool, opened, sessionId }: StepRowProps & { readonly sessionId: string }) {
+  const t = useT();
+  const [open, toggle] = useFold(tool.id, opened);
+  const { task: code = "", calls = [] } = useSubagent(sessionId, tool.id) ?? {};
+  const text = stepText(tool, t);
+  const count = { text: t("step.scriptCalls", { count: calls.length }), tone: "faint" } as const;
+  const facts = calls.length > SCRIPT_CALLS_SHOWN ? [count, ...text.facts] : text.facts;
+  // A call that works, or waits for the user, is never among the hidden ones.
+  const shown = calls.filter(
+    ({ status }, at) => open || status === "running" || at >= calls.length - SCRIPT_CALLS_SHOWN,
+  );
+  return (
+    <div className="step-row" data-status={tool.status}>
+      <StepLine
+        step={tool.step}
+        status={tool.status}
+        text={{ ...text, facts, error: open ? null : text.error }}
+        open={open}
+        onToggle={toggle}
+      />
+      <ApprovalLine tool={tool} />
+      <Fold open={open}>
+        <div className="step-row-body">
+          <pre className="step-row-output">{code}</pre>
+        </div>
+      </Fold>
+      <div className="step-row-calls">
+        {shown.map((call) => (
+          <StepRow key={call.id} tool={call} opened={false} />
+        ))}
+      </div>
+      <Fold open={open && tool.output !== ""}>
+        <div className="step-row-body">
+          <CutOutput tool={tool} />
+          <StepImages images={tool.images} />
+        </div>
+      </Fold>
+    </div>
+  );
+}
+
+function CallRow({ tool, opened }: StepRowProps) {
   const t = useT();
   const [chosen, toggle] = useFold(tool.id, opened);
   const change = changeOf(tool);
@@ -44,7 +101,7 @@ export const StepRow = memo(function StepRow({ tool, opened }: { tool: ToolItem;
       )}
     </div>
   );
-});
+}
 
 interface EditsRowProps {
   readonly tools: readonly ToolItem[];

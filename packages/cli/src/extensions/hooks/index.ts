@@ -9,6 +9,9 @@ import { HookRunner } from "./runner";
 
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./config";
 
+/** Begins the part that hooks add to a call's result. */
+export const HOOK_NOTE_LEAD = "From the user's hooks:";
+
 /** Quitting waits for these hooks. */
 const SESSION_END_MS = 5_000;
 /** A hook that is never content must not keep the agent working, and billing, for ever. */
@@ -90,7 +93,7 @@ function hookTools(api: ExtensionAPI, runner: HookRunner): void {
     const notes = [contextBefore.get(toolCallId), ...said].filter(Boolean);
     contextBefore.delete(toolCallId);
     if (notes.length === 0) return undefined;
-    return { content: [...content, { type: "text", text: `From the user's hooks:\n${notes.join("\n\n")}` }] };
+    return { content: [...content, { type: "text", text: `${HOOK_NOTE_LEAD}\n${notes.join("\n\n")}` }] };
   });
 }
 

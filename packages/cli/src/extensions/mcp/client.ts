@@ -10,6 +10,7 @@ import {
   type Tool,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
+import { proxiedFetch, proxyVariables } from "@tolvan-ai/ai";
 import { errorMessage, within } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import type { AccountStore } from "./accounts";
@@ -49,6 +50,11 @@ export class McpClient {
   async connect(): Promise<void> {
     // The library's classes miss its own interface by an optional field that may be undefined.
     await this.client.connect(this.transport as Transport, { timeout: this.launch.startupTimeoutMs });
+  }
+
+  /** How the server wants its tools used. */
+  instructions(): string | undefined {
+    return this.client.getInstructions();
   }
 
   async listTools(): Promise<Tool[]> {
@@ -94,12 +100,18 @@ export class McpClient {
   }
 }
 
-function transportFor({ spec, cwd, secrets }: Launch, accounts: AccountStore | undefined, log: ClientListeners["log"]) {
+function transportFor(
+  { spec, cwd, proxy, secrets }: Launch,
+  accounts: AccountStore | undefined,
+  log: ClientListeners["log"],
+) {
   if (spec.kind === "http") {
     const url = URL.parse(spec.url);
     if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Its url is no http or https address.");
-    const withToken = accounts && { fetch: fetchWithToken(spec.url, accounts, secrets) };
-    return new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, ...withToken });
+    const send = proxiedFetch(proxy);
+    const fetch = accounts ? fetchWithToken(spec.url, accounts, secrets, send) : send;
+    return new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, fetch });
   }
-  return new ProgramTransport({ ...spec, cwd, onErrorLine: (line) => line.trim() && log("info", "stderr", line) });
+  const env = { ...proxyVariables(proxy), ...spec.env };
+  return new ProgramTransport({ ...spec, env, cwd, onErrorLine: (line) => line.trim() && log("info", "stderr", line) });
 }

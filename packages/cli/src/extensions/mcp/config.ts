@@ -9,7 +9,7 @@ const MCP_EXPOSURES: readonly ToolExposure[] = ["codemode", "deferred", "direct"
 const OVERRIDE_KEYS = ["enabled", "exposure", "toolExposure"];
 
 export type McpServerSpec =
-  | { kind: "stdio"; command: string; args: string[]; env: Record<string, string> }
+  | { kind: "stdio"; command: string; args: readonly string[]; env: Record<string, string> }
   | { kind: "http"; url: string; headers: Record<string, string> };
 
 export interface McpServer {
@@ -53,6 +53,12 @@ export function exposureOf(value: unknown): ToolExposure | undefined {
   return value === "codemode-deferred" ? "codemode" : MCP_EXPOSURES.find((exposure) => exposure === value);
 }
 
+/** Every exposure that one of a server's tools may turn out to have. */
+export function exposuresOf({ server, entry: { toolExposure } }: ConfiguredServer): ToolExposure[] {
+  const ofTools = isRecord(toolExposure) ? Object.values(toolExposure) : [];
+  return [server.exposure, ...ofTools.flatMap((value) => exposureOf(value) ?? [])];
+}
+
 export function readMcpServers(
   agentDir: string,
   project: McpProject | null,
@@ -64,13 +70,16 @@ export function readMcpServers(
 export function readMcpConfig(
   agentDir: string,
   project: McpProject | null,
-): { configured: ConfiguredServer[]; errors: string[] } {
+): { configured: ConfiguredServer[]; errors: string[]; autoEnableCodemode: boolean } {
   const places: Place[] = [{ file: join(agentDir, "mcp.json"), scope: "global" }];
   if (project?.trusted) places.push({ file: projectMcpFile(project.folder), scope: "project" });
   const byName = new Map<string, ConfiguredServer>();
   const errors: string[] = [];
+  let autoEnableCodemode = true;
   for (const place of places) {
-    for (const [name, entry] of entriesOf(place.file, errors)) {
+    const { entries, autoEnable } = readFile(place.file, errors);
+    if (typeof autoEnable === "boolean") autoEnableCodemode = autoEnable;
+    for (const [name, entry] of entries) {
       try {
         if (place.scope === "project" && isOverride(entry)) overrideServer(byName, name, entry);
         else addServer(byName, name, entry, place);
@@ -79,22 +88,25 @@ export function readMcpConfig(
       }
     }
   }
-  return { configured: [...byName.values()], errors };
+  return { configured: [...byName.values()], errors, autoEnableCodemode };
 }
 
-function entriesOf(file: string, errors: string[]): [string, unknown][] {
+function readFile(file: string, errors: string[]): { entries: [string, unknown][]; autoEnable?: unknown } {
   try {
     const content: unknown = existsSync(file) ? parseJson(readTextFileSync(file)) : {};
-    const { mcpServers = {} } = isRecord(content) ? content : { mcpServers: null };
-    if (isRecord(mcpServers)) return Object.entries(mcpServers);
+    const { mcpServers = {}, autoEnableCodemode: autoEnable }: Entry = isRecord(content)
+      ? content
+      : { mcpServers: null };
+    if (isRecord(mcpServers)) return { entries: Object.entries(mcpServers), autoEnable };
     errors.push(`${file}: expected an object with an "mcpServers" object`);
   } catch (error) {
     errors.push(`${file}: ${errorMessage(error)}`);
   }
-  return [];
+  return { entries: [] };
 }
 
-function isOverride(entry: unknown): entry is Entry {
+/** Whether an entry names no server of its own: in a project's file it then changes the global one. */
+export function isOverride(entry: unknown): entry is Entry {
   return isRecord(entry) && !["command", "url", "type"].some((key) => key in entry);
 }
 

@@ -1,27 +1,33 @@
 // One server in one session: its connection, and its tools while it has one.
-import { presentable } from "@tolvan-ai/ai";
+import { presentable, proxiedFetch } from "@tolvan-ai/ai";
 import { errorMessage } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
+import { controlsOf } from "../../session";
+import { SEARCH_TOOL } from "../../tool-calls";
 import { AccountStore } from "./accounts";
 import type { McpClient } from "./client";
 import type { ConfiguredServer } from "./config";
 import { launchOf } from "./launch";
 import type { McpLog } from "./log";
-import { type CallTool, toolDefinition } from "./tools";
+import { type CallTool, MAX_DECLARED_TOOLS, toolDefinitions } from "./tools";
+
+const CONNECTION_CLOSED = -32000;
+const TIMED_OUT = -32001;
 
 export type ConnectionState =
   | { kind: "connecting" }
-  | { kind: "connected"; tools: number }
+  /** `reachable` counts the tools that are not hidden, `undeclared` those of them that a script or the search leads to. */
+  | { kind: "connected"; tools: number; reachable: number; undeclared: number; instructions: string | undefined }
   | { kind: "needs-sign-in" }
   | { kind: "failed"; reason: string };
 
 interface ConnectionOptions {
   readonly api: Pick<ExtensionAPI, "registerTool" | "unregisterTool">;
-  readonly ctx: Pick<ExtensionContext, "agentDir" | "cwd" | "ui">;
+  readonly ctx: ExtensionContext;
   readonly log: McpLog;
   readonly closed: AbortSignal;
-  onChange(): void;
+  onChange(connection: Connection): void;
 }
 
 export class Connection {
@@ -58,9 +64,9 @@ export class Connection {
   /** Takes the user through the server's sign-in. False when they gave up. */
   async signIn(openUrl: (url: string) => void): Promise<boolean> {
     const { ctx, closed } = this.options;
-    const { url, oauth, store } = this.account();
+    const account = this.account();
     const { signIn } = await import("./oauth");
-    return signIn({ name: this.name, url, oauth, store, ui: ctx.ui, openUrl, signal: closed });
+    return signIn({ name: this.name, ...account, ui: ctx.ui, openUrl, signal: closed });
   }
 
   signOut(): Promise<void> {
@@ -73,9 +79,14 @@ export class Connection {
   }
 
   private account() {
-    const { spec, oauth } = launchOf(this.configured, this.options.ctx.cwd);
+    const { spec, oauth, proxy } = launchOf(this.configured, this.options.ctx);
     if (spec.kind !== "http" || !this.configured.server.oauth) throw new Error("It has no browser sign-in.");
-    return { url: spec.url, oauth, store: new AccountStore(this.options.ctx.agentDir, spec.url) };
+    return {
+      url: spec.url,
+      oauth,
+      fetch: proxiedFetch(proxy),
+      store: new AccountStore(this.options.ctx.agentDir, spec.url),
+    };
   }
 
   private async open(): Promise<void> {
@@ -86,7 +97,7 @@ export class Connection {
     try {
       const [{ McpClient }] = await Promise.all([import("./client"), closing]);
       if (!isCurrent()) return;
-      const launch = launchOf(this.configured, this.options.ctx.cwd);
+      const launch = launchOf(this.configured, this.options.ctx);
       const isConnected = () => isCurrent() && this.state.kind === "connected";
       this.secrets = launch.secrets;
       const client: McpClient = new McpClient(launch, this.configured.server.oauth ? this.account().store : undefined, {
@@ -100,7 +111,7 @@ export class Connection {
       await this.listTools(client);
     } catch (error) {
       if (!isCurrent()) return;
-      this.fail(error);
+      this.fail(startFailure(error));
       await this.close();
     }
   }
@@ -108,30 +119,47 @@ export class Connection {
   private async listTools(client: McpClient): Promise<void> {
     const tools = await client.listTools();
     if (client !== this.client) return;
-    const definitions = tools.map((tool) => toolDefinition(this.configured, tool, this.call));
+    const { api, ctx } = this.options;
+    const { definitions, tooMany } = toolDefinitions(this.configured, tools, this.call);
     this.removeTools();
-    for (const definition of definitions) this.options.api.registerTool(definition);
+    for (const definition of definitions) api.registerTool(definition);
     this.toolNames = definitions.map(({ name }) => name);
-    this.log("info", "client", `Connected with ${tools.length} tools.`);
-    this.set({ kind: "connected", tools: tools.length });
+    if (tooMany) {
+      controlsOf(ctx).activateTools([SEARCH_TOOL]);
+      const notice = `The MCP server ${this.name} has more than ${MAX_DECLARED_TOOLS} tools, too many to declare. They are found with ${SEARCH_TOOL} instead.`;
+      ctx.ui.notify(notice, "warning");
+    }
+    const reachable = definitions.filter(({ exposure }) => exposure !== "hidden");
+    this.log("info", "client", `Connected with ${definitions.length} tools.`);
+    this.set({
+      kind: "connected",
+      tools: definitions.length,
+      reachable: reachable.length,
+      undeclared: reachable.filter(({ exposure }) => exposure !== "direct").length,
+      instructions: client.instructions(),
+    });
   }
 
-  private readonly call: CallTool = async (...call) => {
+  private readonly call: CallTool = async (name, args, signal, onProgress) => {
+    let asked: McpClient | undefined;
     const send = async () => {
       await this.connecting;
-      if (!this.client) throw new Error("It is not connected.");
-      return this.client.call(...call);
+      asked = this.client;
+      if (!asked) throw new Error(this.state.kind === "failed" ? this.state.reason : "It is not connected.");
+      return asked.call(name, args, signal, onProgress);
     };
     try {
       return await send().catch(async (error) => {
         // A server that was restarted no longer knows the session, and has not run the call.
-        if (httpStatusOf(error) !== 404) throw error;
-        if (this.state.kind !== "connecting") void this.connect();
+        if (!isSessionUnknown(error)) throw error;
+        // Of calls side by side only the first reconnects.
+        if (asked === this.client) void this.connect();
         return send();
       });
     } catch (error) {
-      if (httpStatusOf(error) === 401) this.fail(error);
-      throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}`);
+      if (signal.aborted) throw new Error("The call was stopped.", { cause: error });
+      if (asked && asked === this.client && (codeOf(error) === 401 || isSessionUnknown(error))) this.fail(error);
+      throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}`, { cause: error });
     }
   };
 
@@ -139,7 +167,7 @@ export class Connection {
     const reason = this.describe(error);
     this.removeTools();
     this.log("error", "client", reason);
-    const needsSignIn = this.configured.server.oauth && httpStatusOf(error) === 401;
+    const needsSignIn = this.configured.server.oauth && codeOf(error) === 401;
     this.set(needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason });
   }
 
@@ -149,7 +177,7 @@ export class Connection {
 
   private set(state: ConnectionState): void {
     this.state = state;
-    this.options.onChange();
+    this.options.onChange(this);
   }
 
   private log(level: string, logger: string, message: string): void {
@@ -157,7 +185,20 @@ export class Connection {
   }
 }
 
+/** The library's codes for these two say nothing to a user. */
+function startFailure(error: unknown): unknown {
+  const code = codeOf(error);
+  if (code === CONNECTION_CLOSED) return new Error("It ended while it was starting. Its log may say why.");
+  return code === TIMED_OUT ? new Error("It did not answer in time.") : error;
+}
+
 /** The library's HTTP errors carry the status as their code; those of the protocol have negative codes. */
-function httpStatusOf(error: unknown): unknown {
+function codeOf(error: unknown): unknown {
   return error instanceof Error && "code" in error ? error.code : undefined;
+}
+
+/** The protocol says 404; its reference server, and the many written after it, answer 400. */
+function isSessionUnknown(error: unknown): boolean {
+  const status = codeOf(error);
+  return status === 404 || (status === 400 && /session|not initialized/i.test(errorMessage(error)));
 }

@@ -1,12 +1,14 @@
 // How to reach a configured server, with "${NAME}" read from the environment.
 import { resolve } from "node:path";
 import { isRecord, ownValue } from "@tolvan-ai/base";
+import type { ExtensionContext } from "../../api/extension-context";
 import { expandHome } from "../../environment";
 import type { ConfiguredServer, McpServerSpec } from "./config";
 
 export interface Launch {
   spec: McpServerSpec;
   cwd: string;
+  proxy: string | undefined;
   startupTimeoutMs: number;
   /** For each call; a server that reports progress starts it anew. */
   timeoutMs: number;
@@ -27,7 +29,10 @@ function positive(value: unknown, otherwise: number): number {
   return typeof value === "number" && value > 0 ? Math.min(value, 2 ** 31 - 1) : otherwise;
 }
 
-export function launchOf({ server, entry }: ConfiguredServer, sessionFolder: string): Launch {
+export function launchOf(
+  { server, entry }: ConfiguredServer,
+  { cwd: sessionFolder, settingsManager }: Pick<ExtensionContext, "cwd" | "settingsManager">,
+): Launch {
   const secrets: string[] = [];
   const note = (name: string, value: string) => {
     if (SECRET_NAME.test(name)) secrets.push(value.replace(/^(Bearer|Basic) /i, ""));
@@ -57,6 +62,7 @@ export function launchOf({ server, entry }: ConfiguredServer, sessionFolder: str
             env: expandAll(spec.env),
           },
     cwd: resolve(sessionFolder, expandHome(optional(entry, "cwd") ?? ".")),
+    proxy: settingsManager.getRequestSettings().proxy,
     startupTimeoutMs: positive(entry["startupTimeoutMs"], 60_000),
     timeoutMs: positive(entry["timeoutMs"], 600_000),
     oauth: {

@@ -1,8 +1,13 @@
-import { readFileSync, rmSync, statSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { tempFolder } from "../../../../../src/testing/folders";
+import { EVERYTHING } from "../../../../../src/testing/mcp-servers";
 import type { Rig, RigOptions } from "../../testing";
 import { resultTexts, testRig } from "../../testing/in-tests";
 import { createMcpExtension } from ".";
@@ -19,9 +24,13 @@ const config = (mcpServers: object) => JSON.stringify({ mcpServers });
 const mcpTools = (rig: Rig) => rig.session.getActiveToolNames().filter((name) => name.startsWith("mcp__"));
 const lastNotice = (rig: Rig) => rig.user.notices.at(-1)?.message;
 
-async function rigWith(servers: object, options: RigOptions = {}): Promise<Rig> {
-  const rig = await testRig({ agentFiles: { "mcp.json": config(servers) }, ...options });
-  await expect.poll(() => rig.user.status("mcp") ?? "").not.toContain("connecting");
+const connected = (rig: Rig) => expect.poll(() => rig.user.status("mcp") ?? "").not.toContain("connecting");
+
+/** The servers' tools are declared, unless an entry says otherwise. */
+async function rigWith(servers: Record<string, object>, options: RigOptions = {}): Promise<Rig> {
+  const entries = Object.entries(servers).map(([name, entry]) => [name, { exposure: "direct", ...entry }]);
+  const rig = await testRig({ agentFiles: { "mcp.json": config(Object.fromEntries(entries)) }, ...options });
+  await connected(rig);
   return rig;
 }
 
@@ -53,6 +62,9 @@ test("a stdio server's tools are declared and called, and ask for approval whate
   expect([large.indexOf("\n"), statSync(whole).size]).toEqual([51_200, 200_000]);
   rmSync(whole);
 
+  await call(rig, "mcp__my_tools__echo", { text: "an image" });
+  expect(rig.toolResults().at(-1)?.content).toMatchObject([{ type: "image" }]);
+
   await call(rig, "mcp__my_tools__grow");
   await expect.poll(() => mcpTools(rig).filter((name) => name.includes("grow"))).toEqual(["mcp__my_tools__grown"]);
 });
@@ -73,6 +85,7 @@ test("a server that crashes fails its call and loses its tools until it is recon
   const rig = await rigWith({ tools: stdio });
   expect(await call(rig, "mcp__tools__crash")).toMatch(/^The MCP server tools failed/);
   expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: tools not connected"]);
+  expect(lastNotice(rig)).toBe("The MCP server tools is not connected: The server closed the connection.");
   await rig.session.prompt("/mcp reconnect tools");
   expect([lastNotice(rig), rig.user.status("mcp")]).toEqual([
     "The MCP server tools is connected with 7 tools.",
@@ -84,16 +97,26 @@ test("servers that cannot start or never answer hold nothing up, and an untruste
   const silent = { command: process.execPath, args: ["-e", "process.stdin.resume()"] };
   const rig = await testRig({
     agentFiles: {
-      "mcp.json": config({ silent, missing: { command: "no-such-program" }, unset: { url: variable("NOT_SET") } }),
+      "mcp.json": config({
+        silent,
+        mute: { ...silent, startupTimeoutMs: 50 },
+        dying: { ...silent, args: ["-e", ""] },
+        missing: { command: "no-such-program" },
+        unset: { url: variable("NOT_SET") },
+      }),
     },
     files: { ".tolvan/mcp.json": config({ project: stdio }) },
     trusted: false,
   });
-  await expect.poll(() => rig.user.status("mcp")).toBe("MCP: silent connecting · missing, unset not connected");
+  await expect
+    .poll(() => rig.user.status("mcp"))
+    .toBe("MCP: silent connecting · mute, dying, missing, unset not connected");
   await rig.session.prompt("/mcp");
   expect(lastNotice(rig)?.split("\n")).toEqual([
     "The MCP server silent is connecting.",
-    expect.stringMatching(/missing is not connected: .*ENOENT/),
+    "The MCP server mute is not connected: It did not answer in time.",
+    "The MCP server dying is not connected: It ended while it was starting. Its log may say why.",
+    "The MCP server missing is not connected: The program no-such-program was not found.",
     "The MCP server unset is not connected: The environment variable NOT_SET is not set.",
   ]);
 });
@@ -140,3 +163,75 @@ test("a pasted address finishes the sign-in only when it belongs to it", async (
   await rig.session.prompt("/mcp login web");
   expect(mcpTools(rig)).toContain("mcp__web__echo");
 });
+
+test("500 tools that come late change nothing that was sent, stay within the budget, and can all be called", async () => {
+  const start = join(tempFolder(), "start");
+  const many = { ...stdio, env: { MORE_TOOLS: "500", WAIT_FOR_FILE: start } };
+  const settings = { approvalMode: "yolo", codemode: { inlineBudget: 1500 } };
+  const rig = await testRig({ agentFiles: { "mcp.json": config({ many }) }, settings });
+  rig.server.reply("Hello.");
+  await rig.session.prompt("Hi");
+  writeFileSync(start, "");
+  await connected(rig);
+
+  expect(await call(rig, "tool_search", { query: "number499x" })).toContain("tools.mcp__many__change_record_499({");
+  const code = `return [await tools.mcp__many__change_record_499({ text: "a" }), (await tools.mcp__many__large()).length]`;
+  expect(await call(rig, "codemode", { code })).toBe('["change_r: a",200000]');
+  const [first, second] = rig.server.requests;
+  expect(rig.server.requests.at(-1)).toMatchObject({ system: first?.system, tools: first?.tools });
+  expect(second?.lastText).toMatch(/not declared: 507.*tools\.mcp__many__echo/s);
+  expect(second?.lastText.length).toBeLessThan(1500 * 3);
+});
+
+test("a server with more tools than a request takes has them found by the search", async () => {
+  const rig = await rigWith({ many: { ...stdio, env: { MORE_TOOLS: "500" } } });
+  expect([mcpTools(rig), lastNotice(rig)]).toEqual([[], expect.stringContaining("too many to declare")]);
+  await call(rig, "tool_search", { query: "number7x" });
+  expect(mcpTools(rig)).toEqual(["mcp__many__change_record_7"]);
+});
+
+test("an HTTP server is reached through the user's proxy", async () => {
+  const http = await startHttpServer();
+  const web = { url: "http://mcp.invalid/mcp", headers: { Authorization: `Bearer ${http.state.accessToken}` } };
+  // A proxy gets the whole address as the path, which this server reads like any other.
+  const rig = await rigWith({ web }, { settings: { httpProxy: new URL(http.url).origin } });
+  expect(await call(rig, "mcp__web__echo", { text: "far" })).toBe("echo: far");
+});
+
+/** The reference server over HTTP. Gives the means to end it. */
+async function serveEverything(port: number): Promise<() => Promise<unknown>> {
+  const args = EVERYTHING.args.with(-1, "streamableHttp");
+  const child = spawn(EVERYTHING.command, args, { env: { PORT: String(port) }, stdio: ["ignore", "ignore", "pipe"] });
+  onTestFinished(() => void child.kill("SIGKILL"));
+  let said = "";
+  child.stderr.on("data", (chunk) => (said += chunk));
+  await expect.poll(() => said, { timeout: 30_000 }).toContain("listening");
+  return () => {
+    child.kill("SIGKILL");
+    return once(child, "exit");
+  };
+}
+
+test("the reference server is connected anew after its restart, and a stopped call says only that", async () => {
+  const probe = createServer();
+  await once(probe.listen(0, "127.0.0.1"), "listening");
+  const { port } = probe.address() as AddressInfo;
+  await once(probe.close(), "close");
+  const end = await serveEverything(port);
+  const rig = await rigWith({ all: { url: `http://127.0.0.1:${port}/mcp` } }, { settings: { approvalMode: "yolo" } });
+  await end();
+  await serveEverything(port);
+  rig.server.reply(
+    { toolCalls: ["a", "b"].map((message) => ({ name: "mcp__all__echo", arguments: { message } })) },
+    "Done.",
+  );
+  await rig.session.prompt("Go");
+  expect(resultTexts(rig)).toEqual(["Echo: a", "Echo: b"]);
+
+  rig.server.reply(toolCall("mcp__all__trigger-long-running-operation", { duration: 60, steps: 600 }));
+  const progressed = rig.next("tool_execution_update");
+  const running = rig.session.prompt("Go");
+  await progressed;
+  await Promise.all([rig.session.abort(), running]);
+  expect([resultTexts(rig).at(-1), rig.user.status("mcp")]).toEqual(["The call was stopped.", undefined]);
+}, 60_000);

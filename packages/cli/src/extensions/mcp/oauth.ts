@@ -12,7 +12,9 @@ import type { Launch } from "./launch";
 const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_TIMEOUT_MS = 600_000;
 
-const fetchFn: FetchLike = (url, init) => fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+function timeLimited(fetch: FetchLike): FetchLike {
+  return (url, init) => fetch(url, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+}
 
 /** The library's flow works on `draft`; nothing is stored until it has succeeded. */
 function providerFor(draft: Partial<Account>, state: string, onPage: (page: URL) => void): OAuthClientProvider {
@@ -40,7 +42,8 @@ function providerFor(draft: Partial<Account>, state: string, onPage: (page: URL)
   };
 }
 
-function flowOptions(serverUrl: string, refusal: Response, wantedScope?: string) {
+function flowOptions(serverUrl: string, refusal: Response, fetch: FetchLike, wantedScope?: string) {
+  const fetchFn = timeLimited(fetch);
   const { resourceMetadataUrl, scope: namedScope } = extractWWWAuthenticateParams(refusal);
   const scope = wantedScope ?? namedScope;
   return { serverUrl, fetchFn, ...(resourceMetadataUrl && { resourceMetadataUrl }), ...(scope && { scope }) };
@@ -50,7 +53,7 @@ function flowOptions(serverUrl: string, refusal: Response, wantedScope?: string)
  * Makes requests carry the server's access token. Renews under the file's lock: every session connects by itself, and a
  * refresh token may work only once.
  */
-export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: string[]): FetchLike {
+export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: string[], fetch: FetchLike): FetchLike {
   const send = (url: string | URL, init: RequestInit | undefined, token: string | undefined) => {
     const headers = new Headers(init?.headers);
     if (token) headers.set("authorization", `Bearer ${token}`);
@@ -67,7 +70,7 @@ export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: 
       // When renewing fails the refusal stands, which asks for a new sign-in.
       await auth(
         providerFor(draft, "", () => {}),
-        flowOptions(serverUrl, response),
+        flowOptions(serverUrl, response, fetch),
       ).catch(() => {});
       return draft;
     });
@@ -84,13 +87,14 @@ export interface SignIn {
   oauth: Launch["oauth"];
   store: AccountStore;
   ui: UIContext;
+  fetch: FetchLike;
   openUrl(url: string): void;
   signal: AbortSignal;
 }
 
 /** Takes the user through an MCP server's sign-in. False when the user gave up. */
 export async function signIn(request: SignIn): Promise<boolean> {
-  const { url, oauth, store } = request;
+  const { url, oauth, store, fetch } = request;
   const callback = createServer();
   await once(callback.listen(oauth.callbackPort, "127.0.0.1"), "listening");
   try {
@@ -103,7 +107,7 @@ export async function signIn(request: SignIn): Promise<boolean> {
     const state = randomUUID();
     const pages: URL[] = [];
     const provider = providerFor(draft, state, (page) => pages.push(page));
-    const options = flowOptions(url, await askWithoutToken(url), oauth.scope);
+    const options = flowOptions(url, await askWithoutToken(url, fetch), fetch, oauth.scope);
     await auth(provider, options);
 
     const authorizationCode = await waitForCode(request, pages[0], callback, state);
@@ -120,8 +124,8 @@ export async function signIn(request: SignIn): Promise<boolean> {
 }
 
 /** The refusal says where to sign in. */
-async function askWithoutToken(url: string): Promise<Response> {
-  const response = await fetchFn(url, {
+async function askWithoutToken(url: string, fetch: FetchLike): Promise<Response> {
+  const response = await timeLimited(fetch)(url, {
     method: "POST",
     headers: { "content-type": "application/json", accept: "application/json, text/event-stream" },
     body: JSON.stringify({ jsonrpc: "2.0", id: 0, method: "ping" }),

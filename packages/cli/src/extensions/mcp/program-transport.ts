@@ -5,7 +5,7 @@ import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js
 import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
-import { errorMessage, type PipedProgram, startProgram, within } from "@tolvan-ai/base";
+import { errorMessage, isMissing, kindOfPath, type PipedProgram, startProgram, within } from "@tolvan-ai/base";
 
 /** How long a server has to end by itself once its input is closed. */
 const GOODBYE_MS = 2000;
@@ -41,7 +41,11 @@ export class ProgramTransport implements Transport {
     for (const source of [child, child.stdin, child.stdout]) source.on("error", (error) => this.report(error));
     child.stdout.on("data", (chunk: Buffer) => this.receive(chunk));
     createInterface({ input: child.stderr }).on("line", onErrorLine);
-    await once(child, "spawn");
+    await once(child, "spawn").catch((error) => {
+      // The system reports a missing folder as it does a missing program.
+      const missing = kindOfPath(cwd) ? `program ${command}` : `folder ${cwd}`;
+      throw isMissing(error) ? new Error(`The ${missing} was not found.`) : error;
+    });
   }
 
   async send(message: JSONRPCMessage): Promise<void> {

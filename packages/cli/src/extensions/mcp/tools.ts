@@ -1,16 +1,18 @@
 // A server's tools and results in the agent's terms.
 import { createHash } from "node:crypto";
-import { writeFile } from "node:fs/promises";
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import type { ImagePart, TextPart } from "@tolvan-ai/ai";
 import { errorMessage, isRecord, ownValue } from "@tolvan-ai/base";
 import type { ToolResult } from "../../api/records";
 import { type ToolDefinition, textResult } from "../../api/tool-definition";
-import { DEFAULT_MAX_BYTES, fittedImage, formatSize, truncateHead, wholeOutputPath } from "../../tools";
+import { boundedText, fittedImage } from "../../tools";
 import { type ConfiguredServer, exposureOf, namespaceOf } from "./config";
 
 /** The longest name that providers take. */
 const MAX_NAME_LENGTH = 64;
+
+/** Some providers refuse a request with more than 128 tools. */
+export const MAX_DECLARED_TOOLS = 100;
 
 export type CallTool = (
   name: string,
@@ -27,10 +29,9 @@ function declaredName(namespace: string, toolName: string): string {
   return name.replace(/[^\w-]/g, "_").slice(0, MAX_NAME_LENGTH - ending.length) + ending;
 }
 
-export function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, call: CallTool): ToolDefinition {
+function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, call: CallTool): ToolDefinition {
   const namespace = namespaceOf(server.name);
   const { toolExposure } = entry;
-  const exposure = exposureOf(isRecord(toolExposure) && ownValue(toolExposure, tool.name)) ?? server.exposure;
   const { $schema: _draft, ...schema } = tool.inputSchema;
   return {
     name: declaredName(namespace, tool.name),
@@ -38,20 +39,38 @@ export function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, 
     description: tool.description ?? tool.title ?? tool.name,
     parameters: { properties: {}, ...schema },
     namespace,
-    // Sessions have neither scripts nor a tool search, so a tool that is not declared could not be reached.
-    exposure: exposure === "hidden" ? "hidden" : "direct",
-    execute: async (_callId, args, signal, onUpdate) =>
-      toToolResult(await call(tool.name, args, signal, (progress) => onUpdate(textResult(progress)))),
+    exposure: exposureOf(isRecord(toolExposure) && ownValue(toolExposure, tool.name)) ?? server.exposure,
+    execute: async (_callId, args, signal, onUpdate, { inScript = false }) =>
+      toToolResult(await call(tool.name, args, signal, (progress) => onUpdate(textResult(progress))), inScript),
   };
 }
 
-async function toToolResult({ content, structuredContent, isError }: CallToolResult): Promise<ToolResult> {
+/** `tooMany`: more were to be declared than a request can take, so the tool search leads to them instead. */
+export function toolDefinitions(
+  configured: ConfiguredServer,
+  tools: readonly Tool[],
+  call: CallTool,
+): { definitions: ToolDefinition[]; tooMany: boolean } {
+  // We do not speak the protocol's tasks, so every call of such a tool would fail.
+  const callable = tools.filter(({ execution }) => execution?.taskSupport !== "required");
+  const definitions = callable.map((tool) => toolDefinition(configured, tool, call));
+  const direct = definitions.filter(({ exposure }) => exposure === "direct");
+  const tooMany = direct.length > MAX_DECLARED_TOOLS;
+  if (tooMany) for (const definition of direct) definition.exposure = "deferred";
+  return { definitions, tooMany };
+}
+
+async function toToolResult(answer: CallToolResult, inScript: boolean): Promise<ToolResult> {
+  const { content, structuredContent, isError } = answer;
   const parts = await Promise.all(content.map(toPart));
   const texts = parts.flatMap((part) => (part.type === "text" ? [part.text] : []));
-  const text = texts.length === 0 && structuredContent ? JSON.stringify(structuredContent, null, 2) : texts.join("\n");
+  // Servers repeat their content there, an image too.
+  const text = parts.length === 0 && structuredContent ? JSON.stringify(structuredContent, null, 2) : texts.join("\n");
   const images = parts.filter((part) => part.type === "image");
-  const result = text === "" && images.length > 0 ? { content: [] } : await boundedText(text || "(no output)");
-  return { ...result, content: [...result.content, ...images], ...(isError && { isError }) };
+  const failure = isError && { isError };
+  if (text === "" && images.length > 0) return { content: images, ...failure };
+  const result = inScript && !isError ? textResult(text) : await boundedText("mcp", text || "(no output)");
+  return { ...result, content: [...result.content, ...images], ...failure };
 }
 
 async function toPart(block: CallToolResult["content"][number]): Promise<TextPart | ImagePart> {
@@ -71,15 +90,4 @@ async function toPart(block: CallToolResult["content"][number]): Promise<TextPar
         "text" in block.resource ? block.resource.text : `[The binary resource ${block.resource.uri} was left out.]`,
       );
   }
-}
-
-async function boundedText(text: string): Promise<ToolResult> {
-  const { content, truncation } = truncateHead(text);
-  if (!truncation.truncated) return textResult(text);
-  const fullOutputPath = wholeOutputPath("mcp");
-  await writeFile(fullOutputPath, text, { mode: 0o600, flag: "wx" });
-  // Servers often answer with one long line of JSON, of which whole lines would show nothing.
-  const start = content || Buffer.from(text).toString("utf8", 0, DEFAULT_MAX_BYTES);
-  const notice = `[Showing the start of ${formatSize(truncation.totalBytes)}. Full output: ${fullOutputPath}]`;
-  return textResult(`${start}\n\n${notice}`, { truncation, fullOutputPath });
 }

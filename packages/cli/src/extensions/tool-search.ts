@@ -1,0 +1,59 @@
+// The tool "tool_search": finds tools that are not declared, and makes them callable.
+import { Type } from "@sinclair/typebox";
+import { isRecord } from "@tolvan-ai/base";
+import type { ExtensionFactory } from "../api/extension-api";
+import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
+import { controlsOf } from "../session";
+import type { SessionEntry } from "../session-manager";
+import { SEARCH_TOOL } from "../tool-calls";
+import { boundedText } from "../tools";
+import { findTools, NOTHING_FOUND, signatureOf } from "./tool-catalog";
+
+const SUMMARY_LENGTH = 200;
+
+function summaryOf({ name, description }: ToolDefinition): string {
+  return `- ${name}: ${description.slice(0, SUMMARY_LENGTH).replace(/\s+/g, " ")}`;
+}
+
+const searchTool = defineTool({
+  name: SEARCH_TOOL,
+  label: "Tool search",
+  description:
+    "Finds further tools, such as those of MCP servers, and tells how to call them. Search before you say that you have no tool for something.",
+  parameters: Type.Object({
+    query: Type.String({ minLength: 1, description: "A few words for what the tool does, or tools' exact names" }),
+  }),
+  async execute(_callId, { query }, _signal, _onUpdate, ctx) {
+    const controls = controlsOf(ctx);
+    const found = findTools(controls.undeclaredTools(), query);
+    if (found.length === 0) return textResult(NOTHING_FOUND);
+    const onlyScripts = ctx.settingsManager.getSettings().codemode?.mode === "only";
+    const forScripts = controls.canRunScripts()
+      ? found.filter(({ exposure }) => onlyScripts || exposure !== "deferred")
+      : [];
+    const toDeclare = found.filter((tool) => !forScripts.includes(tool));
+    const activated = toDeclare.map(({ name }) => name);
+    controls.activateTools(activated);
+    const sections = [
+      toDeclare.length > 0 && ["These tools are now yours to call:", ...toDeclare.map(summaryOf)].join("\n"),
+      forScripts.length > 0 && ["Call these from a codemode script:", ...forScripts.map(signatureOf)].join("\n\n"),
+    ];
+    const { content, details } = await boundedText("tool-search", sections.filter(Boolean).join("\n\n"));
+    return { content, details: { ...details, activated } };
+  },
+});
+
+function activatedBy(entry: SessionEntry): string[] {
+  if (entry.type !== "message" || entry.message.role !== "toolResult") return [];
+  const { toolName, details } = entry.message;
+  const names = toolName === SEARCH_TOOL && isRecord(details) && details["activated"];
+  return Array.isArray(names) ? names.filter((name) => typeof name === "string") : [];
+}
+
+export const toolSearchExtension: ExtensionFactory = (api) => {
+  api.registerTool(searchTool);
+  // After a reload or a reopening the model still reads that these are its to call.
+  api.on("session_start", (_event, ctx) => {
+    controlsOf(ctx).activateTools(ctx.sessionManager.getBranch().flatMap(activatedBy));
+  });
+};

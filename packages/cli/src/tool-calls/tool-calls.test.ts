@@ -1,0 +1,27 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { resultTexts, testRig } from "../testing/in-tests";
+
+test("a second change of a file is asked about after the first has happened, with its diff", async () => {
+  const rig = await testRig();
+  const toolCalls = [
+    { name: "write", arguments: { path: "a.txt", content: "one" } },
+    { name: "edit", arguments: { path: "./a.txt", edits: [{ oldText: "one", newText: "two" }] } },
+  ];
+  rig.server.reply({ toolCalls }, "Done.");
+  await rig.session.prompt("Go");
+  expect(rig.user.approvals).toMatchObject([
+    { toolName: "write" },
+    { subject: { diff: expect.stringContaining("+two") } },
+  ]);
+  expect(readFileSync(join(rig.cwd, "a.txt"), "utf8")).toBe("two");
+});
+
+test("a command finds the packaged search program", async () => {
+  const rig = await testRig({ settings: { approvalMode: "yolo" } });
+  rig.server.reply(toolCall("bash", { command: 'PATH=$(echo "$PATH" | sed "s/.*://") rg --version' }), "Done.");
+  await rig.session.prompt("Go");
+  expect(resultTexts(rig)[0]).toMatch(/^ripgrep/);
+});
