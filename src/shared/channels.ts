@@ -22,6 +22,7 @@ export type StreamName =
   | "files"
   | "models"
   | "output"
+  | "packages"
   | "session"
   | "settings"
   | "side"

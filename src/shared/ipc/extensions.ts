@@ -1,6 +1,16 @@
 // Packages and their resources, MCP servers and hooks.
 import { Type } from "@sinclair/typebox";
 import {
+  type ExtensionsView,
+  type HooksView,
+  type InstallPlan,
+  MCP_EXPOSURES,
+  MCP_SERVER_NAME,
+  type McpView,
+  type PackageRef,
+  RESOURCE_KINDS,
+} from "../extensions";
+import {
   FilePath,
   Id,
   keyed,
@@ -17,15 +27,15 @@ import {
 } from "../schema";
 
 const ResourceScope = { scope: oneOf(["user", "project"]), ...ProjectFolder };
-const PackageRef = { source: text(1, 4096), ...ResourceScope };
+const Package = { source: text(1, 4096), ...ResourceScope };
 const ResourceToggleSchema = Type.Object({
-  kind: oneOf(["extensions", "skills", "prompts", "themes"]),
+  kind: oneOf(RESOURCE_KINDS),
   path: FilePath,
   enabled: YesNo,
 });
 
 const McpScope = oneOf(["global", "project"]);
-const McpServerName = matching("^[A-Za-z0-9_-]{1,64}$");
+const McpServerName = matching(MCP_SERVER_NAME);
 const McpServerRef = { ...ProjectFolder, name: McpServerName };
 const NamedTexts = keyed(1, 200, text(0, 4096));
 const McpServerSpecSchema = Type.Union([
@@ -34,24 +44,24 @@ const McpServerSpecSchema = Type.Union([
 ]);
 
 export const extensionRequests = {
-  "extensions.read": request(ProjectFolder).answers<unknown>(),
-  "extensions.plan": request(PackageRef).answers<unknown>(),
-  "extensions.install": request(PackageRef),
-  "extensions.update": request(PackageRef),
-  "extensions.remove": request(PackageRef),
+  "extensions.read": request(ProjectFolder).answers<ExtensionsView>(),
+  "extensions.plan": request(Package).answers<InstallPlan>(),
+  "extensions.install": request(Package),
+  "extensions.update": request(Package),
+  "extensions.remove": request(Package),
   "extensions.dismissTask": request({}),
-  "extensions.checkUpdates": request(ProjectFolder).answers<unknown>(),
+  "extensions.checkUpdates": request(ProjectFolder).answers<PackageRef[]>(),
   "extensions.toggle": request({ change: ResourceToggleSchema, ...ResourceScope }),
-  "extensions.choose": request({ ...PackageRef, choices: list(ResourceToggleSchema, 1000) }),
+  "extensions.choose": request({ ...Package, choices: list(ResourceToggleSchema, 1000) }),
   "extensions.reloadSessions": request(ProjectFolder).answers<{ reloaded: number; busy: number }>(),
 
-  "mcp.read": request({ ...ProjectFolder, sessionId: orNull(Id) }).answers<unknown>(),
+  "mcp.read": request({ ...ProjectFolder, sessionId: orNull(Id) }).answers<McpView>(),
   "mcp.save": request({ ...McpServerRef, scope: McpScope, spec: McpServerSpecSchema }),
   "mcp.remove": request({ ...McpServerRef, scope: McpScope }),
   "mcp.setEnabled": request({ ...McpServerRef, enabled: YesNo, where: oneOf(["server", "project"]) }),
-  "mcp.setExposure": request({ ...McpServerRef, exposure: oneOf(["codemode", "deferred", "direct", "hidden"]) }),
-  "mcp.log": request({ name: McpServerName }).answers<unknown>(),
+  "mcp.setExposure": request({ ...McpServerRef, exposure: oneOf(MCP_EXPOSURES) }),
+  "mcp.log": request({ name: McpServerName }).answers<{ file: string; lines: string[] }>(),
   "mcp.command": request({ ...SessionId, name: McpServerName, action: oneOf(["login", "logout", "reconnect"]) }),
 
-  "hooks.read": request(ProjectFolder).answers<unknown>(),
+  "hooks.read": request(ProjectFolder).answers<HooksView>(),
 };

@@ -2,6 +2,7 @@
 
 import { Type } from "@sinclair/typebox";
 import type { WorktreeListing } from "../changes";
+import type { InstructionFilesView, SubagentFilesView } from "../extensions";
 import type { EditorsView } from "../files";
 import { CACHE_WARMING } from "../models";
 import {
@@ -90,8 +91,8 @@ export const settingsRequests = {
   "settings.editors": request({ chosen: text(0, 1000) }).answers<EditorsView>(),
   "settings.sites": request({}).answers<readonly WorkspaceSites[]>(),
   "settings.removeSite": request({ ...WorkspaceId, site: text(1, 300) }),
-  "settings.instructions": request({ folder: Id }).answers<unknown>(),
-  "settings.subagents": request(ProjectFolder).answers<unknown>(),
+  "settings.instructions": request({ folder: Id }).answers<InstructionFilesView>(),
+  "settings.subagents": request(ProjectFolder).answers<SubagentFilesView>(),
   "settings.worktrees": request({ folder: Id }).answers<WorktreeListing>(),
   "settings.removeWorktree": request({ folder: Id, path: Id }),
 };

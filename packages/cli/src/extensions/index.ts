@@ -2,7 +2,6 @@
 import type { NamedExtension } from "../api/extension-api";
 import { agentsExtension } from "./agents";
 import { approvalExtension } from "./approval";
-import { codemodeExtension } from "./codemode";
 import { cronExtension } from "./cron";
 import { goalsExtension } from "./goals";
 import { hooksExtension } from "./hooks";
@@ -10,9 +9,8 @@ import { createMcpExtension } from "./mcp";
 import { questionsExtension } from "./questions";
 import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
-import { toolSearchExtension } from "./tool-search";
 
-export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE } from "./agents";
+export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
 
@@ -26,8 +24,14 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "goals", builtin: true, factory: goalsExtension },
   { name: "cron", builtin: true, factory: cronExtension },
   { name: "hooks", builtin: true, factory: hooksExtension },
-  { name: "tool-search", builtin: true, factory: toolSearchExtension },
-  { name: "codemode", builtin: true, factory: codemodeExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
-export { createMcpExtension, type McpServer, type McpServerSpec, projectMcpFile, readMcpServers } from "./mcp";
+export {
+  createMcpExtension,
+  isMcpOverride,
+  type McpServer,
+  type McpServerSpec,
+  mcpNamespace,
+  projectMcpFile,
+  readMcpServers,
+} from "./mcp";

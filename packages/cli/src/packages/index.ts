@@ -7,3 +7,4 @@ export {
   type ResolvedResources,
 } from "./package-manager";
 export { BUILTIN, type ResolvedResource } from "./resolve";
+export { parseSource, sourceKind } from "./sources";

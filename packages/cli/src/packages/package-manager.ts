@@ -4,7 +4,7 @@ import { proxyVariables } from "@tolvan-ai/ai";
 import { comparablePath, errorMessage, kindOfPath, TaskQueues, withPathLock } from "@tolvan-ai/base";
 import { isOffline, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsManager } from "../settings";
-import type { ResourceKind } from "./discover";
+import { RESOURCE_KINDS, type ResourceKind } from "./discover";
 import { gitInstaller } from "./git";
 import type { Installer } from "./installer";
 import { npmInstaller } from "./npm";
@@ -164,8 +164,21 @@ export class DefaultPackageManager {
   inTurn<Value>(scope: ResourceScope, change: () => Promise<Value>): Promise<Value> {
     return settingsTurns.run(comparablePath(this.folder(scope)), async () => {
       await this.options.settingsManager.reload();
+      this.requireSoundLists(scope);
       return change();
     });
+  }
+
+  /** A list with one entry of a wrong shape is read as none, and writing it would lose the other entries. */
+  private requireSoundLists(scope: ResourceScope): void {
+    const { settingsManager } = this.options;
+    const written = scope === "project" ? settingsManager.getProjectSettings() : settingsManager.getGlobalSettings();
+    const read = this.settings(scope);
+    const broken = (["packages", ...RESOURCE_KINDS] as const).find((list) => written[list] && !read[list]);
+    if (broken)
+      throw new Error(
+        `Mend "${broken}" in ${join(this.folder(scope), "settings.json")} first: it is not a valid list.`,
+      );
   }
 
   private scopes(): ResourceScope[] {

@@ -67,10 +67,17 @@ function parseGit(source: string, root: string): Source {
   return { kind: "git", url, ref, name, root, folder: join(root, name.replace(/[/:]/g, "+")) };
 }
 
+/** What a source is meant as, whether or not it is well formed. */
+export function sourceKind(source: string): "npm" | "git" | "local" {
+  if (source.startsWith("npm:")) return "npm";
+  return /^(?:git:|(?:https?|ssh):\/\/)/i.test(source) ? "git" : "local";
+}
+
 /** Reads where a package comes from. A relative folder counts from `base`. */
 export function parseSource(source: string, scopeFolder: string, base = scopeFolder): Source {
-  if (source.startsWith("npm:")) return parseNpm(source, join(scopeFolder, "npm"));
-  if (/^(?:git:|(?:https?|ssh):\/\/)/i.test(source)) return parseGit(source, join(scopeFolder, "git"));
+  const kind = sourceKind(source);
+  if (kind === "npm") return parseNpm(source, join(scopeFolder, "npm"));
+  if (kind === "git") return parseGit(source, join(scopeFolder, "git"));
   return { kind: "local", folder: resolve(base, expandHome(source)) };
 }
 

@@ -1,6 +1,7 @@
 // The files in which people tell the agent how to work in a folder.
 import { dirname, join, resolve } from "node:path";
 import { isInside, kindOfPath, readTextFileSync, realPath } from "@tolvan-ai/base";
+import { PROJECT_DIR } from "../environment";
 
 const NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
 const MAX_BYTES = 1_048_576;
@@ -41,4 +42,14 @@ export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentD
     const paths = NAMES.map((name) => join(folder, name));
     return readFirstFile(paths.filter((path) => folder === usersOwn || staysIn(folder, path))) ?? [];
   });
+}
+
+/** The file of that name that replaces or follows the system prompt: a trusted project's, else the user's. */
+export function loadSystemPromptFile(
+  name: string,
+  { cwd, agentDir }: { cwd: string; agentDir: string },
+  trusted: boolean,
+): ContextFile | undefined {
+  const folders = trusted ? [join(cwd, PROJECT_DIR), agentDir] : [agentDir];
+  return readFirstFile(folders.map((folder) => join(folder, name)));
 }

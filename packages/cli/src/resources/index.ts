@@ -1,5 +1,5 @@
 export { parseSkillBlock, type SkillBlock } from "../api/skill-block";
-export { type ContextFile, loadProjectContextFiles, readFirstFile } from "./context-files";
+export { type ContextFile, loadProjectContextFiles, loadSystemPromptFile, readFirstFile } from "./context-files";
 export { offerToExtensions } from "./extension-files";
 export { parseFrontmatter, textField } from "./frontmatter";
 export {
@@ -8,4 +8,4 @@ export {
   type ResourceLoaderOptions,
 } from "./resource-loader";
 export { formatSkillsForPrompt, loadSkills, type Skill } from "./skills";
-export type { PromptTemplate } from "./templates";
+export { loadTemplates, type PromptTemplate } from "./templates";

@@ -1,12 +1,12 @@
 // Gathers what a session works with: extensions, skills, prompt templates and the files that shape its system prompt.
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { errorMessage } from "@tolvan-ai/base";
 import type { DiscoveredResources, ExtensionDescriptor, NamedExtension } from "../api/extension-api";
-import { isOffline, PROJECT_DIR } from "../environment";
+import { isOffline } from "../environment";
 import type { ExtensionLoadError, ExtensionSource } from "../extension-host/extension-loading";
 import { BUILTIN, DefaultPackageManager, type ResolvedResource, resourceFiles } from "../packages";
 import type { SettingsManager } from "../settings";
-import { type ContextFile, loadProjectContextFiles, readFirstFile } from "./context-files";
+import { type ContextFile, loadProjectContextFiles, loadSystemPromptFile } from "./context-files";
 import { importExtension } from "./extension-files";
 import { invokeSkill, type LoadedSkills, loadSkills } from "./skills";
 import { fillTemplate, type LoadedPrompts, loadTemplates } from "./templates";
@@ -141,9 +141,8 @@ export class DefaultResourceLoader {
   }
 
   private promptFile(name: string): string | undefined {
-    const { cwd, agentDir, settingsManager } = this.options;
-    const folders = settingsManager.isProjectTrusted() ? [join(cwd, PROJECT_DIR), agentDir] : [agentDir];
-    return readFirstFile(folders.map((folder) => join(folder, name)))?.content.trim() || undefined;
+    const trusted = this.options.settingsManager.isProjectTrusted();
+    return loadSystemPromptFile(name, this.options, trusted)?.content.trim() || undefined;
   }
 
   private async findExtensions(resolved: readonly ResolvedResource[]): Promise<FoundExtensions> {

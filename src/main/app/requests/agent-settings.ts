@@ -1,8 +1,11 @@
 // The requests about the settings shared with the agent.
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { projectMcpFile } from "@tolvan-ai/cli";
 import type { RequestParams } from "../../../shared/ipc";
+import { unreachable } from "../../../shared/unreachable";
+import { isInstructionFile, readInstructionFiles } from "../../extensions/instructions";
+import { mcpFile, mcpLogFile } from "../../extensions/mcp-config";
+import { readSubagentFiles } from "../../extensions/subagent-files";
 import { editorLaunch, startEditor } from "../../files/editor";
 import type { RequestHandlers } from "../../frame/requests";
 import { projectSettingsFile, userSettingsFile } from "../../settings/agent-settings";
@@ -17,10 +20,10 @@ export function agentSettingsHandlers(services: Services) {
     "settings.setShared": async ({ change }) => {
       await cliSettings.change(change);
       await services.models.settingsChanged();
-      if (change.key === "outputPad") services.settings.publish();
+      if (change.key === "outputPad" || change.key === "mermaid") services.settings.publish();
     },
     "settings.openFile": async ({ folder, file }) => {
-      const path = settingsFilePath(services, folder, file);
+      const path = await settingsFilePath(services, folder, file);
       const project = projectOf(folder)?.folder ?? null;
       const launch = editorLaunch(services.editor.command(project), path, null);
       if (launch.kind === "terminal") throw new Error(t("settings.terminalEditor", { editor: launch.name }));
@@ -40,23 +43,46 @@ export function agentSettingsHandlers(services: Services) {
   } satisfies RequestHandlers;
 }
 
-/** The page names a file by its kind; the path is always found here. */
-function settingsFilePath(
-  { agentDir, places: { projectOf, requireLocation } }: Services,
-  folder: string | null,
-  file: RequestParams<"settings.openFile">["file"],
-): string {
-  // A path counts only when a page has listed it, and no page lists such files.
-  if ("path" in file) throw new Error(`${file.path} is not a ${file.kind} listed here.`);
-  if (file.kind === "user-settings") return userSettingsFile(agentDir);
-  if (file.kind === "mcp-log") return join(agentDir, "mcp.log");
-  if (file.kind === "mcp") {
-    if (file.scope === "global") return join(agentDir, "mcp.json");
-    const project = projectOf(folder);
-    if (!project?.trusted) throw new Error("The project's mcp.json loads only in a trusted project.");
-    return projectMcpFile(project.folder);
+type SettingsFile = RequestParams<"settings.openFile">["file"];
+
+/** The page names a file by its kind. Its path is found here, or counts only when a page lists it. */
+async function settingsFilePath(services: Services, folder: string | null, file: SettingsFile): Promise<string> {
+  const { agentDir, extensions } = services;
+  const { projectOf, requireLocation } = services.places;
+  const inProject = () => {
+    if (folder === null) throw new Error("This file belongs to a project; open a session or workspace first.");
+    requireLocation(folder);
+    return folder;
+  };
+  switch (file.kind) {
+    case "user-settings":
+      return userSettingsFile(agentDir);
+    case "mcp-log":
+      return mcpLogFile(agentDir);
+    case "mcp":
+      return mcpFile(agentDir, file.scope, projectOf(folder));
+    case "project-settings":
+      return projectSettingsFile(inProject());
+    case "lsp":
+      return join(inProject(), ".lsp.json");
+    case "skill":
+    case "prompt": {
+      const listed = (await extensions.read(projectOf(folder)))[`${file.kind}s`];
+      if (listed.some(({ path }) => path === file.path)) return file.path;
+      throw new Error(`${file.path} is not a ${file.kind} listed here.`);
+    }
+    case "instruction": {
+      const project = inProject();
+      const view = readInstructionFiles(project, agentDir, services.trust.trusted(project));
+      if (isInstructionFile(view, file.path)) return file.path;
+      throw new Error(`${file.path} is not an instruction file of ${project}.`);
+    }
+    case "subagent": {
+      // The user's own definitions are listed without a project too.
+      if (readSubagentFiles(agentDir, projectOf(folder)).files.some(({ path }) => path === file.path)) return file.path;
+      throw new Error(`${file.path} is not a subagent definition of ${inProject()}.`);
+    }
+    default:
+      return unreachable(file);
   }
-  if (folder === null) throw new Error("This file belongs to a project; open a session or workspace first.");
-  requireLocation(folder);
-  return file.kind === "lsp" ? join(folder, ".lsp.json") : projectSettingsFile(folder);
 }

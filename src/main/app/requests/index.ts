@@ -4,6 +4,7 @@ import { joinTables } from "../../../shared/join-tables";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 import { agentSettingsHandlers } from "./agent-settings";
+import { extensionHandlers, mcpHandlers } from "./extensions";
 import { editorHandlers, filesHandlers } from "./files";
 import { desktopSettingsHandlers, frameHandlers } from "./frame";
 import { gitHandlers, pullRequestHandlers } from "./git";
@@ -21,9 +22,11 @@ const FAMILIES = [
   agentSettingsHandlers,
   desktopSettingsHandlers,
   editorHandlers,
+  extensionHandlers,
   filesHandlers,
   frameHandlers,
   gitHandlers,
+  mcpHandlers,
   modelDefaultsHandlers,
   modelHandlers,
   panelHandlers,

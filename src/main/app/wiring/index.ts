@@ -12,6 +12,7 @@ import type { Frame } from "../frame";
 import type { StartOptions } from "../system";
 import { wireDesktop } from "./desktop";
 import { wireEditor } from "./editor";
+import { wireExtensions } from "./extensions";
 import { wireModels } from "./models";
 import { wirePlaces } from "./places";
 import { wireRecovery } from "./recovery";
@@ -53,6 +54,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const recovery = wireRecovery(frame, sessions);
   const places = wirePlaces(frame, { sessions, git, trust });
   const models = wireModels(frame, { sessions, catalog, modelSettings });
+  const extensions = wireExtensions(frame, { sessions, trust });
   const editor = wireEditor(frame, { places, cliSettings });
 
   return {
@@ -60,6 +62,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     cliSettings,
     desktop,
     editor,
+    extensions,
     fileIndex,
     git,
     models,

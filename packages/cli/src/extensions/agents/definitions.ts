@@ -40,17 +40,36 @@ function toolNames(field: unknown): string[] | undefined {
   return names.map((name) => String(name).trim()).filter(Boolean);
 }
 
-function readDefinition(file: string): AgentDefinition {
-  const { frontmatter, body } = parseFrontmatter(readFirstFile([file])?.content ?? "");
-  const description = textField(frontmatter, "description");
-  if (description === undefined) throw new Error("It has no description.");
-  return {
-    name: textField(frontmatter, "name") ?? basename(file, ".md"),
-    description,
-    systemPrompt: `${body}\n\n${REPORTING}`,
-    tools: toolNames(frontmatter["tools"]),
-    model: textField(frontmatter, "model"),
-  };
+/** A definition file as it is written. Without a description it defines nothing; `problem` tells why it could not be read. */
+interface AgentFile extends Partial<Pick<AgentDefinition, "tools" | "model">> {
+  readonly path: string;
+  readonly name: string;
+  readonly description?: string | undefined;
+  readonly body?: string;
+  readonly problem?: string;
+}
+
+function readAgentFile(path: string): AgentFile {
+  const ownName = basename(path, ".md");
+  try {
+    const { frontmatter, body } = parseFrontmatter(readFirstFile([path])?.content ?? "");
+    return {
+      path,
+      name: textField(frontmatter, "name") ?? ownName,
+      description: textField(frontmatter, "description"),
+      body,
+      tools: toolNames(frontmatter["tools"]),
+      model: textField(frontmatter, "model"),
+    };
+  } catch (error) {
+    return { path, name: ownName, problem: errorMessage(error) };
+  }
+}
+
+/** The definition files of one folder, by name. */
+export function readAgentFiles(folder: string): AgentFile[] {
+  const names = kindOfPath(folder) === "folder" ? readdirSync(folder).filter((name) => name.endsWith(".md")) : [];
+  return names.sort().map((name) => readAgentFile(join(folder, name)));
 }
 
 /** Loads the subagent types. Of two with one name the project's wins over the user's, and that over ours. */
@@ -58,19 +77,10 @@ export function loadAgentDefinitions({ agentDir, cwd, settingsManager }: Extensi
   const byName = new Map(BUILT_IN_AGENTS.map((agent) => [agent.name, agent]));
   const problems: string[] = [];
   const roots = settingsManager.isProjectTrusted() ? [agentDir, join(cwd, PROJECT_DIR)] : [agentDir];
-  const folders = roots.map((root) => join(root, "agents")).filter((folder) => kindOfPath(folder) === "folder");
-  const files = folders.flatMap((folder) =>
-    readdirSync(folder)
-      .sort()
-      .map((name) => join(folder, name)),
-  );
-  for (const file of files.filter((path) => path.endsWith(".md"))) {
-    try {
-      const definition = readDefinition(file);
-      byName.set(definition.name, definition);
-    } catch (error) {
-      problems.push(`The subagent ${file} was left out. ${errorMessage(error)}`);
-    }
+  for (const file of roots.flatMap((root) => readAgentFiles(join(root, "agents")))) {
+    const { path, name, description, body, tools, model, problem = "It has no description." } = file;
+    if (description === undefined) problems.push(`The subagent ${path} was left out. ${problem}`);
+    else byName.set(name, { name, description, systemPrompt: `${body}\n\n${REPORTING}`, tools, model });
   }
   return { definitions: [...byName.values()], problems };
 }

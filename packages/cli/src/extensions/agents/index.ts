@@ -30,3 +30,4 @@ export const agentsExtension: ExtensionFactory = (api) => {
     forgetSubagents(ctx);
   });
 };
+export { readAgentFiles } from "./definitions";
