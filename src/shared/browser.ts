@@ -25,3 +25,23 @@ export interface BrowserState {
   readonly servers: readonly DevServerState[];
   readonly launch: LaunchFileState;
 }
+
+/** In the pixels of a window's page, before its zoom. */
+export interface PageBounds {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Where the pane wants the shown tab. */
+export interface BrowserBounds {
+  readonly page: PageBounds;
+  readonly devtools: PageBounds | null;
+}
+
+export interface BrowsingDataSummary {
+  /** How many have cookies. */
+  readonly sites: number;
+  readonly cacheBytes: number;
+}

@@ -5,6 +5,7 @@ import type { LineRange } from "../../shared/files";
 import type { AgentPane } from "../../shared/panes";
 import { oneOf } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
+import { type BrowserToolsHost, registerBrowserTools } from "../browser/browser-tools";
 import type { TerminalRunEnd, TerminalRunResult } from "../terminal/terminal-service";
 
 const SHOW_PANE_TOOL_NAME = "show_pane";
@@ -30,7 +31,7 @@ export interface TerminalRun {
   readonly timeoutMs: number;
 }
 
-export interface DesktopToolsHost {
+export interface DesktopToolsHost extends BrowserToolsHost {
   /** The panes that the model is offered. */
   readonly panes: readonly AgentPane[];
   showPane(sessionId: string, pane: AgentPane): void;
@@ -51,6 +52,7 @@ export function desktopTools(host: DesktopToolsHost): NamedExtension {
     hidden: true,
     factory(api) {
       for (const tool of [showPaneTool, terminalReadTool, terminalRunTool]) api.registerTool(tool(host));
+      if (host.panes.includes("browser")) registerBrowserTools(api, host);
     },
   };
 }

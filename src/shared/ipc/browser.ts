@@ -1,5 +1,6 @@
 // The browser that the agent and the user share, and a project's dev servers.
 import { Type } from "@sinclair/typebox";
+import type { BrowsingDataSummary } from "../browser";
 import { between, Id, oneOf, orNull, request, SessionId, text, whole } from "../schema";
 
 const Position = between(-20_000, 20_000);
@@ -27,6 +28,6 @@ export const browserRequests = {
   "browser.stopServer": request(DevServerRef),
   "browser.openServer": request(DevServerRef),
   "browser.serverOutput": request(DevServerRef),
-  "browser.data": request({}).answers<unknown>(),
+  "browser.data": request({}).answers<BrowsingDataSummary>(),
   "browser.clearData": request({}),
 };

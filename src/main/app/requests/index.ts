@@ -4,6 +4,7 @@ import { joinTables } from "../../../shared/join-tables";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 import { agentSettingsHandlers } from "./agent-settings";
+import { browserHandlers } from "./browser";
 import { extensionHandlers, mcpHandlers } from "./extensions";
 import { editorHandlers, filesHandlers } from "./files";
 import { desktopSettingsHandlers, frameHandlers } from "./frame";
@@ -20,6 +21,7 @@ import { worktreeHandlers } from "./worktrees";
 
 const FAMILIES = [
   agentSettingsHandlers,
+  browserHandlers,
   desktopSettingsHandlers,
   editorHandlers,
   extensionHandlers,

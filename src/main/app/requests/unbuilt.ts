@@ -2,23 +2,6 @@
 // its handler comes: the table compiles neither with both nor with none.
 
 export type Unbuilt = [
-  // Browser
-  "browser.place",
-  "browser.newTab",
-  "browser.select",
-  "browser.navigate",
-  "browser.go",
-  "browser.openOutside",
-  "browser.inspect",
-  "browser.takeOver",
-  "browser.handBack",
-  "browser.servers",
-  "browser.startServer",
-  "browser.stopServer",
-  "browser.openServer",
-  "browser.serverOutput",
-  "browser.data",
-  "browser.clearData",
   // Designs
   "design.place",
   "design.snapshot",

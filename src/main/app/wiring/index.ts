@@ -10,6 +10,7 @@ import { Permissions } from "../../settings/permission-settings";
 import { ProjectTrust } from "../../settings/project-trust";
 import type { Frame } from "../frame";
 import type { StartOptions } from "../system";
+import { wireBrowser } from "./browser";
 import { wireDesktop } from "./desktop";
 import { wireEditor } from "./editor";
 import { wireExtensions } from "./extensions";
@@ -40,11 +41,13 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     (folder) => !trust.trusted(folder),
   );
   const fileIndex = new FileIndex();
+  const browser = wireBrowser(frame);
   const settings = wireSettings(frame, cliSettings);
 
   const sessions = wireSessions(frame, {
     git,
     fileIndex,
+    createBrowser: browser.createBrowser,
     trusted: (folder) => trust.trusted(folder),
     vouchedFor: (folder) => trust.vouchedFor(folder),
     registerProviders,
@@ -58,6 +61,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const editor = wireEditor(frame, { places, cliSettings });
 
   return {
+    browser,
     catalog,
     cliSettings,
     desktop,

@@ -29,8 +29,10 @@ describe("dev servers", () => {
     const address = listener.address();
     const port = typeof address === "object" && address ? address.port : 0;
     const { servers, terminals, status } = project({ servers: [web("sleep 600", port)] });
+    listener.close();
 
     await Promise.all([servers.start("web", "user"), servers.start("web", "tolvan")]);
+    listener.listen(port, "127.0.0.1");
     expect(terminals.state().tabs).toHaveLength(1);
     const server = await servers.settled("web", PATIENT_MS);
     expect([server.status.kind, servers.url(server)]).toEqual(["running", `http://localhost:${port}/`]);

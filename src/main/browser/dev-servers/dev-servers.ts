@@ -11,12 +11,13 @@ export const SERVER_TIMEOUT_SECONDS = 60;
 const POLL_MS = 500;
 const PROBE_TIMEOUT_MS = 1_000;
 const EXIT_LINES = 30;
+/** How long a command has to fail over a port that answered before it ran. */
+const TAKEN_PORT_MS = 8_000;
 
 export interface DevServersOptions {
   readonly cwd: () => string;
   readonly terminals: TerminalService;
   readonly onChange: () => void;
-  readonly probe?: (port: number) => Promise<boolean>;
 }
 
 interface DevServerRun {
@@ -83,19 +84,33 @@ export class DevServers {
     this.changed();
   }
 
-  /** Ends once the server's tab is open, before its port answers. */
-  async start(name: string, openedBy: TerminalOpener): Promise<DevServerState> {
+  /** What a start would run now; nothing when the server runs already. Fails as a start would. */
+  async commandToStart(name: string): Promise<string | undefined> {
     await this.reload();
+    const { command } = this.config(name);
+    const run = this.runs.get(name);
+    return run && isLive(run) ? undefined : command;
+  }
+
+  /**
+   * Ends once the server's tab is open, before its port answers. With `approved` it runs that command and no other;
+   * with null, none.
+   */
+  async start(name: string, openedBy: TerminalOpener, approved?: string | null): Promise<DevServerState> {
+    await this.reload();
+    const taken = await probePort(this.config(name).port);
     // No waiting from here on, so that two starts that overlap open one tab.
     const server = this.config(name);
     const earlier = this.runs.get(name);
     if (earlier && isLive(earlier)) return this.describe(server);
+    if (approved !== undefined && approved !== server.command)
+      throw new Error(`The dev server ${name} has changed since this call was approved. Call browser_open again.`);
     if (earlier && this.isOpen(earlier.tabId)) this.options.terminals.close(earlier.tabId);
     const tab = this.options.terminals.openCommand(name, server.command, openedBy);
     const run: DevServerRun = { tabId: tab.id, status: { kind: "starting" }, stopping: false };
     this.runs.set(name, run);
     this.changed();
-    Promise.all([this.watchExit(run), this.watchPort(run, server.port)]).catch((error: unknown) =>
+    Promise.all([this.watchExit(run), this.watchPort(run, server.port, taken)]).catch((error: unknown) =>
       console.error(`Could not follow the dev server ${name}`, error),
     );
     return this.describe(server);
@@ -166,10 +181,11 @@ export class DevServers {
     this.changed();
   }
 
-  private async watchPort(run: DevServerRun, port: number): Promise<void> {
-    const { probe = probePort } = this.options;
+  private async watchPort(run: DevServerRun, port: number, taken: boolean): Promise<void> {
+    // Another program's answer must not pass for this one's. A command that goes on all the same may stand in front of it.
+    if (taken) await pause(TAKEN_PORT_MS, undefined, { ref: false });
     const starting = () => run.status.kind === "starting";
-    while (starting() && !(await probe(port))) await pause(POLL_MS, undefined, { ref: false });
+    while (starting() && !(await probePort(port))) await pause(POLL_MS, undefined, { ref: false });
     if (!starting()) return;
     run.status = { kind: "running" };
     this.changed();

@@ -252,6 +252,7 @@ export class SessionHost {
     return {
       // The model is offered only the panes that something can fill.
       panes: AGENT_PANES.filter((pane) => pane !== "design" && (pane !== "browser" || this.options.createBrowser)),
+      browser: (id) => this.session(id).panel.requireBrowser(),
       showPane: (id, pane) => this.find(id)?.panel.showPane(pane),
       showFile: (id, path, lines) => this.session(id).files.show(path, lines),
       readTerminal: (id, tab, lines) => this.session(id).panel.terminals.read(tab, lines),

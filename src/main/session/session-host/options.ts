@@ -4,7 +4,7 @@ import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } f
 import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
-import type { BrowserSessionContext, SessionBrowser } from "../../browser/session-browser";
+import type { BrowserService, BrowserSessionContext } from "../../browser/browser-service";
 import type { TranscriptMapper } from "../../conversation/transcript";
 import type { DesignFolder } from "../../design/design-folder";
 import type { FileService, FileServiceOptions } from "../../files/file-service";
@@ -35,7 +35,7 @@ export interface SessionHostOptions {
   readonly ghSignIn?: string | undefined;
   readonly spawnPty?: TerminalSpawner | undefined;
   /** Without it no session has a browser. */
-  createBrowser?(context: BrowserSessionContext): SessionBrowser;
+  createBrowser?(context: BrowserSessionContext): BrowserService;
   /** Nothing for a workspace on this computer. */
   remote?(workspaceId: string): RemoteTarget | undefined;
 }

@@ -1,12 +1,11 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { describe, expect, test, vi } from "vitest";
-import type { BrowserState } from "../../../shared/browser";
+import { describe, expect, test } from "vitest";
 import { tabKey } from "../../../shared/panes";
 import { hostProject, itemsOf } from "../../../testing/host-project";
 import { followStream } from "../../../testing/stream-follower";
-import type { BrowserSessionContext, SessionBrowser } from "../../browser/session-browser";
+import { BrowserService, type BrowserSessionContext } from "../../browser/browser-service";
 
 const YOLO = { approvalMode: "yolo" } as const;
 
@@ -152,39 +151,11 @@ describe("file tabs", () => {
 
 test("keeps a browser's tabs in step with the panel, and asks the user about its sites", async () => {
   const contexts: BrowserSessionContext[] = [];
-  const runEnded = vi.fn();
-  function createBrowser(context: BrowserSessionContext): SessionBrowser {
+  function createBrowser(context: BrowserSessionContext): BrowserService {
     contexts.push(context);
-    const page = {
-      url: null,
-      title: "",
-      loading: false,
-      canGoBack: false,
-      canGoForward: false,
-      signIn: false,
-      devtools: false,
-    };
-    let state: BrowserState = { tabs: [], active: null, servers: [], launch: { kind: "missing" } };
-    const show = (active: string | null, tabs = state.tabs) => {
-      state = { ...state, tabs, active };
-      context.onChange(state);
-    };
-    return {
-      state: () => state,
-      newTab() {
-        const id = `b${state.tabs.length + 1}`;
-        show(id, [...state.tabs, { ...page, id, control: { kind: "user" } }]);
-        return id;
-      },
-      select: show,
-      close: (id) =>
-        show(
-          state.active,
-          state.tabs.filter((tab) => tab.id !== id),
-        ),
-      runEnded,
-      dispose() {},
-    };
+    const unused = () => expect.unreachable("A tab at its start page needs nothing of the desktop.");
+    const desktop = { createView: unused, openExternal: unused, allowedSites: unused, allowSite: unused };
+    return new BrowserService(context, { partition: "persist:test", ...desktop });
   }
   const { session, window, say } = await (await hostProject({ options: { createBrowser } })).create();
   await say("Show", toolCall("show_pane", { pane: "browser" }), "Done.");
@@ -193,7 +164,6 @@ test("keeps a browser's tabs in step with the panel, and asks the user about its
     panel: { active: "browser:b1", tabs: [{}] },
     browser: { active: "b1", tabs: [{}] },
   });
-  expect(runEnded).toHaveBeenCalledOnce();
 
   const choice = contexts[0]?.askSite("https://example.com/a", "example.com", new AbortController().signal);
   session.decisions.answer("d1", { kind: "dismiss" });

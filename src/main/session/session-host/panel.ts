@@ -6,8 +6,8 @@ import { type AgentPane, activeTab, type Pane, type PanelState, type PanelTab, t
 import { itemById } from "../../../shared/session";
 import type { CommandSource, ShellKind, TerminalOpener, TerminalOutputEvent } from "../../../shared/terminals";
 import { Stream } from "../../base/streams";
+import type { BrowserService } from "../../browser/browser-service";
 import { DevServers } from "../../browser/dev-servers";
-import type { SessionBrowser } from "../../browser/session-browser";
 import { EDITOR_TARGET_VARIABLE, type EditorLaunch, editorShellLine } from "../../files/editor";
 import { spawnPty, type TerminalRunResult, TerminalService } from "../../terminal/terminal-service";
 import { findShells, type ShellEntry } from "../../terminal/terminal-shells";
@@ -32,7 +32,7 @@ interface PanelOptions {
 export class SessionPanel {
   readonly terminals: TerminalService;
   readonly devServers: DevServers;
-  readonly browser: SessionBrowser | undefined;
+  readonly browser: BrowserService | undefined;
   readonly terminalStreams = new Map<string, Stream<string, TerminalOutputEvent>>();
   /** The key of a tab that has left the strip while its owner still lists it. */
   private closing: string | undefined;
@@ -159,7 +159,7 @@ export class SessionPanel {
     return id;
   }
 
-  requireBrowser(): SessionBrowser {
+  requireBrowser(): BrowserService {
     if (!this.browser) throw new Error("This session has no browser.");
     return this.browser;
   }
@@ -242,7 +242,7 @@ export class SessionPanel {
     });
   }
 
-  private createBrowser(): SessionBrowser | undefined {
+  private createBrowser(): BrowserService | undefined {
     const { session } = this;
     return session.options.createBrowser?.({
       workspaceId: session.workspaceId,

@@ -1,0 +1,90 @@
+// What all of the agent's operations share: taking a tab, talking to its page, and telling what the page is afterwards.
+import { setTimeout as sleep } from "node:timers/promises";
+import { errorMessage, within } from "@tolvan-ai/base";
+import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
+import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
+import type { BrowserTab } from "./tab";
+import type { BrowserTabs } from "./tabs";
+
+const AGENT_TIMEOUT_MS = 15_000;
+const NAVIGATION_START_MS = 400;
+const NAVIGATION_TIMEOUT_MS = 10_000;
+
+/** The page did not answer in time. */
+export class SilentPage extends Error {}
+
+/** Finds the tab that a call means, and makes it the agent's. */
+export async function use(tabs: BrowserTabs, { tab: id, signal }: AgentCall, activity: string): Promise<BrowserTab> {
+  const tab = id ? tabs.find(id) : (tabs.tolvanTab ?? tabs.active);
+  if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe()}`);
+  if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
+  await tab.take(activity, signal);
+  tabs.tolvanTab = tab;
+  return tab;
+}
+
+/** Ends only the wait: the call goes on in the page, and its late answer is dropped. */
+export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>): Promise<Value> {
+  const answer = await within(
+    AGENT_TIMEOUT_MS,
+    call.then((value) => ({ value })),
+  ).catch((cause: unknown) => {
+    const sentence = whyUnanswered(tab, errorMessage(cause));
+    throw sentence ? new Error(sentence, { cause }) : cause;
+  });
+  if (!answer) throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
+  return answer.value;
+}
+
+function whyUnanswered({ id, closed, detached, failed }: BrowserTab, message: string): string | undefined {
+  if (closed) return `The user closed browser tab ${id}.`;
+  if (detached !== undefined && failed !== undefined)
+    return `The page in tab ${id} is gone (${detached}). Open it again with browser_open and new_tab.`;
+  if (/Cannot find context|context was destroyed|navigated or closed/.test(message))
+    return `The page in tab ${id} went to another one before it answered. Read it again with browser_read.`;
+  return undefined;
+}
+
+/** Calls the agent in the tab's page. */
+export async function agent<Method extends keyof PageAgent>(
+  tab: BrowserTab,
+  method: Method,
+  ...args: Parameters<PageAgent[Method]>
+): Promise<ReturnType<PageAgent[Method]>> {
+  // As after the user's own click, the page may then open a window or begin a download.
+  const asUser = method === "click" || method === "type";
+  const call = tab.page.evaluateIsolated(AGENT_WORLD, agentScript(method, args), { asUser });
+  // The script is ours, and no script of the page reaches its world.
+  return (await withTimeout(tab, call)) as ReturnType<PageAgent[Method]>;
+}
+
+/** Sends a command of the debugger protocol. */
+export async function cdp(tab: BrowserTab, method: string, params?: object): Promise<unknown> {
+  const session = await tab.debugger();
+  if (tab.detached !== undefined)
+    throw new Error(
+      `The debugger of tab ${tab.id} let go of its page (${tab.detached}), so Tolvan cannot send it key presses, drags, code or a viewport. Open the page again with browser_open and new_tab.`,
+    );
+  return withTimeout(tab, session.send(method, params));
+}
+
+/** The page once a navigation that an action may have begun is over. */
+export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
+  await sleep(NAVIGATION_START_MS);
+  return pageState(tab, await tab.loadingStopped(NAVIGATION_TIMEOUT_MS));
+}
+
+export async function pageState(tab: BrowserTab, finished: boolean): Promise<BrowserPageState> {
+  const { page, blocked = null } = tab;
+  const failed = tab.leaving ? null : (tab.failed ?? null);
+  tab.blocked = undefined;
+  // While a server keeps the next document waiting, no question gets through to the page.
+  const fields = failed !== null || tab.leaving ? [] : await agent(tab, "fields").catch(() => []);
+  const url = tab.state.url ?? page.address;
+  const signIn = tab.stopAtSignIn(url, isSignInPage(fields));
+  return { url, title: page.title, loading: !finished, failed, blocked, signIn };
+}
+
+export function refused(tab: BrowserTab, ref: string, refusal: Refusal): Refused {
+  return { kind: "refused", tab: tab.id, ref, refusal };
+}

@@ -1,0 +1,82 @@
+// What the agent's operations tell. What they expect to meet is an outcome here; only the rest fails.
+import type { Size } from "desktop-shell";
+import type { DevServerState } from "../../../shared/dev-servers";
+import type { ElementTarget, PageCondition, PageRead, Refusal } from "../page-agent";
+
+/** The tool call that an operation serves. */
+export interface AgentCall {
+  /** None: the agent's own tab, else the shown one. */
+  readonly tab?: string | undefined;
+  readonly signal: AbortSignal;
+}
+
+export type OpenTarget =
+  | { readonly kind: "url"; readonly url: string }
+  /** `approved`: the command that may be run for it; null when none may. */
+  | { readonly kind: "server"; readonly name: string; readonly approved: string | null };
+
+export type HistoryAction = "back" | "forward" | "reload";
+export type WaitCondition = PageCondition | { readonly kind: "seconds"; readonly seconds: number };
+
+/** The page after an operation. */
+export interface BrowserPageState {
+  readonly url: string;
+  readonly title: string;
+  /** The operation stopped waiting for it. */
+  readonly loading: boolean;
+  readonly failed: string | null;
+  /** The address that the guard refused since the last page state. */
+  readonly blocked: string | null;
+  /** This very state stopped the agent at a sign-in page. */
+  readonly signIn: boolean;
+}
+
+type InTab<Kind extends string, More = unknown> = { readonly kind: Kind; readonly tab: string } & Readonly<More>;
+type Done<Kind extends string, More = unknown> = InTab<Kind, { page: BrowserPageState } & More>;
+
+export type Refused = InTab<"refused", { ref: string; refusal: Refusal }>;
+
+export type OpenOutcome =
+  | Done<"opened", { server: DevServerState | null }>
+  | { readonly kind: "denied"; readonly url: string }
+  | { readonly kind: "server-failed"; readonly server: DevServerState }
+  | { readonly kind: "server-silent"; readonly server: DevServerState; readonly seconds: number };
+
+export type ActOutcome = Done<"done", { target: ElementTarget }> | Refused;
+export type NavigateOutcome = Done<"done"> | InTab<"no-history"> | InTab<"denied", { url: string }>;
+export type PressOutcome = Done<"pressed", { target: ElementTarget | null; blocked: boolean }> | Refused;
+export type SelectOutcome = Done<"selected", { target: ElementTarget; chosen: readonly string[] }> | Refused;
+export type DragOutcome = Done<"dragged", { from: ElementTarget; to: ElementTarget }> | Refused;
+export type WaitOutcome = Done<"met" | "timeout", { seconds: number }> | InTab<"bad-selector", { error: string }>;
+
+export type EvaluateOutcome =
+  /** `more`: how many characters were left out. */
+  | Done<"value", { json: string; more: number }>
+  | InTab<"threw", { error: string }>
+  | InTab<"not-local", { url: string }>
+  | InTab<"sign-in", { url: string }>;
+
+export interface ReadOutcome {
+  readonly tab: string;
+  readonly read: PageRead;
+  readonly signIn: boolean;
+}
+
+export interface ScreenshotOutcome {
+  readonly tab: string;
+  /** In base64. */
+  readonly png: string;
+}
+
+export interface LogOutcome<Entry> {
+  readonly tab: string;
+  readonly entries: readonly Entry[];
+  /** Why the debugger let go of the page. */
+  readonly stopped: string | null;
+}
+
+export interface ResizeOutcome {
+  readonly tab: string;
+  readonly viewport: Size | null;
+  readonly pane: Size;
+}

@@ -1,0 +1,138 @@
+// The agent opens pages, reads them and their logs, clicks and types.
+import type { DevServerState } from "../../../shared/dev-servers";
+import type { ConsoleEntry, NetworkEntry } from "../browser-log";
+import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
+import { elementText, isSignInPage } from "../page-agent";
+import { needsApproval, siteOf, webAddress, webPage } from "../site-approval";
+import { agent, pageState, refused, SilentPage, settle, use, withTimeout } from "./machinery";
+import type { BrowserAppOptions, BrowserSessionContext } from "./options";
+import type {
+  ActOutcome,
+  AgentCall,
+  HistoryAction,
+  LogOutcome,
+  NavigateOutcome,
+  OpenOutcome,
+  OpenTarget,
+  ReadOutcome,
+  ScreenshotOutcome,
+} from "./outcomes";
+import type { BrowserTabs } from "./tabs";
+
+const READ_LIMIT = 12_000;
+const SCREENSHOT_WIDTH = 1_280;
+
+type Approval = { readonly kind: "allowed" | "deny" } | { readonly kind: "once"; readonly site: string };
+
+export class PageOperations {
+  constructor(
+    private readonly tabs: BrowserTabs,
+    private readonly context: BrowserSessionContext,
+    private readonly app: BrowserAppOptions,
+  ) {}
+
+  async open(target: OpenTarget, newTab: boolean, signal: AbortSignal): Promise<OpenOutcome> {
+    if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, signal);
+    const { devServers } = this.context;
+    await devServers.start(target.name, "tolvan", target.approved);
+    const server = await devServers.settled(target.name, SERVER_TIMEOUT_SECONDS * 1000, signal);
+    if (server.status.kind === "starting") return { kind: "server-silent", server, seconds: SERVER_TIMEOUT_SECONDS };
+    if (server.status.kind !== "running") return { kind: "server-failed", server };
+    return this.openPage(webAddress(devServers.url(server)), server, newTab, signal);
+  }
+
+  async read(call: AgentCall): Promise<ReadOutcome> {
+    const tab = await use(this.tabs, call, this.context.t("browser.activity.read"));
+    const read = await agent(tab, "read", READ_LIMIT);
+    // The engine's error page has an address of its own.
+    const url = tab.failed === undefined ? read.url : (tab.state.url ?? read.url);
+    return { tab: tab.id, read: { ...read, url }, signIn: tab.stopAtSignIn(url, isSignInPage(read.fields)) };
+  }
+
+  async click(call: AgentCall, ref: string): Promise<ActOutcome> {
+    const { t } = this.context;
+    const tab = await use(this.tabs, call, t("browser.activity.click"));
+    const answer = await agent(tab, "click", ref, t("browser.mark.click"));
+    if (answer.kind !== "clicked") return refused(tab, ref, answer);
+    tab.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
+    return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
+  }
+
+  async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<ActOutcome> {
+    const { t } = this.context;
+    const tab = await use(this.tabs, call, t("browser.activity.type"));
+    const answer = await agent(tab, "type", ref, text, submit, t("browser.mark.type"));
+    if (answer.kind !== "typed") return refused(tab, ref, answer);
+    tab.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
+    const page = await (submit ? settle(tab) : pageState(tab, true));
+    return { kind: "done", tab: tab.id, target: answer.target, page };
+  }
+
+  async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {
+    const tab = await use(this.tabs, call, this.context.t("browser.activity.screenshot"));
+    const png = await withTimeout(tab, tab.page.capture(SCREENSHOT_WIDTH)).catch((cause: unknown) => {
+      if (cause instanceof SilentPage || tab.closed || tab.failed !== undefined) throw cause;
+      throw new Error(
+        "The tab has not been on screen yet, so there is nothing drawn to capture. Ask the user to show it in the Browser pane, or read it with browser_read.",
+        { cause },
+      );
+    });
+    return { tab: tab.id, png: Buffer.from(png).toString("base64") };
+  }
+
+  async consoleLog(call: AgentCall): Promise<LogOutcome<ConsoleEntry>> {
+    const tab = await use(this.tabs, call, this.context.t("browser.activity.console"));
+    return { tab: tab.id, entries: tab.recorder.current().console, stopped: tab.detached ?? null };
+  }
+
+  async networkLog(call: AgentCall): Promise<LogOutcome<NetworkEntry>> {
+    const tab = await use(this.tabs, call, this.context.t("browser.activity.network"));
+    return { tab: tab.id, entries: tab.recorder.current().network, stopped: tab.detached ?? null };
+  }
+
+  async navigateHistory(call: AgentCall, action: HistoryAction): Promise<NavigateOutcome> {
+    const activity = this.context.t(`browser.activity.${action}`);
+    const tab = await use(this.tabs, call, activity);
+    if (action !== "reload") {
+      const address = tab.page.historyAddress(action === "back" ? -1 : 1);
+      if (address === null) return { kind: "no-history", tab: tab.id };
+      const url = webPage(address);
+      const approval = url && (await this.approve(url, [...tab.onceSites], call.signal));
+      if (approval?.kind === "deny") return { kind: "denied", tab: tab.id, url: address };
+      if (approval?.kind === "once") tab.onceSites.add(approval.site);
+      // The user may have taken the tab while the question was open.
+      await tab.take(activity, call.signal);
+    }
+    tab.go(action, "tolvan");
+    return { kind: "done", tab: tab.id, page: await settle(tab) };
+  }
+
+  private async openPage(
+    url: URL,
+    server: DevServerState | null,
+    newTab: boolean,
+    signal: AbortSignal,
+  ): Promise<OpenOutcome> {
+    const { tabs, context } = this;
+    const approval = await this.approve(url, [], signal);
+    if (approval.kind === "deny") return { kind: "denied", url: url.href };
+    signal.throwIfAborted();
+    const { id } = (newTab ? undefined : tabs.tolvanTab) ?? tabs.create();
+    const activity = context.t("browser.activity.open", { url: url.host + url.pathname });
+    const tab = await use(tabs, { tab: id, signal }, activity);
+    if (approval.kind === "once") tab.onceSites.add(approval.site);
+    if (!tabs.active || !context.watching()) tabs.show(tab);
+    context.showTab(id);
+    return { kind: "opened", tab: id, page: await pageState(tab, await tab.load(url.href, "tolvan")), server };
+  }
+
+  private async approve(url: URL, onceSites: readonly string[], signal: AbortSignal): Promise<Approval> {
+    const { context, app } = this;
+    if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return { kind: "allowed" };
+    const site = await siteOf(url);
+    const choice = await context.askSite(url.href, site, signal);
+    if (choice !== "always") return choice === "once" ? { kind: choice, site } : { kind: choice };
+    app.allowSite(context.workspaceId, site);
+    return { kind: "allowed" };
+  }
+}

@@ -1,0 +1,158 @@
+// What the agent does to one element. Each action tells how it went; a refusal changes nothing on the page.
+import { UPLOAD_MARKER } from "../methods";
+import { clean, focused, isEditable, isSecret, short, takesText, targetOf } from "./elements";
+import { bringIntoView, markElement } from "./mark";
+
+const NO_TYPING = /^(checkbox|radio|submit|button|reset|file|image|range|color)$/;
+const LISTED_OPTIONS = 30;
+
+export function click(element: Element, mark: string): "disabled" | "clicked" {
+  if (element.matches(':disabled, [aria-disabled="true"]')) return "disabled";
+  bringIntoView(element);
+  markElement(element, mark);
+  // Many menus and lists open as the button goes down, and never listen for the click.
+  const mayFocus = mouse(element, "down");
+  if (element instanceof HTMLElement && mayFocus) element.focus({ preventScroll: true });
+  mouse(element, "up");
+  if (element instanceof HTMLElement) element.click();
+  else element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, view: window }));
+  return "clicked";
+}
+
+export function type(
+  element: Element,
+  text: string,
+  submit: boolean,
+  mark: string,
+): "secret" | "not-editable" | "typed" {
+  if (isSecret(element)) return "secret";
+  if (!takesTyping(element)) return "not-editable";
+  bringIntoView(element);
+  element.focus({ preventScroll: true });
+  if (focused() !== element) return "not-editable";
+  // The page has heard of the focus, and may have changed the field.
+  if (isSecret(element)) return "secret";
+  replaceText(element, text);
+  fire(element, "change");
+  markElement(element, mark);
+  if (submit) submitFrom(element);
+  return "typed";
+}
+
+export function point(element: Element, mark: string) {
+  bringIntoView(element, "center");
+  const { left, top, width, height } = element.getBoundingClientRect();
+  if (width === 0 || height === 0) return { kind: "hidden" } as const;
+  const [x, y] = [left + width / 2, top + height / 2];
+  const hit = hitAt(x, y);
+  if (hit && !reaches(hit, element)) return { kind: "covered", by: targetOf(hit) } as const;
+  markElement(element, mark);
+  return { kind: "point", x, y } as const;
+}
+
+export function select(element: Element, values: readonly string[], mark: string) {
+  if (!(element instanceof HTMLSelectElement)) return { kind: "not-select" } as const;
+  if (element.matches(":disabled")) return { kind: "disabled" } as const;
+  if (values.length > 1 && !element.multiple) return { kind: "one-option" } as const;
+  const options = [...element.options];
+  const labelOf = (option: HTMLOptionElement) => clean(option.label || option.text);
+  const labels = (some: HTMLOptionElement[]) => some.map((option) => short(labelOf(option)));
+  const enabled = options.filter((option) => !option.matches(":disabled"));
+  const matched: HTMLOptionElement[] = [];
+  for (const value of values) {
+    const option = options.find((one) => one.value === value) ?? options.find((one) => labelOf(one) === clean(value));
+    if (!option || !enabled.includes(option))
+      return { kind: "no-option", value, options: labels(enabled.slice(0, LISTED_OPTIONS)) } as const;
+    matched.push(option);
+  }
+  for (const option of options) option.selected = matched.includes(option);
+  fire(element, "input");
+  fire(element, "change");
+  markElement(element, mark);
+  return { kind: "selected", chosen: labels(matched) } as const;
+}
+
+export function markFileInput(
+  element: Element,
+  files: number,
+  nonce: string,
+  mark: string,
+): "not-file" | "disabled" | "one-file" | "marked" {
+  if (!(element instanceof HTMLInputElement) || element.type !== "file") return "not-file";
+  if (element.matches(":disabled")) return "disabled";
+  if (files > 1 && !element.multiple) return "one-file";
+  element.setAttribute(UPLOAD_MARKER, nonce);
+  markElement(element, mark);
+  return "marked";
+}
+
+/** The main button at the element's middle. False when the page has cancelled it, and so sees to the focus itself. */
+function mouse(element: Element, way: "down" | "up"): boolean {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const at = { clientX: left + width / 2, clientY: top + height / 2, buttons: way === "down" ? 1 : 0 };
+  const event = { ...at, bubbles: true, cancelable: true, composed: true, view: window };
+  const pointer = { ...event, pointerId: 1, pointerType: "mouse", isPrimary: true };
+  return (
+    element.dispatchEvent(new PointerEvent(`pointer${way}`, pointer)) &&
+    element.dispatchEvent(new MouseEvent(`mouse${way}`, { ...event, detail: 1 }))
+  );
+}
+
+function fire(element: Element, type: "input" | "change"): void {
+  element.dispatchEvent(new Event(type, { bubbles: true, composed: type === "input" }));
+}
+
+function takesTyping(element: Element): element is HTMLElement {
+  if (!takesText(element)) return isEditable(element);
+  return !NO_TYPING.test(element.type) && !element.readOnly && !element.disabled;
+}
+
+function replaceText(element: HTMLElement, text: string): void {
+  if (takesText(element)) element.select();
+  else getSelection()?.selectAllChildren(element);
+  // Editors and frameworks take this for the user's typing. Fields for dates and times do not run it.
+  if (document.execCommand("insertText", false, text)) return;
+  if (takesText(element)) element.value = text;
+  else element.textContent = text;
+  fire(element, "input");
+}
+
+function submitFrom(element: HTMLElement): void {
+  if (element instanceof HTMLInputElement && element.form) {
+    element.form.requestSubmit();
+    return;
+  }
+  const enter = {
+    key: "Enter",
+    code: "Enter",
+    keyCode: 13,
+    which: 13,
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+  };
+  for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, enter));
+}
+
+function hitAt(x: number, y: number): Element | null {
+  let hit = document.elementFromPoint(x, y);
+  while (hit?.shadowRoot) {
+    const inner = hit.shadowRoot.elementFromPoint(x, y);
+    if (!inner || inner === hit) break;
+    hit = inner;
+  }
+  return hit;
+}
+
+/** Whether an event at `hit` passes the element on its way up, through slots and shadow roots. */
+function reaches(hit: Element, element: Element): boolean {
+  // A hit on a slot's bare text names the component, not the element around the slot.
+  if (hit.shadowRoot?.contains(element) && element.querySelector("slot")) return true;
+  for (let node: Node | null = hit; node; node = drawnParent(node)) if (node === element) return true;
+  return false;
+}
+
+function drawnParent(node: Node): Node | null {
+  if (node instanceof ShadowRoot) return node.host;
+  return (node instanceof Element && node.assignedSlot) || node.parentNode;
+}

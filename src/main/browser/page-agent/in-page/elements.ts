@@ -1,0 +1,132 @@
+// What the agent says of an element: its role, its name, and whether it takes a secret.
+import type { ElementTarget } from "../methods";
+import { type FieldFacts, isSecretField } from "../secret-field";
+
+const LONG = 80;
+const FIELDS = 'input:not([type="hidden" i]), textarea, [contenteditable]';
+const TAG_ROLES = new Map([
+  ["a", "link"],
+  ["button", "button"],
+  ["summary", "button"],
+  ["select", "combobox"],
+  ["iframe", "frame"],
+]);
+
+export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+export function clean(text: string | null | undefined): string {
+  return (text ?? "").replace(/\s+/g, " ").trim();
+}
+
+export function short(text: string): string {
+  // Half of a surrogate pair would not survive the way to the model.
+  return text.length > LONG ? `${text.slice(0, LONG - 1).replace(/[\ud800-\udbff]$/, "")}…` : text;
+}
+
+export function takesText(element: unknown): element is HTMLInputElement | HTMLTextAreaElement {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+export function isControl(element: Element): element is Control {
+  return takesText(element) || element instanceof HTMLSelectElement;
+}
+
+export function isEditable(element: unknown): element is HTMLElement {
+  return element instanceof HTMLElement && element.isContentEditable;
+}
+
+export function isVisible(element: Element): boolean {
+  return element.checkVisibility({ visibilityProperty: true }) && element.getClientRects().length > 0;
+}
+
+/** What is drawn inside a node: its open shadow root's children, and for a slot what was put into it. */
+export function drawnChildren(node: Element): Iterable<Node> {
+  const slotted = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
+  return slotted.length > 0 ? slotted : (node.shadowRoot ?? node).childNodes;
+}
+
+/** The document and every open shadow root in it. */
+export function* roots(root: Document | ShadowRoot = document): Generator<Document | ShadowRoot> {
+  yield root;
+  for (const { shadowRoot } of root.querySelectorAll("*")) if (shadowRoot) yield* roots(shadowRoot);
+}
+
+export function focused(): Element | null {
+  let element = document.activeElement;
+  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+  return element;
+}
+
+export function targetOf(element: Element): ElementTarget {
+  return { role: roleOf(element), name: nameOf(element) };
+}
+
+export function isSecret(element: Element): boolean {
+  return isSecretField(factsOf(element, nameOf(element)));
+}
+
+export function fields(): FieldFacts[] {
+  return [...roots()].flatMap((root) => [...root.querySelectorAll(FIELDS)].map((one) => factsOf(one, nameOf(one))));
+}
+
+export function renderedText(element: Element): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of a name
+  return clean(element instanceof HTMLElement && !hasSlot(element) ? element.innerText : wholeText(element));
+}
+
+function hasSlot(element: Element): boolean {
+  return element.matches("slot, :has(slot)");
+}
+
+/** A component's button or label holds only a slot; its words are the component's own children. */
+function wholeText(node: Node | null): string {
+  if (!(node instanceof Element && hasSlot(node))) return node instanceof Comment ? "" : (node?.textContent ?? "");
+  return [...drawnChildren(node)].map(wholeText).join(" ");
+}
+
+function factsOf(element: Element, label: string): FieldFacts {
+  return {
+    tag: element.localName,
+    type: element instanceof HTMLInputElement ? element.type : "",
+    autocomplete: element.getAttribute("autocomplete") ?? "",
+    name: element.getAttribute("name") ?? "",
+    id: element.getAttribute("id") ?? "",
+    label,
+    visible: isVisible(element),
+  };
+}
+
+function roleOf(element: Element): string {
+  const role = element.getAttribute("role") || TAG_ROLES.get(element.localName);
+  if (role) return role;
+  const type = element instanceof HTMLInputElement ? element.type : "";
+  if (/^(submit|button|reset|image)$/.test(type)) return "button";
+  return /^(checkbox|radio|range|file|color|password)$/.test(type) ? type : "textbox";
+}
+
+function nameOf(element: Element): string {
+  return short(clean(element.getAttribute("aria-label")) || labelledBy(element) || ownName(element));
+}
+
+function labelledBy(element: Element): string {
+  const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
+  const root = element.getRootNode();
+  const scope = root instanceof ShadowRoot ? root : document;
+  return clean(ids.map((id) => wholeText(scope.getElementById(id))).join(" "));
+}
+
+function ownName(element: Element): string {
+  if (element instanceof HTMLImageElement) return clean(element.alt);
+  const given = isControl(element) ? controlName(element) : undefined;
+  if (given !== undefined) return given;
+  // The text of an editable element is what the user typed into it.
+  const typed = isEditable(element) && isSecretField(factsOf(element, ""));
+  return (typed ? "" : renderedText(element)) || clean(element.getAttribute("title"));
+}
+
+function controlName(control: Control): string | undefined {
+  const labels = clean([...(control.labels ?? [])].map(wholeText).join(" "));
+  if (labels) return labels;
+  if (/^(submit|button|reset)$/.test(control.type)) return clean(control.value);
+  return clean(control.getAttribute("placeholder")) || undefined;
+}

@@ -1,0 +1,124 @@
+// The page as lines of text, in which everything that can be acted on carries a reference.
+import { elementText, type PageAgent, type PageCondition, type PageRead } from "../methods";
+import {
+  type Control,
+  clean,
+  drawnChildren,
+  fields,
+  isControl,
+  isSecret,
+  isVisible,
+  renderedText,
+  roots,
+  short,
+  targetOf,
+} from "./elements";
+
+const SKIPPED = new Set(["script", "style", "noscript", "template", "head", "iframe", "svg", "canvas"]);
+const ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "menuitem", "option", "textbox", "combobox"];
+const ACTIONABLE = [
+  'a[href], button, input:not([type="hidden" i]), select, textarea, summary',
+  '[contenteditable=""], [contenteditable="true"]',
+  ...ROLES.map((role) => `[role="${role}"]`),
+].join(", ");
+
+/** Fills `references` with every element that can be acted on, also those past the limit. */
+export function readPage(references: Map<string, Element>, limit: number): PageRead {
+  const lines = pageLines(references);
+  let length = 0;
+  const cut = lines.findIndex((line) => {
+    length += line.length + 1;
+    return length - 1 > limit;
+  });
+  const kept = cut < 0 ? lines : lines.slice(0, cut);
+  const more = lines.length - kept.length;
+  return { title: document.title, url: location.href, text: kept.join("\n"), more, fields: fields() };
+}
+
+export function check(condition: PageCondition): ReturnType<PageAgent["check"]> {
+  if (condition.kind !== "selector") return verdict(showsText(condition.text) === (condition.kind === "text"));
+  try {
+    const first = document.querySelector(condition.selector);
+    return verdict(first !== null && isVisible(first));
+  } catch (error) {
+    return { kind: "bad-selector", error: error instanceof DOMException ? error.message : String(error) };
+  }
+}
+
+function verdict(met: boolean) {
+  return { kind: met ? "met" : "unmet" } as const;
+}
+
+function showsText(text: string): boolean {
+  // biome-ignore lint/performance/useDomNodeTextContent: the text must show
+  if (document.body?.innerText.includes(text)) return true;
+  // The body's text leaves out what components draw.
+  const [, components] = roots();
+  return components !== undefined && pageLines(new Map(), false).some((line) => line.includes(text));
+}
+
+/** Without `marked`, only the words: no references, roles or values. */
+function pageLines(references: Map<string, Element>, marked = true): string[] {
+  const lines: string[] = [];
+  let buffer = "";
+
+  function flush(line?: string): void {
+    lines.push(...[clean(buffer), line ?? ""].filter(Boolean));
+    buffer = "";
+  }
+
+  function visit(node: Node): void {
+    if (node instanceof Text) buffer += ` ${node.data}`;
+    if (!(node instanceof Element) || SKIPPED.has(node.localName)) return;
+    const { display } = getComputedStyle(node);
+    if (display !== "contents" && !node.checkVisibility({ visibilityProperty: true })) return;
+    const line = marked ? ownLine(node, references) : undefined;
+    if (line !== undefined) flush(line);
+    else if (node instanceof HTMLImageElement) buffer += marked ? imageText(node) : "";
+    else visitChildren(node, !display.startsWith("inline") && !(node instanceof HTMLSlotElement));
+  }
+
+  function visitChildren(element: Element, block: boolean): void {
+    if (block) flush();
+    for (const child of drawnChildren(element)) visit(child);
+    if (block) flush();
+  }
+
+  const start = document.body ?? document.documentElement;
+  if (start) visit(start);
+  flush();
+  return lines;
+}
+
+/** The line of an element that stands alone, and of which nothing inside is read. */
+function ownLine(element: Element, references: Map<string, Element>): string | undefined {
+  if (element.matches(ACTIONABLE)) {
+    const ref = `e${references.size + 1}`;
+    references.set(ref, element);
+    return `[${ref}] ${elementText(targetOf(element))}${stateOf(element)}`;
+  }
+  return element instanceof HTMLHeadingElement ? `heading “${short(renderedText(element))}”` : undefined;
+}
+
+function imageText({ alt }: HTMLImageElement): string {
+  return clean(alt) && ` [image “${short(clean(alt))}”]`;
+}
+
+function stateOf(element: Element): string {
+  if (isControl(element)) {
+    if (isSecret(element)) return " (a password or code field: the user types it, never Tolvan)";
+    return `${heldBy(element)}${element.disabled ? " (disabled)" : ""}`;
+  }
+  if (element instanceof HTMLAnchorElement) {
+    const here = `${location.origin}/`;
+    return ` → ${element.href.startsWith(here) ? element.href.slice(here.length - 1) : element.href}`;
+  }
+  return element instanceof HTMLButtonElement && element.disabled ? " (disabled)" : "";
+}
+
+function heldBy(control: Control): string {
+  if (control instanceof HTMLSelectElement) return ` = “${short(clean(control.selectedOptions[0]?.text))}”`;
+  if (control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type))
+    return control.checked ? " (checked)" : " (not checked)";
+  return control.value && ` = “${short(control.value)}”`;
+}

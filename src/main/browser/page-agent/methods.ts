@@ -1,0 +1,59 @@
+// What the main process can ask of the agent in a page, and what it answers.
+import type { FieldFacts } from "./secret-field";
+
+/** The attribute by which the page's own world finds the file input that the agent chose. */
+export const UPLOAD_MARKER = "data-tolvan-upload";
+
+export interface ElementTarget {
+  readonly role: string;
+  readonly name: string;
+}
+
+export function elementText({ role, name }: ElementTarget): string {
+  return name ? `${role} “${name}”` : role;
+}
+
+export interface PageRead {
+  readonly title: string;
+  readonly url: string;
+  readonly text: string;
+  /** How many lines did not fit. */
+  readonly more: number;
+  readonly fields: readonly FieldFacts[];
+}
+
+export type PageCondition =
+  | { readonly kind: "selector"; readonly selector: string }
+  | { readonly kind: "text" | "text-gone"; readonly text: string };
+
+type About<Kind extends string, More = unknown> = { readonly kind: Kind; readonly target: ElementTarget } & More;
+
+export type Refusal =
+  | { readonly kind: "missing" }
+  | About<"disabled" | "secret" | "not-editable" | "hidden" | "not-focusable" | "frame">
+  | About<"not-select" | "one-option" | "not-file" | "one-file">
+  | About<"covered", { readonly by: ElementTarget }>
+  | About<"no-option", { readonly value: string; readonly options: readonly string[] }>;
+
+/** `mark` is the label that shows the user where the agent acted. */
+export interface PageAgent {
+  /** Numbers the elements anew: the references of an earlier read are forgotten. */
+  read(limit: number): PageRead;
+  fields(): FieldFacts[];
+  click(ref: string, mark: string): About<"clicked"> | Refusal;
+  type(ref: string, text: string, submit: boolean, mark: string): About<"typed"> | Refusal;
+  /** Where in the viewport the pointer reaches the element. */
+  point(ref: string, mark: string): About<"point", { readonly x: number; readonly y: number }> | Refusal;
+  /** Until `keysDone`, no key reaches a secret field. */
+  keys(ref: string | null, mark: string): { readonly kind: "ready"; readonly target: ElementTarget | null } | Refusal;
+  keysDone(): { readonly blocked: boolean };
+  select(
+    ref: string,
+    values: readonly string[],
+    mark: string,
+  ): About<"selected", { readonly chosen: readonly string[] }> | Refusal;
+  fileInput(ref: string, files: number, nonce: string, mark: string): About<"marked"> | Refusal;
+  check(
+    condition: PageCondition,
+  ): { readonly kind: "met" | "unmet" } | { readonly kind: "bad-selector"; error: string };
+}

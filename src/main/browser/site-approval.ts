@@ -1,0 +1,42 @@
+// Which addresses the browser opens, and which of them the agent may open without asking.
+
+/** The page that a typed text means. Without a scheme it is http on this computer and https anywhere else. */
+export function webAddress(address: string): URL {
+  const text = address.trim();
+  const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(text);
+  const full = hasScheme ? text : `http://${text}`;
+  if (!URL.canParse(full)) throw new Error(`"${text}" is not a web address.`);
+  const url = new URL(full);
+  if (!isWeb(url)) throw new Error(`Only http and https pages open in the browser, not ${url.protocol}`);
+  return hasScheme || isLocalPage(url) ? url : new URL(`https://${text}`);
+}
+
+/** An address that a page or the history gave; nothing unless it is one of the web. */
+export function webPage(address: string | null): URL | undefined {
+  const url = address !== null && URL.canParse(address) ? new URL(address) : undefined;
+  return url && isWeb(url) ? url : undefined;
+}
+
+export function isLocalPage({ hostname }: URL): boolean {
+  return /^((.*\.)?localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(hostname);
+}
+
+/**
+ * What "Always" allows, with every host below it: the host without a leading "www.". That stays where the rest is a
+ * name under which anybody can have a site, such as "com", "co.uk" or "github.io".
+ */
+export async function siteOf({ hostname }: URL): Promise<string> {
+  if (!hostname.startsWith("www.")) return hostname;
+  const rest = hostname.slice("www.".length);
+  // The list of public suffixes is large, and most starts never need it.
+  const { getDomain } = await import("tldts");
+  return getDomain(rest, { allowPrivateDomains: true }) === null ? hostname : rest;
+}
+
+export function needsApproval(url: URL, allowed: readonly string[]): boolean {
+  return !isLocalPage(url) && !allowed.some((site) => url.hostname === site || url.hostname.endsWith(`.${site}`));
+}
+
+function isWeb({ protocol }: URL): boolean {
+  return protocol === "http:" || protocol === "https:";
+}
