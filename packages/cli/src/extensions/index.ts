@@ -2,6 +2,7 @@
 import type { NamedExtension } from "../api/extension-api";
 import { agentsExtension } from "./agents";
 import { approvalExtension } from "./approval";
+import { codemodeExtension } from "./codemode";
 import { cronExtension } from "./cron";
 import { goalsExtension } from "./goals";
 import { hooksExtension } from "./hooks";
@@ -9,6 +10,7 @@ import { createMcpExtension } from "./mcp";
 import { questionsExtension } from "./questions";
 import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
+import { toolSearchExtension } from "./tool-search";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
@@ -24,6 +26,8 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "goals", builtin: true, factory: goalsExtension },
   { name: "cron", builtin: true, factory: cronExtension },
   { name: "hooks", builtin: true, factory: hooksExtension },
+  { name: "tool-search", builtin: true, factory: toolSearchExtension },
+  { name: "codemode", builtin: true, factory: codemodeExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {
