@@ -1,7 +1,7 @@
 // Items only name their images. The pixels are fetched when one shows, and the last few are kept.
 import { useEffect, useState } from "react";
+import { RecentlyUsed, Results } from "../../shared/recently-used";
 import { request } from "../request";
-import { RecentlyUsed, Results } from "./recently-used";
 
 const KEPT = 24;
 const KEPT_SHAPES = 1000;

@@ -1,5 +1,5 @@
 // The page's diagrams: each is drawn once in a scheme, and cleaned before it may become page content.
-import { Results } from "../recently-used";
+import { Results } from "../../../shared/recently-used";
 import { callsTo } from "../worker-calls";
 import type { DiagramResult, DiagramSource, Theme } from "./draw";
 

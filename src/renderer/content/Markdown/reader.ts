@@ -1,7 +1,7 @@
 // Reads a text as it grows. What can no longer change is parsed once and keeps its identity, so the last token of a
 // long reply costs as much as the first.
 import type { Code, List, RootContent, Table } from "mdast";
-import { RecentlyUsed } from "../recently-used";
+import { RecentlyUsed } from "../../../shared/recently-used";
 import { completed } from "./half-written";
 import { parse, startOf } from "./parse";
 

@@ -1,6 +1,6 @@
 // Colours for code, in both schemes at once: a change of the scheme needs no new work.
 import type { CSSProperties } from "react";
-import { Results } from "../recently-used";
+import { Results } from "../../../shared/recently-used";
 import { callsTo } from "../worker-calls";
 import type { Code, HighlightedLines, HighlightToken } from "./tokenize";
 
