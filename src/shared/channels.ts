@@ -23,6 +23,7 @@ export type StreamName =
   | "models"
   | "output"
   | "packages"
+  | "servers"
   | "session"
   | "settings"
   | "side"

@@ -30,6 +30,7 @@ function finders(services: Services): Record<StreamName, Finder> {
     files: ofSession((session) => session.files.stream),
     models: () => services.catalog.stream,
     output: ofItem((session, id) => session.conversation.outputStream(id)),
+    servers: () => services.remote.stream,
     packages: () => services.extensions.stream,
     session: ofSession((session) => session.stream),
     settings: () => services.settings.stream,

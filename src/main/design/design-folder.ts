@@ -1,6 +1,6 @@
 // The session's folder as designs read and write it: every path is kept inside, after its links were followed.
-import { lstat, mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, join, posix, relative } from "node:path";
+import { lstat, mkdir, readdir, realpath, writeFile } from "node:fs/promises";
+import localPath, { type PlatformPath, posix } from "node:path";
 import { isInside, readRegularFile } from "@tolvan-ai/base";
 
 export const DESIGN_FILE_LIMIT = 20 * 1024 * 1024;
@@ -59,48 +59,79 @@ export function cleanPath(path: string): string {
   return normal === "." ? "" : normal;
 }
 
-/** The path with its links resolved; nothing when it leads nowhere. */
-async function find(base: string, path: string): Promise<string | undefined> {
-  const real = await realpath(join(base, cleanPath(path))).catch(() => undefined);
-  if (real !== undefined && !isInside(base, real)) throw outside(path);
-  return real;
+/** The file system on which a folder lies. */
+interface Disk {
+  readonly path: PlatformPath;
+  realPath(path: string): Promise<string>;
+  /** As `realPath`, but nothing for a path that leads nowhere. */
+  find(path: string): Promise<string | undefined>;
+  /** Of the path itself, also when it is a link. */
+  facts(path: string): Promise<{ isFile: boolean; size: number } | undefined>;
+  read(file: string): Promise<Buffer>;
+  list(folder: string): Promise<string[]>;
+  /** Makes the folders that are missing. */
+  write(file: string, data: string | Uint8Array): Promise<void>;
 }
 
-/** A path that does not exist yet is judged by its deepest ancestor that does. */
-async function placeNew(base: string, path: string): Promise<string> {
-  const real = await find(base, path);
-  if (real !== undefined) return real;
-  const named = join(base, cleanPath(path));
-  // A link to nothing cannot be resolved, yet a write would follow it wherever it points.
-  if ((await lstat(named).catch(() => undefined))?.isSymbolicLink()) throw outside(path);
-  return join(await placeNew(base, relative(base, dirname(named))), basename(named));
-}
+/** `folder` is asked at each use: a session's folder can change. */
+export function designFolderOn(folder: () => string, disk: Disk): DesignFolder {
+  const { basename, dirname, join, relative } = disk.path;
 
-/** The design files of a folder on this computer. `folder` is asked at each use: a session's folder can change. */
-export function localDesignFolder(folder: () => string): DesignFolder {
-  const existing = async (path: string) => {
-    const real = await find(await realpath(folder()), path);
+  async function find(base: string, path: string): Promise<string | undefined> {
+    const real = await disk.find(join(base, cleanPath(path)));
+    if (real !== undefined && !isInside(base, real, disk.path)) throw outside(path);
+    return real;
+  }
+
+  /** A path that does not exist yet is judged by its deepest ancestor that does. */
+  async function placeNew(base: string, path: string): Promise<string> {
+    const real = await find(base, path);
+    if (real !== undefined) return real;
+    const named = join(base, cleanPath(path));
+    // A link to nothing cannot be resolved, yet a write would follow it wherever it points.
+    if (await disk.facts(named)) throw outside(path);
+    return join(await placeNew(base, relative(base, dirname(named))), basename(named));
+  }
+
+  async function existing(path: string): Promise<string> {
+    const real = await find(await disk.realPath(folder()), path);
     if (real === undefined) throw new Error(`${path} does not exist in the session's folder.`);
     return real;
-  };
+  }
+
   return {
     get root() {
       return folder();
     },
     async read(path) {
       const file = await existing(path);
-      const facts = await stat(file);
-      if (!facts.isFile()) throw new Error(`${path} is not a file.`);
+      const facts = await disk.facts(file);
+      if (!facts?.isFile) throw new Error(`${path} is not a file.`);
       if (facts.size > DESIGN_FILE_LIMIT) throw new Error(`${path} is larger than ${DESIGN_FILE_LIMIT} bytes.`);
-      return readRegularFile(file, DESIGN_FILE_LIMIT);
+      return disk.read(file);
     },
-    exists: async (path) => (await find(await realpath(folder()), path)) !== undefined,
-    list: async (path) => readdir(await existing(path)),
-    async write(path, data) {
-      const file = await placeNew(await realpath(folder()), path);
-      await mkdir(dirname(file), { recursive: true });
-      await writeFile(file, data);
-    },
+    exists: async (path) => (await find(await disk.realPath(folder()), path)) !== undefined,
+    list: async (path) => disk.list(await existing(path)),
+    write: async (path, data) => disk.write(await placeNew(await disk.realPath(folder()), path), data),
     full: (path) => join(folder(), cleanPath(path)),
   };
+}
+
+/** The design files of a folder on this computer. */
+export function localDesignFolder(folder: () => string): DesignFolder {
+  return designFolderOn(folder, {
+    path: localPath,
+    realPath: (path) => realpath(path),
+    find: (path) => realpath(path).catch(() => undefined),
+    async facts(path) {
+      const facts = await lstat(path).catch(() => undefined);
+      return facts && { isFile: facts.isFile(), size: facts.size };
+    },
+    read: (file) => readRegularFile(file, DESIGN_FILE_LIMIT),
+    list: (path) => readdir(path),
+    async write(file, data) {
+      await mkdir(localPath.dirname(file), { recursive: true });
+      await writeFile(file, data);
+    },
+  });
 }

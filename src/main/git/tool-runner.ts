@@ -3,7 +3,7 @@
 import { constants, isUtf8 } from "node:buffer";
 import { runProgram } from "@tolvan-ai/base";
 
-const TOOL_ENV = {
+export const TOOL_ENV = {
   // No question for credentials, no wildcards in paths, and no lock on the index just to refresh it.
   git: { GIT_TERMINAL_PROMPT: "0", GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" },
   gh: { GH_PROMPT_DISABLED: "1", GH_NO_UPDATE_NOTIFIER: "1", NO_COLOR: "1" },

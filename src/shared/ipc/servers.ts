@@ -1,8 +1,9 @@
 // Remote machines reached over SSH.
 import { Type } from "@sinclair/typebox";
 import { FilePath, Id, list, orNull, request, text, variant, whole, YesNo } from "../schema";
+import { type DirListing, type ImportableHosts, type ServersView, type ServerTest, SSH_ALIAS } from "../servers";
 
-const Alias = text(1, 255, "^[^\\s*?!,]+$");
+const Alias = text(1, 255, SSH_ALIAS.source);
 // Neither may begin with "-": both end up beside a command's options.
 const HostName = text(1, 255, "^[^\\s-][^\\s]*$");
 const UserName = text(1, 128, "^[^\\s@-][^\\s@]*$");
@@ -22,16 +23,16 @@ const PromptAnswerSchema = Type.Union([
 ]);
 
 export const serverRequests = {
-  "servers.refresh": request({}).answers<unknown>(),
-  "servers.importable": request({}).answers<unknown>(),
+  "servers.refresh": request({}).answers<ServersView>(),
+  "servers.importable": request({}).answers<ImportableHosts>(),
   "servers.add": request(Server).answers<{ serverId: string }>(),
   "servers.import": request({ aliases: list(Alias, 500, 1) }),
   "servers.update": request({ ...ServerId, ...Server }),
   "servers.remove": request(ServerId),
-  "servers.test": request(ServerId).answers<{ uname: string; home: string }>(),
+  "servers.test": request(ServerId).answers<ServerTest>(),
   "servers.connect": request(ServerId),
   "servers.disconnect": request(ServerId),
-  "servers.listDir": request({ ...ServerId, path: orNull(FilePath) }).answers<unknown>(),
+  "servers.listDir": request({ ...ServerId, path: orNull(FilePath) }).answers<DirListing>(),
   "servers.openConfig": request({ create: YesNo }).answers<{ kind: "missing"; file: string } | { kind: "opened" }>(),
   "servers.answer": request({ promptId: Id, answer: PromptAnswerSchema }),
   "servers.pickKey": request({}).answers<string | null>(),

@@ -31,6 +31,8 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   exposure?: ToolExposure;
   /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
   approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
+  /** For a tool that edits files of another machine, where its path lands there. Only the application is believed. */
+  placeOfFile?(path: string, ctx: ToolContext): Promise<"project" | "elsewhere" | "guarded">;
   /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */
   execute(
     callId: string,

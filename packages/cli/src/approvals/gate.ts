@@ -72,7 +72,8 @@ async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["
 async function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
   if (subject.kind === "edit") {
-    return { kind: "edit", place: placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
+    const stated = tool.origin === "foreign" ? undefined : await tool.definition.placeOfFile?.(subject.path, context);
+    return { kind: "edit", place: stated ?? placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
   }
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);

@@ -16,8 +16,11 @@ export function plansFolder(cwd: string): string {
 }
 
 /** Where a write to the absolute path would land, links followed. */
-export function placeOfFile(file: string, { cwd, agentDir }: { cwd: string; agentDir: string }): FilePlace {
-  const [root, target, home] = [realPath(cwd), realPath(file), realPath(homedir())];
+export function placeOfFile(
+  file: string,
+  { cwd, agentDir, homeDir = homedir() }: { cwd: string; agentDir: string; homeDir?: string },
+): FilePlace {
+  const [root, target, home] = [realPath(cwd), realPath(file), realPath(homeDir)];
   // The agent checks off the steps of its plans there.
   if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";
   const inProject = isInside(root, target);

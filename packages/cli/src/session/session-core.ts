@@ -12,7 +12,7 @@ import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
-import { BackgroundCommands, createBuiltInTools } from "../tools";
+import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
 import { TurnFiles } from "../turn-files";
 import { Binding } from "./binding";
 import { CacheWarmer } from "./cache-warmer";
@@ -66,7 +66,8 @@ export class SessionCore {
       beforeChange: (path) => this.turnFiles.beforeChange(path),
       taskStoppers: () => extensions.getTaskStoppers(),
     });
-    this.toolbox = new Toolbox({ ...options, builtIn, extensionTools: () => extensions.tools() });
+    const customTools = options.customTools?.map((tool) => withBackground(tool, this.background));
+    this.toolbox = new Toolbox({ ...options, builtIn, customTools, extensionTools: () => extensions.tools() });
     this.context = createContext(options, this);
 
     const gate = new ApprovalGate({ mode: () => this.gateMode(), setMode: (mode) => this.setApprovalMode(mode) });

@@ -15,9 +15,9 @@ import {
   withNotices,
 } from "./truncate";
 
-const DEFAULT_LIMIT = 100;
+export const GREP_LIMIT = 100;
 
-const GrepArguments = Type.Object({
+export const GrepArguments = Type.Object({
   pattern: Type.String({
     minLength: 1,
     description: "A regular expression without look-around, or plain text with literal",
@@ -29,11 +29,11 @@ const GrepArguments = Type.Object({
   ignoreCase: Type.Optional(Type.Boolean()),
   literal: Type.Optional(Type.Boolean({ description: "Take the pattern as plain text" })),
   context: Type.Optional(Type.Integer({ minimum: 0, description: "Lines to show before and after each match" })),
-  limit: Type.Optional(Type.Integer({ minimum: 1, description: `The most matches to give (${DEFAULT_LIMIT})` })),
+  limit: Type.Optional(Type.Integer({ minimum: 1, description: `The most matches to give (${GREP_LIMIT})` })),
 });
-type GrepArguments = Static<typeof GrepArguments>;
+export type GrepArguments = Static<typeof GrepArguments>;
 
-interface Hit {
+export interface GrepHit {
   readonly file: string;
   readonly text: string;
   readonly isMatch: boolean;
@@ -53,7 +53,7 @@ function searchOptions({ pattern, glob, ignoreCase, literal, context = 0 }: Grep
   ];
 }
 
-function readHit(record: string): Hit {
+function readHit(record: string): GrepHit {
   const [, file, line, mark, content] = /^(?:\.\/)?([^\0]*)\0(\d+)([:-])(.*?)\r?$/s.exec(record) ?? [];
   // The program's own remark that a binary file matches.
   if (file === undefined || content === undefined) return { file: record, text: record, isMatch: true, isCut: false };
@@ -61,8 +61,8 @@ function readHit(record: string): Hit {
   return { file, text: `${file}${mark}${line}${mark} ${text}`, isMatch: mark === ":", isCut: truncated };
 }
 
-async function collect(records: AsyncIterable<string>, { limit = DEFAULT_LIMIT, context = 0 }: GrepArguments) {
-  const hits: Hit[] = [];
+async function collect(records: AsyncIterable<string>, { limit = GREP_LIMIT, context = 0 }: GrepArguments) {
+  const hits: GrepHit[] = [];
   let matches = 0;
   let characters = 0;
   for await (const record of records) {
@@ -79,7 +79,7 @@ async function collect(records: AsyncIterable<string>, { limit = DEFAULT_LIMIT, 
   return { hits, reachedLimit: undefined };
 }
 
-function grepResult(hits: readonly Hit[], reachedLimit: number | undefined): ToolResult {
+export function grepResult(hits: readonly GrepHit[], reachedLimit: number | undefined): ToolResult {
   if (hits.length === 0) return textResult("No matches found");
   // Files are searched side by side and end in any order.
   const sorted = hits.toSorted((a, b) => Number(a.file > b.file) - Number(a.file < b.file));

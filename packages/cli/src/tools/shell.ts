@@ -116,8 +116,17 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
   });
 }
 
+const remakers = new WeakMap<ToolDefinition, (background: BackgroundCommands) => ToolDefinition>();
+
 export function createBashToolDefinition(cwd: string, options: ShellToolOptions = {}): ToolDefinition {
-  return createShellTool("bash", "Bash", cwd, options);
+  const tool = createShellTool("bash", "Bash", cwd, options);
+  remakers.set(tool, (background) => createShellTool("bash", "Bash", cwd, { ...options, background }));
+  return tool;
+}
+
+/** A bash tool that was made before its session gets that session's background commands; any other stays as it is. */
+export function withBackground(tool: ToolDefinition, background: BackgroundCommands): ToolDefinition {
+  return remakers.get(tool)?.(background) ?? tool;
 }
 
 export function createPowerShellToolDefinition(cwd: string, options: ShellToolOptions = {}): ToolDefinition {

@@ -39,9 +39,11 @@ export function filesHandlers(services: Services) {
       await system.openPath(file.full);
     },
     "files.complete": ({ scope, query }) => {
-      const folder =
-        scope.kind === "session" ? directory.cwd(scope.sessionId) : requireWorkspace(store, scope.workspaceId).folder;
-      return fileIndex.complete(folder, query, COMPLETION_LIMIT);
+      const inSession = scope.kind === "session";
+      const workspace = inSession ? sessionWorkspace(scope.sessionId) : requireWorkspace(store, scope.workspaceId);
+      const lister = services.remote.fileLister(workspace);
+      const folder = inSession && !lister ? directory.cwd(scope.sessionId) : workspace.folder;
+      return fileIndex.complete(folder, query, COMPLETION_LIMIT, lister);
     },
   } satisfies RequestHandlers;
 }

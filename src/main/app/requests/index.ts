@@ -11,6 +11,7 @@ import { desktopSettingsHandlers, frameHandlers } from "./frame";
 import { gitHandlers, pullRequestHandlers } from "./git";
 import { modelDefaultsHandlers, modelHandlers, providerHandlers } from "./models";
 import { panelHandlers } from "./panel";
+import { serverHandlers } from "./servers";
 import { sessionHandlers } from "./session";
 import { sessionListHandlers } from "./session-list";
 import { terminalHandlers } from "./terminal";
@@ -34,6 +35,7 @@ const FAMILIES = [
   panelHandlers,
   providerHandlers,
   pullRequestHandlers,
+  serverHandlers,
   sessionHandlers,
   sessionListHandlers,
   terminalHandlers,

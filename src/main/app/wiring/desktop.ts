@@ -15,7 +15,8 @@ const RUN_END_TITLES: Readonly<Record<RunEnd, StringKey>> = {
   "goal-stopped": "notify.goalStopped",
 };
 
-export function wireDesktop(frame: Frame, { host, events }: Sessions) {
+/** `onStopped` ends what the sessions needed in order to stop. */
+export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped: () => void) {
   const { shell, store, windows, t } = frame;
 
   const notifier: NotifierOptions = {
@@ -61,7 +62,7 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions) {
   });
   stopSessionsBeforeQuit(shell, () => {
     tray.destroy();
-    return host.dispose();
+    return host.dispose().finally(onStopped);
   });
 
   return { refreshTray };

@@ -17,6 +17,7 @@ import { wireExtensions } from "./extensions";
 import { wireModels } from "./models";
 import { wirePlaces } from "./places";
 import { wireRecovery } from "./recovery";
+import { wireRemote } from "./remote";
 import { wireSessions } from "./sessions";
 import { wireSettings } from "./settings";
 
@@ -42,18 +43,21 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   );
   const fileIndex = new FileIndex();
   const browser = wireBrowser(frame);
+  const remote = wireRemote(frame, fileIndex);
   const settings = wireSettings(frame, cliSettings);
 
   const sessions = wireSessions(frame, {
     git,
     fileIndex,
     createBrowser: browser.createBrowser,
+    remote: remote.target,
+    remoteFolders: remote.folders,
     trusted: (folder) => trust.trusted(folder),
     vouchedFor: (folder) => trust.vouchedFor(folder),
     registerProviders,
   });
 
-  const desktop = wireDesktop(frame, sessions);
+  const desktop = wireDesktop(frame, sessions, () => remote.servers.dispose());
   const recovery = wireRecovery(frame, sessions);
   const places = wirePlaces(frame, { sessions, git, trust });
   const models = wireModels(frame, { sessions, catalog, modelSettings });
@@ -74,6 +78,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     permissions,
     places,
     recovery,
+    remote,
     runTool,
     sessions,
     settings,

@@ -6,7 +6,7 @@ import type { Decision, RunEnd } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
 import type { GitService } from "../../git/git-service";
 import { SessionCatalog } from "../../projects/session-catalog";
-import { SessionDirectory } from "../../projects/sessions";
+import { type RemoteFolders, SessionDirectory } from "../../projects/sessions";
 import { ensureDefaultWorkspace } from "../../projects/workspaces";
 import { SessionHost, type SessionHostOptions } from "../../session/session-host";
 import type { Frame } from "../frame";
@@ -28,12 +28,13 @@ export type Sessions = ReturnType<typeof wireSessions>;
 interface SessionLinks extends Pick<SessionHostOptions, "trusted" | "registerProviders" | "createBrowser" | "remote"> {
   readonly git: GitService;
   readonly fileIndex: FileIndex;
+  readonly remoteFolders: RemoteFolders;
   readonly vouchedFor: (folder: string) => boolean;
 }
 
 export function wireSessions(
   { store, system, windows, t }: Frame,
-  { git, fileIndex, vouchedFor, ...hostOptions }: SessionLinks,
+  { git, fileIndex, remoteFolders, vouchedFor, ...hostOptions }: SessionLinks,
 ) {
   ensureDefaultWorkspace(store, () => system.defaultFolder);
 
@@ -60,6 +61,7 @@ export function wireSessions(
     host,
     catalog: new SessionCatalog(),
     files: fileIndex,
+    remote: remoteFolders,
     trash: system.trash,
     defaultName: () => t("workspace.default"),
     vouchedFor,

@@ -4,6 +4,7 @@ import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isInside } from "@tolvan-ai/base";
 import type { FolderEntry, FolderListing } from "../../../shared/files";
+import type { TreeStatus } from "../../git/git-service";
 
 const MAX_ENTRIES = 2_000;
 
@@ -25,6 +26,24 @@ export async function entryKind(
   } catch {
     return null;
   }
+}
+
+/** `parent` is the listed folder's path in the session's folder. */
+export function folderEntry(
+  parent: string,
+  name: string,
+  type: Pick<FolderEntry, "kind" | "outside">,
+  status: TreeStatus | null,
+): FolderEntry {
+  const path = parent === "" ? name : `${parent}/${name}`;
+  const folder = type.kind === "folder";
+  return {
+    name,
+    path,
+    ...type,
+    status: folder ? null : (status?.changed.get(path) ?? null),
+    ignored: status !== null && ignoredPath(status.ignored, path, folder),
+  };
 }
 
 export function folderListing(entries: readonly FolderEntry[]): FolderListing {

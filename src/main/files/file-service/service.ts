@@ -6,12 +6,12 @@ import { overwrite } from "@tolvan-ai/cli";
 import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../../shared/files";
 import type { TreeStatus } from "../../git/git-service";
 import { type FolderWatch, FolderWatcher } from "../file-watch";
-import { entryKind, folderListing, ignoredPath } from "./listing";
+import { entryKind, folderEntry, folderListing } from "./listing";
 import { fileView, saveText } from "./previews";
 import { outsideError, type ResolvedPath, resolveInside } from "./resolve";
 
-const STATUS_TTL_MS = 2_000;
-const SEARCH_LIMIT = 50;
+export const STATUS_TTL_MS = 2_000;
+export const SEARCH_LIMIT = 50;
 
 export interface FileServiceOptions {
   readonly cwd: () => string;
@@ -86,16 +86,7 @@ export class FileService {
     const entries: FolderEntry[] = [];
     for (const entry of found) {
       const type = entry.name === ".git" ? null : await entryKind(root, listed.full, entry);
-      if (!type) continue;
-      const path = listed.path === "" ? entry.name : `${listed.path}/${entry.name}`;
-      const folder = type.kind === "folder";
-      entries.push({
-        name: entry.name,
-        path,
-        ...type,
-        status: folder ? null : (status?.changed.get(path) ?? null),
-        ignored: status !== null && ignoredPath(status.ignored, path, folder),
-      });
+      if (type) entries.push(folderEntry(listed.path, entry.name, type, status));
     }
     return folderListing(entries);
   }

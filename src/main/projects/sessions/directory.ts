@@ -36,10 +36,10 @@ const SEARCH_LIMIT = 20;
 
 /** What the workspaces on servers need of this computer. */
 export interface RemoteFolders {
-  /** Where the files of the workspace's sessions are kept. */
-  sessionDir(workspace: Workspace): string;
-  /** Makes the local folder that stands in for the remote one. */
-  standIn(workspace: Workspace): Promise<void>;
+  /** Where the files of a server's sessions are kept. */
+  sessionDir(serverId: string): string;
+  /** Makes the local folder that stands in for a remote one, and gives its path. */
+  standIn(serverId: string, path: string): Promise<string>;
 }
 
 export interface DirectoryOptions {
@@ -270,7 +270,7 @@ export class SessionDirectory {
   }
 
   private sessionDir(workspace: Workspace): string | undefined {
-    return workspace.remote && this.options.remote?.sessionDir(workspace);
+    return workspace.remote && this.options.remote?.sessionDir(workspace.remote.machine.serverId);
   }
 
   /** Makes the folders that are ours to make: the default workspace's, and a remote one's stand-in. */
@@ -279,7 +279,7 @@ export class SessionDirectory {
     if (workspace.default) await mkdir(workspace.folder, { recursive: true });
     if (!workspace.remote) return workspace;
     if (!this.options.remote) throw new Error(`No server ${workspace.remote.machine.serverId}.`);
-    await this.options.remote.standIn(workspace);
+    await this.options.remote.standIn(workspace.remote.machine.serverId, workspace.remote.path);
     return workspace;
   }
 

@@ -4,6 +4,7 @@ import type { Duplex } from "node:stream";
 import type { Client } from "ssh2";
 import type { Endpoint, Route } from "./endpoint";
 import { Handshake, type HandshakeOptions } from "./handshake";
+import { sshLibrary } from "./library";
 
 /** For the goodbye to be sent. A link that has gone silent would keep its socket for ever. */
 const LINGER_MS = 1_000;
@@ -43,7 +44,7 @@ export class Chain {
   }
 
   private async hop(endpoint: Endpoint): Promise<Client> {
-    const client = new (await import("ssh2")).default.Client();
+    const client = new (await sshLibrary()).Client();
     const before = this.clients.at(-1);
     const closed = () => this.onClose(this.lastError ?? "The connection closed.");
     this.clients.push(client);

@@ -9,20 +9,13 @@ import type { Client, ClientChannel, ExecOptions, SFTPWrapper } from "ssh2";
 import { Disconnected } from "../machine";
 
 const CHANNEL_WAIT_MS = 30_000;
+const SFTP_START_MS = 20_000;
 /** The server frees a place a moment after the channel has closed, without a word. */
 const RETRY_MS = 200;
 
 /** The refusal of a channel as such, not of what was asked on it. */
 function isRefusal(error: unknown): boolean {
   return isRecord(error) && typeof error["reason"] === "number";
-}
-
-function sftpFailure(name: string, error: unknown): Error {
-  const printed = isRecord(error) && error["level"] === "sftp-protocol";
-  const cause = printed
-    ? "a login script there prints text; let it print only in interactive shells."
-    : `it offers no SFTP (${errorMessage(error)}).`;
-  return new Error(`The files on ${name} cannot be reached: ${cause}`);
 }
 
 export class Link {
@@ -143,18 +136,23 @@ export class Link {
     const forget = () => {
       if (this.sftp === opening) this.sftp = undefined;
     };
-    const opening = this.whenFree(() =>
-      this.request<SFTPWrapper>((resolve, reject) =>
-        this.client.sftp((error, sftp) => {
-          this.lacksSftp = Boolean(error) && !isRefusal(error);
-          if (error) return reject(this.lacksSftp ? sftpFailure(this.name, error) : error);
-          resolve(sftp.on("error", forget).on("end", forget));
-        }),
-      ),
-    );
+    const opening = this.whenFree(() => this.startSftp()).then((sftp) => sftp.on("error", forget).on("end", forget));
     opening.catch(forget);
     this.sftp = opening;
     return opening;
+  }
+
+  private async startSftp(): Promise<SFTPWrapper> {
+    const starting = this.request<SFTPWrapper>((resolve, reject) =>
+      this.client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp.on("error", () => {})))),
+    );
+    const outcome = await within(SFTP_START_MS, starting).catch((error: unknown) => {
+      if (isRefusal(error) || error instanceof Disconnected) throw error;
+      return errorMessage(error);
+    });
+    this.lacksSftp = typeof outcome !== "object";
+    if (typeof outcome === "object") return outcome;
+    throw new Error(`The files on ${this.name} cannot be reached: it offers no SFTP (${outcome ?? "no answer"}).`);
   }
 
   private async closeSftp(): Promise<void> {

@@ -4,6 +4,7 @@ import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ss
 import type { MachineAsk } from "../../../shared/servers";
 import type { PromptReply } from "../machine-prompts";
 import type { Endpoint } from "./endpoint";
+import { sshLibrary } from "./library";
 
 const SECRET_TRIES = 3;
 const MAX_KEY_BYTES = 1024 * 1024;
@@ -19,7 +20,7 @@ export interface SignInOptions {
 async function readKey(keyFile: string, { ask, note }: SignInOptions): Promise<ParsedKey | "cancelled" | undefined> {
   const bytes = await readRegularFile(keyFile, MAX_KEY_BYTES).catch(() => undefined);
   if (!bytes) return undefined;
-  const { parseKey } = (await import("ssh2")).default.utils;
+  const { parseKey } = (await sshLibrary()).utils;
   let key = parseKey(bytes);
   for (let asks = 0; key instanceof Error && /passphrase/i.test(key.message) && asks < SECRET_TRIES; asks++) {
     const reply = await ask({ kind: "passphrase", keyFile, retry: asks > 0 });

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
-import { mountSmallDisk } from "../../../testing/faults";
+import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { isAlive } from "../../../testing/processes";
 import { sshTest, testMachine } from "../../../testing/remote";
@@ -45,13 +45,13 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
 sshTest(
   "stops a command with its children: also one that ignores TERM, has barely begun, or lies behind a dead link",
   async () => {
-    const { machine, sshd, home } = await testMachine({ keepaliveIntervalMs: 500 });
+    const { machine, sshd, home } = await testMachine({ keepaliveIntervalMs: 1_000 });
     const deaf = await started(machine, "(trap '' TERM; exec sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1') & wait");
     deaf.stop();
     expect(await deaf.end).toEqual({ kind: "aborted" });
 
     const early = new AbortController();
-    const end = machine.run("sleep 1; touch late", { cwd: home, signal: early.signal });
+    const end = machine.run("sleep 100; : barely begun", { cwd: home, signal: early.signal });
     setImmediate(() => early.abort());
     expect(await end).toEqual({ kind: "aborted" });
     await expect.poll(() => isAlive(deaf.pid)).toBe(false);
@@ -62,7 +62,7 @@ sshTest(
     expect(await cutOff.end).toEqual({ kind: "aborted" });
     await expect.poll(() => machine.hasCommand("sh")).toBe(true);
     await expect.poll(() => isAlive(cutOff.pid)).toBe(false);
-    expect(readdirSync(home)).toEqual([]);
+    expect(processesWith("barely begun", home)).toEqual([]);
   },
 );
 
@@ -85,15 +85,13 @@ sshTest("lets commands wait for a free channel, and stops one while all are take
   }
 });
 
-sshTest("keeps a login script's talk out of the output, and says why files cannot be reached", async () => {
+sshTest("keeps a login script's talk out of output and files, and says why files cannot be reached", async () => {
   const talking = await testMachine({
-    config: ['ForceCommand echo 42 g; printf Hi >&2; eval "$SSH_ORIGINAL_COMMAND"'],
+    config: ['ForceCommand echo 字 g; printf Hi >&2; eval "$SSH_ORIGINAL_COMMAND"'],
   });
   const { stdout, stderr } = await runCollected(talking.machine, "echo out; echo err >&2", { cwd: "/" });
   expect([`${stdout}`, `${stderr}`]).toEqual(["out\n", "err\n"]);
-  await expect(talking.machine.home()).rejects.toThrow(
-    "The files on atlas cannot be reached: a login script there prints",
-  );
+  expect(await talking.machine.home()).toBe(talking.home);
 
   const without = await testMachine({ sftp: false });
   await expect(without.machine.facts()).rejects.toThrow("it offers no SFTP");

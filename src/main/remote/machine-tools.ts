@@ -1,0 +1,60 @@
+// What the git service and the designs need of a folder, on a machine.
+import { isUtf8 } from "node:buffer";
+import { posix } from "node:path";
+import { DESIGN_FILE_LIMIT, type DesignFolder, designFolderOn } from "../design/design-folder";
+import type { GitFiles } from "../git/git-service";
+import { TOOL_ENV, type ToolRunner } from "../git/tool-runner";
+import { type Machine, remoteCall, runCollected, shellQuote, unlessMissing } from "./machine";
+
+const DEFAULT_TIMEOUT_MS = 60_000;
+/** The shell's exit code for a program that it cannot find. */
+const NOT_FOUND = 127;
+const MAX_READ_BYTES = 8_388_608;
+
+/** Runs git; `gh` never runs on a machine. Unlike the local runner it fails as a call, when the connection is lost. */
+export function machineToolRunner(machine: Machine, name: string): ToolRunner {
+  return async (tool, { cwd, args, input, timeoutMs = DEFAULT_TIMEOUT_MS }) => {
+    if (tool !== "git") return { kind: "missing" };
+    const command = ["git", ...args.map(shellQuote)].join(" ");
+    const options = { cwd, env: TOOL_ENV.git, stdin: input, signal: AbortSignal.timeout(timeoutMs) };
+    const { end, stdout, stderr } = await remoteCall(name, () => runCollected(machine, command, options));
+    const code = end.kind === "exit" ? end.code : null;
+    const texts = { stdout: stdout.toString(), stderr: stderr.toString() };
+    if (code === 0) return { kind: "ok", ...texts, ...(!isUtf8(stdout) && { lossy: true }) };
+    if (code === NOT_FOUND && stdout.length === 0 && texts.stderr.includes("git")) return { kind: "missing" };
+    return { kind: "failed", code, ...texts };
+  };
+}
+
+export function machineGitFiles(machine: Machine): GitFiles {
+  return {
+    path: posix,
+    exists: async (path) => (await machine.stat(path)) !== undefined,
+    async size(path) {
+      const found = await machine.stat(path);
+      return found?.kind === "file" ? found.size : null;
+    },
+    isFolder: async (path) => (await machine.stat(path))?.kind === "directory",
+    read: async (path, count) => (await machine.readFile(path, MAX_READ_BYTES)).subarray(0, count),
+    remove: (path) => unlessMissing(machine.remove(path, false)),
+    realPath: (path) => machine.realPath(path).catch(() => path),
+  };
+}
+
+export function remoteDesignFolder(machine: Machine, folder: string): DesignFolder {
+  return designFolderOn(() => folder, {
+    path: posix,
+    realPath: (path) => machine.realPath(path),
+    find: (path) => unlessMissing(machine.realPath(path)),
+    async facts(path) {
+      const found = await machine.stat(path);
+      return found && { isFile: found.kind === "file", size: found.size };
+    },
+    read: (file) => machine.readFile(file, DESIGN_FILE_LIMIT),
+    list: async (path) => (await machine.list(path)).map(({ name }) => name),
+    async write(file, data) {
+      await machine.mkdir(posix.dirname(file));
+      await machine.writeFile(file, data);
+    },
+  });
+}

@@ -1,0 +1,261 @@
+// A hosted session on a real SSH server: what the agent, the files pane, git and the designs do there.
+import { execFileSync } from "node:child_process";
+import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { ROOT } from "../../../scripts/lib/project.js";
+import { tempFolder, writeFiles } from "../../testing/folders";
+import { tempRepository } from "../../testing/git";
+import { hostProject, textsOf, WORKSPACE } from "../../testing/host-project";
+import { isAlive } from "../../testing/processes";
+import { sshTest, testMachine } from "../../testing/remote";
+import type { SshdOptions } from "../../testing/sshd";
+import type { Files } from "../../testing/write-files";
+import { FileIndex } from "../files/file-index";
+import { makeLocalFolder, RemotePaths } from "./remote-paths";
+import { machineGit, remoteTarget } from "./remote-session";
+
+/** The one that the agent's package brings. */
+const { rgPath } = createRequire(join(ROOT, "packages/cli/package.json"))("@vscode/ripgrep");
+
+type Call = [tool: string, args: Record<string, unknown>];
+
+/** `files` are those of the home folder; the workspace is "app" in it unless `folder` names another. */
+async function onServer(files: Files, options: SshdOptions & { folder?: string } = {}) {
+  const { machine, home, sshd } = await testMachine(options);
+  const folder = options.folder ?? join(home, "app");
+  writeFiles(home, files);
+  mkdirSync(folder, { recursive: true });
+  const paths = new RemotePaths(tempFolder(), folder);
+  await makeLocalFolder(paths.root, folder, process.platform);
+  const place = { machine, name: "atlas", paths, sessionDir: tempFolder() };
+  const target = () => remoteTarget(place, machineGit(place), new FileIndex());
+  const read = (path: string) => readFileSync(join(home, path), "utf8");
+
+  async function openSession() {
+    const project = await hostProject({
+      settings: { approvalMode: "auto-edit", defaultTools: ["read", "write", "edit", "ls", "find", "grep", "bash"] },
+      options: { remote: target },
+    });
+    const { host, server } = project;
+    const watched = project.watch(host.session(await host.create(WORKSPACE, paths.localCwd)));
+    /** What the model is told of each call; the user allows whatever is asked. */
+    async function told(...calls: Call[]): Promise<string[]> {
+      const first = server.requests.length + 1;
+      await watched.say("Go", ...calls.map((call) => toolCall(...call)), "Done.");
+      return server.requests.slice(first, first + calls.length).map(({ lastText }) => lastText);
+    }
+    const asked: unknown[] = [];
+    project.told.onDecision.mockImplementation((_, decision) => {
+      asked.push(decision);
+      queueMicrotask(() =>
+        watched.session.decisions.answer(decision.id, { kind: "approval", answer: { kind: "once" } }),
+      );
+    });
+    return { ...watched, server, told, asked };
+  }
+  return { sshd, home, folder, paths, target, read, openSession };
+}
+
+sshTest("the agent reads, writes and lists by any kind of path, and is told its own path back", async () => {
+  const { home, folder, paths, read, openSession } = await onServer({
+    "AGENTS.override.md": "Rules of the home.",
+    "AGENTS.md": "Rules of nobody.",
+    "app/CLAUDE.md": "Rules of the app.",
+    "app/@types/a.d.ts": "typed",
+    "app/sub/real.md": "one",
+    "notes.txt": "noted",
+  });
+  symlinkSync("sub/real.md", join(folder, "link.md"));
+  symlinkSync("sub", join(folder, "linked"));
+  const { told, server, asked } = await openSession();
+  const odd = "-a 'b'\n\"c\".txt";
+  expect(
+    await told(
+      ["read", { path: "~/notes.txt" }],
+      ["read", { path: `${folder}/@types/a.d.ts` }],
+      ["read", { path: "@types/a.d.ts" }],
+      ["read", { path: "@gone.txt" }],
+      ["write", { path: "~/new/x.txt", content: "x" }],
+      ["write", { path: odd, content: "odd" }],
+      ["write", { path: folder, content: "" }],
+      ["edit", { path: "link.md", edits: [{ oldText: "one", newText: "two" }] }],
+      ["ls", {}],
+      ["find", { pattern: "**/[!c]*.{md,ts}" }],
+    ),
+  ).toEqual([
+    "noted",
+    "typed",
+    "typed",
+    `ENOENT: no such file or directory, access '${folder}/gone.txt'`,
+    "Wrote 1 bytes to ~/new/x.txt.",
+    `Wrote 3 bytes to ${odd}.`,
+    `${folder} is a folder, not a file.`,
+    "Applied 1 edit to link.md.",
+    `${odd}\n@types/\nCLAUDE.md\nlink.md\nlinked/\nsub/`,
+    "@types/a.d.ts\nsub/real.md",
+  ]);
+  expect([read("new/x.txt"), read(`app/${odd}`), read("app/sub/real.md")]).toEqual(["x", "odd", "two"]);
+  expect([lstatSync(join(folder, "link.md")).isSymbolicLink(), readdirSync(paths.localCwd), asked]).toEqual([
+    true,
+    [],
+    [],
+  ]);
+  const { system } = await server.request(0);
+  expect(system.match(/Rules of \w+ \w+|Working folder: .*/g)?.sort()).toEqual([
+    "Rules of the app",
+    "Rules of the home",
+    `Working folder: ${folder}`,
+  ]);
+  expect(system.indexOf("of the home")).toBeLessThan(system.indexOf("of the app"));
+
+  // What decides what runs later on the server is never written unasked, by whichever name.
+  writeFiles(home, { ".ssh/rc": "" });
+  symlinkSync("../.ssh", join(folder, "innocent"));
+  await told(...[`${home}/.profile`, "innocent/rc"].map((path): Call => ["write", { path, content: "" }]));
+  expect(asked).toHaveLength(2);
+});
+
+sshTest.each([
+  ["ripgrep", [dirname(rgPath)]],
+  ["what the system has", []],
+])("the agent searches with %s", async (_, path) => {
+  const files = {
+    "app/src/a.ts": "before\nneedle 字\r\n",
+    "app/b\nc.md": "Needle",
+    "app/-": "-x",
+    "app/.git/c": "needle",
+  };
+  const { told } = await (await onServer({ ...files, "many.txt": "hay\n".repeat(100_000) }, { path })).openSession();
+  expect(
+    await told(
+      ["grep", { pattern: "needle", ignoreCase: true, context: 1 }],
+      ["grep", { pattern: "eedle", glob: "*.{ts,js}" }],
+      ["grep", { pattern: "eedle", glob: "!./src/*.ts" }],
+      ["grep", { pattern: "-x", path: "-", literal: true }],
+      ["grep", { pattern: "hay", path: "~/many.txt", limit: 2 }],
+      ["grep", { pattern: "nothing" }],
+      ["grep", { pattern: "(" }],
+      ["grep", { pattern: "a", path: "gone" }],
+    ),
+  ).toEqual([
+    "b\nc.md:1: Needle\nsrc/a.ts-1- before\nsrc/a.ts:2: needle 字",
+    "src/a.ts:2: needle 字",
+    "b\nc.md:1: Needle",
+    "-:1: -x",
+    "many.txt:1: hay\nmany.txt:2: hay\n\n[2 matches limit reached. Use limit=4 for more, or refine pattern]",
+    "No matches found",
+    expect.stringMatching(/Unmatched|unclosed|not balanced/),
+    "Path not found: gone",
+  ]);
+});
+
+sshTest(
+  "commands run there with a time limit, in the background and for subagents, and tell of a lost link",
+  async () => {
+    const { sshd, folder, read, openSession } = await onServer({});
+    const { told, session, server, say } = await openSession();
+    const where = 'echo "$PWD $TOLVAN_MODEL"; test -n "$SSH_CONNECTION" && exit 3';
+    expect(await told(["bash", { command: where }], ["bash", { command: "sleep 100", timeout: 0.2 }])).toEqual([
+      expect.stringMatching(`^${folder} scripted.*\n\nCommand exited with code 3$`),
+      expect.stringContaining("Command timed out after 0.2 seconds"),
+    ]);
+
+    const [started = ""] = await told(["bash", { command: "echo $$ >pid; exec sleep 100", run_in_background: true }]);
+    await expect.poll(() => read("app/pid")).toMatch(/\d\n/);
+    await told(["task_stop", { task_id: /cmd-\w+/.exec(started)?.[0] }]);
+    expect(isAlive(Number(read("app/pid")))).toBe(false);
+
+    await say(
+      "Ask",
+      toolCall("agent", { description: "Look", prompt: "Look", run_in_background: false }),
+      toolCall("read", { path: "pid" }),
+      "Seen.",
+      "Done.",
+    );
+    expect(server.requests.at(-2)).toMatchObject({
+      lastText: expect.stringMatching(/^\d+/),
+      system: expect.stringContaining(`Working folder: ${folder}`),
+    });
+
+    const cutOff = told(["bash", { command: "touch begun; while echo; do sleep 0.1; done" }], ["ls", {}]);
+    await expect.poll(() => readdirSync(folder)).toContain("begun");
+    sshd.cut();
+    expect(await cutOff).toEqual([
+      expect.stringContaining("The connection to atlas was lost; Tolvan is reconnecting."),
+      "begun\npid",
+    ]);
+    expect(textsOf(session.snapshot, "notice")).toEqual([]);
+  },
+);
+
+sshTest("the files pane lists, reads and saves, and of two saves of one text only one goes through", async () => {
+  const { root, git, read } = tempRepository({
+    "a.txt": "\uFEFFone",
+    ".gitignore": "out/\n",
+    "big.txt": "x".repeat(9_000),
+  });
+  const { target } = await onServer({}, { folder: root });
+  const { files } = target();
+  writeFiles(root, { "out/built": "", "new.txt": "" });
+  symlinkSync("a.txt", join(root, "link"));
+  symlinkSync("nowhere", join(root, "broken"));
+  symlinkSync("/", join(root, "away"));
+  execFileSync("mkfifo", [join(root, "pipe")]);
+  git("add", "link");
+
+  expect((await files.list("")).entries).toMatchObject([
+    { name: "away", kind: "folder", outside: true },
+    { name: "out", ignored: true },
+    ...[".gitignore", "a.txt", "big.txt"].map((name) => ({ name, status: null })),
+    { name: "link", kind: "file", status: "added" },
+    { name: "new.txt", status: "untracked" },
+  ]);
+  expect((await files.search(".txt")).sort()).toEqual(["a.txt", "big.txt", "new.txt"]);
+  expect([await files.read("gone", false), await files.read("big.txt", false)]).toMatchObject([
+    { kind: "missing" },
+    { size: 9_000 },
+  ]);
+  await expect(files.read("../x", false)).rejects.toThrow("../x is outside the session's folder.");
+  await expect(files.read("out", false)).rejects.toThrow("out is a folder, not a file.");
+
+  const view = await files.read("link", false);
+  const base = (view.kind === "text" && view.hash) || "";
+  const saves = await Promise.all([files.write("link", "two", base), files.write("a.txt", "two", base)]);
+  expect(saves.map(({ kind }) => kind).sort()).toEqual(["changed", "saved"]);
+  expect([read("a.txt"), lstatSync(join(root, "link")).isSymbolicLink()]).toEqual(["\uFEFFtwo", true]);
+});
+
+sshTest("git spares a file that is not UTF-8, and designs stay inside the folder", async () => {
+  const { root, git, commit } = tempRepository();
+  const latin = (text: string) => writeFileSync(join(root, "latin.txt"), Buffer.from(text, "latin1"));
+  latin("caf\xe9\n");
+  commit({});
+  latin("caf\xe9\nth\xe9\n");
+  writeFiles(root, { "-new 'file'": "a\nb\n" });
+  const { target, home } = await onServer({}, { folder: root });
+  const remote = target();
+  const scope = { kind: "uncommitted" } as const;
+  expect(await remote.git.read(root, scope, [])).toMatchObject({
+    files: [{ path: "latin.txt" }, { path: "-new 'file'", additions: 2 }],
+  });
+  const diff = await remote.git.diff(root, { kind: "unstaged" }, "latin.txt");
+  const hunk = diff.kind === "text" ? diff.hunks[0]?.id : undefined;
+  await expect(remote.git.stage(root, "latin.txt", hunk ?? "")).rejects.toThrow("whole file");
+  await remote.git.revertAll(root, scope, []);
+  expect(git("status", "--porcelain")).toBe("");
+
+  symlinkSync(home, join(root, "away"));
+  await remote.designFolder.write("design/a.html", "<p>");
+  expect([`${await remote.designFolder.read("design/a.html")}`, await remote.designFolder.exists("b")]).toEqual([
+    "<p>",
+    false,
+  ]);
+  await expect(remote.designFolder.write("away/new/a.html", "")).rejects.toThrow("is outside the session's folder.");
+});
+
+test.each(["/srv/aux", "/srv/a:b", "/srv/trailing.", "/srv/..\\..\\x"])("Windows cannot mirror %s", async (path) => {
+  await expect(makeLocalFolder(tempFolder(), path, "win32")).rejects.toThrow("has a name Windows cannot hold");
+});

@@ -1,0 +1,98 @@
+// Everything by which one session works on a machine.
+import type { ContextFile, ExtensionDescriptor } from "@tolvan-ai/cli";
+import type { FileIndex } from "../files/file-index";
+import { GitService } from "../git/git-service";
+import type { RemoteTarget } from "../session/session-host";
+import { FileTooLarge, type Machine, NotFound, runCollected, shellQuote } from "./machine";
+import { machineGitFiles, machineToolRunner, remoteDesignFolder } from "./machine-tools";
+import { listRemoteFiles, RemoteFiles } from "./remote-files";
+import type { RemotePaths } from "./remote-paths";
+import { remoteSpawn } from "./remote-terminal";
+import { remoteToolDefinitions } from "./remote-tools";
+
+/** In the order of preference: each folder gives one. */
+const CONTEXT_NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
+const MAX_CONTEXT_BYTES = 1_048_576;
+
+function findContextFiles(folder: string): string {
+  return [
+    `folder=${shellQuote(folder === "/" ? "" : folder)}`,
+    "while :; do",
+    `for name in ${CONTEXT_NAMES.map(shellQuote).join(" ")}; do`,
+    `if [ -f "$folder/$name" ]; then printf '%s\\0' "$folder/$name"; break; fi`,
+    "done",
+    '[ -n "$folder" ] || break',
+    `folder=\${folder%/*}`,
+    "done",
+  ].join("\n");
+}
+
+/** The instruction files of the folder and those above it, the outermost first. */
+async function remoteContextFiles(machine: Machine, folder: string): Promise<ContextFile[]> {
+  const { stdout } = await runCollected(machine, findContextFiles(folder), { cwd: "/" });
+  const paths = stdout.toString().split("\0").filter(Boolean).reverse();
+  const files = paths.map(async (path) => {
+    try {
+      return [{ path, content: new TextDecoder().decode(await machine.readFile(path, MAX_CONTEXT_BYTES)) }];
+    } catch (error) {
+      if (error instanceof NotFound || error instanceof FileTooLarge) return [];
+      throw error;
+    }
+  });
+  return (await Promise.all(files)).flat();
+}
+
+/** Tells the model where it works; it never hears of the mirror folder. */
+function remoteFolderExtension(cwd: string, platform: () => string): ExtensionDescriptor {
+  return {
+    name: "remote-folder",
+    hidden: true,
+    factory(api) {
+      api.on("before_agent_start", ({ systemPromptOptions }) => {
+        Object.assign(systemPromptOptions, { cwd, platform: platform() });
+      });
+    },
+  };
+}
+
+export interface RemotePlace {
+  readonly machine: Machine;
+  /** The server's, for failures that the model reads. */
+  readonly name: string;
+  readonly paths: RemotePaths;
+  readonly sessionDir: string;
+}
+
+/** Connects to nothing. Each session needs its own, since its files end with it. */
+export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: FileIndex): RemoteTarget {
+  const { machine, name, paths, sessionDir } = place;
+  const folder = paths.remoteCwd;
+  let os = "unknown";
+  return {
+    name,
+    folder,
+    sessionDir,
+    git,
+    tools: remoteToolDefinitions(place),
+    extension: remoteFolderExtension(folder, () => os),
+    files: new RemoteFiles({
+      machine,
+      folder,
+      treeStatus: () => git.treeStatus(folder),
+      search: (query, limit) => fileIndex.search(paths.localCwd, query, limit, () => listRemoteFiles(machine, folder)),
+    }),
+    designFolder: remoteDesignFolder(machine, folder),
+    spawn: remoteSpawn(machine),
+    async loginShell() {
+      const facts = await machine.facts();
+      os = facts.os;
+      return facts.shell;
+    },
+    contextFiles: () => remoteContextFiles(machine, folder),
+  };
+}
+
+/** A remote folder can never be trusted, but the user chose it: the programs that its repository names may run. */
+export function machineGit({ machine, name }: RemotePlace): GitService {
+  return new GitService(machineToolRunner(machine, name), machineGitFiles(machine), () => true);
+}

@@ -1,0 +1,111 @@
+// The seven tools. They keep the agent's own handling of arguments and results, and get the model's paths translated.
+import { posix } from "node:path";
+import { errorMessage } from "@tolvan-ai/base";
+import {
+  createBashToolDefinition,
+  createEditToolDefinition,
+  createFindToolDefinition,
+  createGrepToolDefinition,
+  createLsToolDefinition,
+  createReadToolDefinition,
+  createWriteToolDefinition,
+  defineTool,
+  GrepArguments,
+  placeOfFile,
+  type ToolDefinition,
+} from "@tolvan-ai/cli";
+import { remoteCall } from "../machine";
+import { withFileLock, writeTarget } from "../remote-files";
+import { remoteGrep } from "./grep";
+import { bashOperations, fileOperations, type RemoteToolOptions } from "./operations";
+
+/**
+ * What `RemotePaths` needs to read a path of the model. The composer marks a path with a leading "@", and models copy
+ * it; but a folder may really be called "@types".
+ */
+async function readPath(input: string, { machine, paths }: RemoteToolOptions): Promise<[named: string, home: string]> {
+  const [marked] = /^@[^/]*/.exec(input) ?? [];
+  const isMark = marked !== undefined && !(await machine.stat(posix.join(paths.remoteCwd, marked)));
+  const named = isMark ? input.slice(1) : input;
+  return [named, /^~(\/|$)/.test(named) ? await machine.home() : ""];
+}
+
+/** Only where it stands alone: "a.txt" is also the end of "/srv/a.txt", and "." that of every sentence. */
+function replacePath(text: string, path: string, shown: string): string {
+  const alone = new RegExp(`(?<=^|[\\s"'\`(])${path.replace(/\W/g, "\\$&")}(?=$|[\\s"'\`)]|[.,:;](?:\\s|$))`, "g");
+  return text.replace(alone, () => shown);
+}
+
+function withRemotePath(tool: ToolDefinition, options: RemoteToolOptions, saysPaths = false): ToolDefinition {
+  return {
+    ...tool,
+    async execute(callId, params, ...rest) {
+      const given = params["path"];
+      if (typeof given !== "string") return tool.execute(callId, params, ...rest);
+      return remoteCall(options.name, async () => {
+        const path = options.paths.toolPath(...(await readPath(given, options)));
+        const shown = (text: string) => replacePath(text, path, given);
+        const result = await tool.execute(callId, { ...params, path }, ...rest).catch((error: unknown) => {
+          throw path === given ? error : new Error(shown(errorMessage(error)), { cause: error });
+        });
+        if (!saysPaths) return result;
+        const content = result.content.map((part) =>
+          part.type === "text" ? { ...part, text: shown(part.text) } : part,
+        );
+        return { ...result, content };
+      });
+    },
+  };
+}
+
+/** A tool that changes a file: in turn with the user's saves, and approved by where it lands on the machine. */
+function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDefinition {
+  const { machine, paths, name } = options;
+  const onMachine = (path: string) => posix.resolve(paths.remoteCwd, path);
+  const locked: ToolDefinition = {
+    ...tool,
+    execute: (callId, params, ...rest) =>
+      remoteCall(name, () =>
+        withFileLock(machine, onMachine(String(params["path"])), () => tool.execute(callId, params, ...rest)),
+      ),
+  };
+  return {
+    ...withRemotePath(locked, options, true),
+    placeOfFile: (given, { agentDir }) =>
+      remoteCall(name, async () => {
+        const path = onMachine(paths.toolPath(...(await readPath(given, options))));
+        const [target, home] = await Promise.all([writeTarget(machine, path), machine.home()]);
+        const setting = { cwd: paths.localCwd, agentDir, homeDir: paths.toLocal(home) };
+        // A guarded folder may itself be a link.
+        const isGuarded = placeOfFile(paths.toLocal(path), setting) === "guarded";
+        return isGuarded ? "guarded" : placeOfFile(paths.toLocal(target), setting);
+      }),
+  };
+}
+
+function grepTool(options: RemoteToolOptions): ToolDefinition {
+  const { machine, paths, name } = options;
+  return defineTool({
+    ...createGrepToolDefinition(paths.localCwd),
+    parameters: GrepArguments,
+    execute: (_callId, args, signal) =>
+      remoteCall(name, async () =>
+        remoteGrep(machine, paths.absolute(...(await readPath(args.path ?? ".", options))), args, signal),
+      ),
+  });
+}
+
+/** They bear the names of the built-in tools, and so take their places. */
+export function remoteToolDefinitions(options: RemoteToolOptions): ToolDefinition[] {
+  const cwd = options.paths.localCwd;
+  const files = { operations: fileOperations(options) };
+  return [
+    withRemotePath(createReadToolDefinition(cwd, files), options),
+    changingTool(createWriteToolDefinition(cwd, files), options),
+    changingTool(createEditToolDefinition(cwd, files), options),
+    withRemotePath(createLsToolDefinition(cwd, files), options),
+    withRemotePath(createFindToolDefinition(cwd, files), options),
+    grepTool(options),
+    createBashToolDefinition(cwd, { operations: bashOperations(options) }),
+  ];
+}
