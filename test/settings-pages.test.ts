@@ -8,29 +8,23 @@ import { expect, test } from "vitest";
 import { SETTINGS_FIELDS } from "../src/shared/settings-search";
 import { tables } from "../src/shared/strings";
 import { writeScript } from "../src/testing/git";
-import { openApp, type RunningApp } from "../src/testing/open-app";
+import { openApp } from "../src/testing/open-app";
 import { storedJson } from "../src/testing/providers";
+import { showSettings } from "../src/testing/settings";
 import { addSession, DIALOG, focused, listedSession, ROWS, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
-const NAV = ".settings-nav";
 const PAGE = ".ui-page";
-
-async function showPage({ page }: RunningApp, title: string): Promise<void> {
-  if ((await page.texts(NAV)).length === 0) await page.press("CmdOrCtrl+,");
-  await page.click({ text: title, within: NAV });
-  await page.see({ text: title, selector: "h1" });
-}
 
 test("the language and the look change at once and outlast a restart", async () => {
   const app = await openApp();
-  await showPage(app, "Appearance");
+  await showSettings(app, "Appearance");
   await app.screenshots("appearance");
   for (const target of [{ text: "Dark" }, { label: "Cyan accent" }, { text: "Compact" }]) await app.page.click(target);
   await app.page.see(":root[data-accent=cyan][data-density=compact]");
   expect(storedJson(app.agentDir, "settings.json")).toMatchObject({ outputPad: 0 });
 
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await app.page.click({ text: tables.en["general.languageZh"] });
   await app.page.see({ text: tables["zh-CN"]["settings.general"], selector: "h1" });
 
@@ -50,7 +44,7 @@ test("a shared setting reaches the user's file and the open session; a project's
     await page.press("Enter");
   };
 
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await page.see({ text: "Quit Tolvan", within: ".tray-preview" });
   await app.screenshots("general");
   await save("Idle timeout ms", "1.5");
@@ -67,8 +61,8 @@ test("a shared setting reaches the user's file and the open session; a project's
   expect((await app.server.request(1)).messages.at(-1)?.text).toContain("hello");
 
   writeFiles(folder, { ".tolvan/settings.json": '{ "steeringMode": "all", "defaultTools": ["+grep"] }' });
-  await showPage(app, "Appearance");
-  await showPage(app, "General");
+  await showSettings(app, "Appearance");
+  await showSettings(app, "General");
   await page.click({ text: "Project · project" });
   await page.see({ text: /no trust decision/, selector: ".ui-note" });
   await page.see({ text: "All at once", selector: "[aria-pressed=true]" });
@@ -82,7 +76,7 @@ test("Open settings.json starts the command line that was typed as the editor", 
   const { page } = app;
   const editor = join(app.home, "edit");
   writeScript(app.home, "edit", `echo "$@" > "${app.home}/opened"`);
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await page.click({ label: "Editor", selector: "select" });
   await page.press("End", "Enter");
   await page.fill({ label: "Command line" }, editor);
@@ -97,7 +91,7 @@ test("Open settings.json starts the command line that was typed as the editor", 
 
 test("a proxy's password is not shown", async () => {
   const app = await openApp({ settings: { httpProxy: "http://ada:s3cr@t@127.0.0.1:9" } });
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await app.page.see("#setting-proxy");
   const shown = await app.page.evaluate(`document.querySelector("#setting-proxy input").value`);
   expect(shown).toBe("http://•••@127.0.0.1:9");
@@ -109,7 +103,7 @@ test("another data folder waits for the next start, and can be taken back", asyn
   const folder = join(app.home, "elsewhere");
   mkdirSync(folder);
   const pending = { text: `${folder} is used the next time Tolvan starts.` };
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await page.click({ text: "Change…", within: "#setting-data-folder" });
   await app.driver.answer(app.window, folder);
   await page.see(pending);
@@ -121,15 +115,24 @@ test("another data folder waits for the next start, and can be taken back", asyn
 test("the search leads to its field, and knows none that a page lacks", async () => {
   const app = await openApp();
   const { page } = app;
-  await showPage(app, "Appearance");
+  await showSettings(app, "Appearance");
   await page.fill({ label: "Search settings" }, "retry trans");
   await page.click({ text: "Retry transient failures · General" });
   await page.waitFor(`(({ top, bottom }) => top > 0 && bottom < innerHeight)(
     document.querySelector("#setting-retry")?.getBoundingClientRect() ?? {})`);
 
   await page.fill({ label: "Search settings" }, " ");
-  for (const name of ["general", "appearance", "permissions", "trust", "worktrees"] as const) {
-    await showPage(app, tables.en[`settings.${name}`]);
+  for (const name of [
+    "general",
+    "appearance",
+    "permissions",
+    "trust",
+    "subagents",
+    "memory",
+    "worktrees",
+    "hooks",
+  ] as const) {
+    await showSettings(app, tables.en[`settings.${name}`]);
     for (const { id } of SETTINGS_FIELDS.filter((field) => field.page === name)) await page.see(`#setting-${id}`);
   }
 });
@@ -142,7 +145,7 @@ test("a broken settings file is told, and no page writes over it", async () => {
   writeFiles(app.agentDir, { "settings.json": broken });
   const refused = { text: /failed: .*settings\.json/, selector: "[role=alert]" };
 
-  await showPage(app, "General");
+  await showSettings(app, "General");
   await page.see({ text: /could not read a settings file/, selector: "[role=alert]" });
   await page.click({ label: "Never send images to models" });
   await page.see(refused);
@@ -153,7 +156,7 @@ test("a broken settings file is told, and no page writes over it", async () => {
     ["Permissions & sandbox", "Full access"],
     ["Project trust", "Always trust"],
   ] as const) {
-    await showPage(app, title);
+    await showSettings(app, title);
     await page.click({ text: choice });
     await page.see(refused);
   }
@@ -166,7 +169,7 @@ test("a project's approval mode can be chosen once its folder is trusted, and co
   const { workspaceId, folder } = await app.addProject({ ".tolvan/settings.json": "{}" });
   const startingMode = async () => (await app.session(await app.createSession(workspaceId))).approval.mode;
 
-  await showPage(app, "Permissions & sandbox");
+  await showSettings(app, "Permissions & sandbox");
   await page.see({ text: /start new sessions in “plan”/, selector: ".ui-note" });
   await page.click({ text: "Ask" });
   await page.gone(".ui-note");
@@ -176,21 +179,21 @@ test("a project's approval mode can be chosen once its folder is trusted, and co
   await page.gone("[type=radio]:enabled");
   await app.screenshot("permissions-untrusted");
 
-  await showPage(app, "Project trust");
+  await showSettings(app, "Project trust");
   await page.see({ text: "not trusted" });
   await page.click({ text: "Trust", selector: "button" });
   await page.see({ text: "Saved for this folder." });
   expect(storedJson(app.agentDir, "trust.json")).toEqual({ [folder]: true });
   await app.screenshots("trust");
 
-  await showPage(app, "Permissions & sandbox");
+  await showSettings(app, "Permissions & sandbox");
   await page.click({ text: "Project · project" });
   await page.click({ text: "Full access" });
   await page.see("[type=radio]:checked");
   expect(storedJson(folder, ".tolvan/settings.json")).toEqual({ approvalMode: "yolo" });
   expect(await startingMode()).toBe("yolo");
 
-  await showPage(app, "Project trust");
+  await showSettings(app, "Project trust");
   await page.click({ label: `Change the decision for ${folder}` });
   await page.see({ text: "Not trusted" });
   expect(await startingMode()).toBe("default");
@@ -211,7 +214,7 @@ test("what was archived is listed latest first, and comes back or is deleted", a
   await app.request("workspace.flags", { workspaceId: old.workspaceId, flags: { archived: true } });
   const listed = () => page.texts(`${PAGE} li b`);
 
-  await showPage(app, "Archived sessions");
+  await showSettings(app, "Archived sessions");
   await expect.poll(listed).toEqual(["old", "Invoices", "Refunds"]);
   await app.screenshots("archived");
   await page.click({ text: "Restore", within: "[aria-label=Projects]" });
@@ -242,7 +245,7 @@ test("only a worktree without session and changes is removed, after a question, 
   await expect.poll(() => listedSession(app, sessionId)).toMatchObject({ state: "idle", messageCount: 2 });
   const spare = join(app.home, "spare");
 
-  await showPage(app, "Worktrees");
+  await showSettings(app, "Worktrees & LSP");
   await page.see({ label: "Remove worktree edited", selector: ":disabled" });
   await page.see({ label: "Remove worktree refund-rounding", selector: ":disabled" });
   await page.click({ label: "Remove worktree spare" });

@@ -5,7 +5,7 @@ import { posix } from "node:path";
 const FOLDER_ORDERS = {
   "src/main": words(`index app support remote projects session extensions models settings browser design conversation
     files git terminal frame base`),
-  "src/renderer": words(`main App shell onboarding settings extensions session sidebar dialogs panel transcript decision
+  "src/renderer": words(`main App shell onboarding extensions settings session sidebar dialogs panel transcript decision
     composer projects servers support sign-in models approval files git content actions ui *`),
 };
 

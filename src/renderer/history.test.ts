@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { changeHistory, currentView, type HistoryChange, HOME, type ShellView, workView } from "./history";
+import {
+  changeHistory,
+  currentView,
+  type HistoryChange,
+  HOME,
+  type ShellView,
+  viewBeforeSettings,
+  workView,
+} from "./history";
 
 const session: ShellView = { kind: "session", sessionId: "a" };
 const general: ShellView = { kind: "settings", page: "general" };
@@ -24,5 +32,8 @@ test("back and forward stop at the ends, and a push drops what lay ahead", () =>
 
 test("the settings lead back to the work that was left for them, not to what came later", () => {
   expect(workView(after(session, general, models, HOME, "back"))).toBe(session);
+  const extensions: ShellView = { kind: "extensions", tab: "mcp" };
+  expect(workView(after(session, extensions, general))).toBe(session);
+  expect(viewBeforeSettings(after(session, extensions, general))).toBe(extensions);
   expect(workView({ entries: [general], index: 0 })).toBe(HOME);
 });

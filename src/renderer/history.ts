@@ -8,8 +8,12 @@ export type WorkView =
   | { readonly kind: "subagent"; readonly sessionId: string; readonly agentId: string }
   | { readonly kind: "tree"; readonly sessionId: string };
 
+export type ExtensionsTab = "packages" | "skills" | "prompts" | "mcp";
+
 export type ShellView =
-  WorkView | { readonly kind: "settings"; readonly page: SettingsPage; readonly field?: string | undefined };
+  | WorkView
+  | { readonly kind: "settings"; readonly page: SettingsPage; readonly field?: string | undefined }
+  | { readonly kind: "extensions"; readonly tab: ExtensionsTab; readonly field?: string | undefined };
 
 export interface ViewHistory {
   readonly entries: readonly ShellView[];
@@ -39,8 +43,13 @@ export function currentView({ entries, index }: ViewHistory): ShellView {
   return entries[index] ?? HOME;
 }
 
-/** Where the user works: the view on screen, or the one they left for the settings. */
+/** Where the user works: the view on screen, or the last one before it that is about a session or a new one. */
 export function workView({ entries, index }: ViewHistory): WorkView {
+  return entries.slice(0, index + 1).findLast((view) => view.kind === "home" || "sessionId" in view) ?? HOME;
+}
+
+/** Where leaving the settings leads. */
+export function viewBeforeSettings({ entries, index }: ViewHistory): ShellView {
   return entries.slice(0, index + 1).findLast((view) => view.kind !== "settings") ?? HOME;
 }
 

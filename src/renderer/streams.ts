@@ -1,6 +1,7 @@
 // The main process's streams as the page's views read them. Each hook gives null until its snapshot has come.
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { itemKey, type StreamName, type StreamUpdate, type WindowBridge } from "../shared/channels";
+import type { PackageTask } from "../shared/extensions";
 import type { ModelCatalogSnapshot } from "../shared/models";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
 import type { DesktopSettings } from "../shared/settings";
@@ -45,6 +46,7 @@ function keyedStream<State, Event>(
 export const useWorkspaces = singleStream("workspaces", applyWorkspacesEvent);
 export const useDesktopSettings = singleStream("settings", replace<DesktopSettings>);
 export const useModels = singleStream("models", replace<ModelCatalogSnapshot>);
+export const usePackageTask = singleStream("packages", replace<PackageTask>);
 export const useSignIn = keyedStream("signIn", replace<SignInState>);
 export const useSession = keyedStream("session", applySessionEvent);
 export const useSideTask = keyedStream("side", applySideTaskEvent);

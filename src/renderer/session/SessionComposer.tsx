@@ -85,6 +85,10 @@ export const SessionComposer = memo(
         approval={approval}
         run={snapshot?.running ? run : null}
         completion={completion}
+        mcp={{
+          read: () => request("mcp.read", { folder: summary.cwd, sessionId }),
+          manage: (field) => actions.navigate({ kind: "extensions", tab: "mcp", field }),
+        }}
         onGoal={() => onGoal("set")}
         onDoubleEscape={() => void doubleEscape().catch(report)}
         onSend={sender("session.prompt")}

@@ -9,7 +9,7 @@ import { request } from "../request";
 import { useDesktopSettings } from "../streams";
 import { Select } from "../ui";
 import type { SettingsPageProps } from "./controls";
-import { Choice, Page, SettingRow, useFieldFocus } from "./controls";
+import { Choice, FootNote, inAgentFolder, Page, SettingRow, SettingsSection, useFieldFocus } from "./controls";
 import "./AppearancePage.css";
 
 type Accent = DesktopSettings["accent"];
@@ -82,6 +82,19 @@ export function AppearancePage({ field }: SettingsPageProps) {
               onChange={setDensity}
             />
           </SettingRow>
+          <SettingsSection title={t("appearance.files")}>
+            <SettingRow
+              id="theme-files"
+              label={t("appearance.folders")}
+              help={
+                <span className="mono">
+                  {t("appearance.foldersHelp", { folder: inAgentFolder(desktop, "themes") })}
+                </span>
+              }
+              readOnly
+            />
+            <FootNote>{t("appearance.filesNote")}</FootNote>
+          </SettingsSection>
         </>
       )}
     </Page>

@@ -1,41 +1,110 @@
-// The worktrees of the project's repository, and the removal of those that nothing needs any more.
+// The worktrees of the project's repository with the removal of those that nothing needs, and the user's settings for
+// worktrees and language servers.
 import { useCallback, useState } from "react";
 import type { WorktreeListing } from "../../shared/changes";
+import type { SharedSettingsView } from "../../shared/settings-schemas";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Button, Empty, Note } from "../ui";
+import { Badge, Button, Empty, Note } from "../ui";
 import type { SettingsPageProps } from "./controls";
-import { Page, SettingsTable, usePageData } from "./controls";
+import {
+  FileErrorsNote,
+  FootNote,
+  Page,
+  PathList,
+  RemoveQuestion,
+  SettingRow,
+  SettingsSection,
+  SettingsTable,
+  SharedToggle,
+  useFieldFocus,
+  usePageData,
+} from "./controls";
 import "./WorktreesPage.css";
 
 type Worktree = WorktreeListing["worktrees"][number];
 
 const DETACHED = "—";
 
-export function WorktreesPage({ project, workspaces }: SettingsPageProps) {
+export function WorktreesPage({ project, field, workspaces }: SettingsPageProps) {
   const t = useT();
   const folder = project?.folder ?? null;
-  const { data, error, reload, fail } = usePageData(
-    useCallback(async () => (folder === null ? null : request("settings.worktrees", { folder })), [folder]),
+  const load = useCallback(
+    () =>
+      Promise.all([
+        folder === null ? null : request("settings.worktrees", { folder }),
+        request("settings.shared", { folder: null }),
+      ]),
+    [folder],
   );
+  const { data, error, reload, fail } = usePageData(load);
+  const [listing, shared] = data ?? [];
+  useFieldFocus(field, data !== null);
+  const openLsp = () => request("settings.openFile", { folder, file: { kind: "lsp" } }).catch(fail);
   return (
     <Page
       title={t("worktrees.heading")}
-      lead={data?.root && <span className="worktrees-page-root mono small">{data.root}</span>}
+      lead={listing?.root && <span className="worktrees-page-root mono small">{listing.root}</span>}
       error={error}
     >
+      {shared && <FileErrorsNote errors={shared.errors} />}
       {folder === null && <Empty>{t("instructions.noProject")}</Empty>}
-      {folder !== null && data?.root === null && <Empty>{t("worktrees.notRepo", { folder })}</Empty>}
-      {folder !== null && data?.root && (
+      {folder !== null && listing?.root === null && <Empty>{t("worktrees.notRepo", { folder })}</Empty>}
+      {folder !== null && listing?.root && (
         <Worktrees
-          worktrees={data.worktrees}
+          worktrees={listing.worktrees}
           sessions={workspaces?.sessions ?? []}
           onRemove={(path) => request("settings.removeWorktree", { folder, path }).then(reload, fail)}
         />
       )}
+      {shared && <UserSettings view={shared} onOpenLsp={folder === null ? undefined : openLsp} />}
     </Page>
+  );
+}
+
+function UserSettings({
+  view: { settings, userFile },
+  onOpenLsp,
+}: {
+  view: SharedSettingsView;
+  onOpenLsp: (() => void) | undefined;
+}) {
+  const t = useT();
+  const links = settings.worktreeLinks.value ?? [];
+  return (
+    <>
+      <div className="worktrees-page-settings">
+        <SettingRow id="worktree-links" label={t("worktrees.links")} help={t("worktrees.linksHelp")} readOnly top>
+          <PathList paths={links} />
+        </SettingRow>
+        <SettingRow id="worktree-indicator" label={t("worktrees.indicator")} readOnly>
+          <SharedToggle label={t("worktrees.indicator")} setting={settings.hideWorktree} scope="user" invert />
+        </SettingRow>
+        <FootNote>{t("worktrees.readOnly", { file: userFile })}</FootNote>
+      </div>
+      <SettingsSection
+        id="lsp"
+        title={
+          <>
+            {t("worktrees.lsp")}
+            <Badge>{t("worktrees.lspBadge")}</Badge>
+          </>
+        }
+        actions={<SharedToggle label={t("worktrees.lsp")} setting={settings.lsp} scope="user" />}
+      >
+        <Note
+          actions={
+            <Button disabled={!onOpenLsp} onClick={onOpenLsp}>
+              {t("worktrees.openLsp")}
+            </Button>
+          }
+        >
+          {t("worktrees.lspNote")}
+        </Note>
+      </SettingsSection>
+    </>
   );
 }
 
@@ -47,26 +116,9 @@ interface WorktreesProps {
 
 function Worktrees({ worktrees, sessions, onRemove }: WorktreesProps) {
   const t = useT();
-  const [asked, setAsked] = useState<{ worktree: Worktree; button: HTMLElement } | null>(null);
+  const [asked, setAsked] = useState<Worktree | null>(null);
   if (worktrees.length === 0) return <Empty>{t("worktrees.empty")}</Empty>;
 
-  function answer(remove: boolean): void {
-    if (!asked) return;
-    setAsked(null);
-    asked.button.focus();
-    if (remove) onRemove(asked.worktree.path);
-  }
-
-  const answers = (
-    <>
-      <Button variant="danger" onClick={() => answer(true)}>
-        {t("worktrees.remove")}
-      </Button>
-      <Button autoFocus onClick={() => answer(false)}>
-        {t("worktrees.keep")}
-      </Button>
-    </>
-  );
   return (
     <>
       <SettingsTable
@@ -78,14 +130,14 @@ function Worktrees({ worktrees, sessions, onRemove }: WorktreesProps) {
             key={worktree.path}
             worktree={worktree}
             session={sessions.find(({ id }) => id === worktree.sessionId)}
-            onRemove={(button) => setAsked({ worktree, button })}
+            onRemove={() => setAsked(worktree)}
           />
         ))}
       </SettingsTable>
       {asked && (
-        <Note key={asked.worktree.path} kind="asks" actions={answers}>
-          {t("worktrees.confirm", { name: asked.worktree.name, branch: asked.worktree.branch ?? DETACHED })}
-        </Note>
+        <RemoveQuestion key={asked.path} onRemove={() => onRemove(asked.path)} onClose={() => setAsked(null)}>
+          {t("worktrees.confirm", { name: asked.name, branch: asked.branch ?? DETACHED })}
+        </RemoveQuestion>
       )}
     </>
   );
@@ -94,7 +146,7 @@ function Worktrees({ worktrees, sessions, onRemove }: WorktreesProps) {
 interface WorktreeRowProps {
   readonly worktree: Worktree;
   readonly session: SessionSummary | undefined;
-  readonly onRemove: (button: HTMLElement) => void;
+  readonly onRemove: () => void;
 }
 
 function WorktreeRow({ worktree: { name, path, branch, changes }, session, onRemove }: WorktreeRowProps) {
@@ -122,11 +174,7 @@ function WorktreeRow({ worktree: { name, path, branch, changes }, session, onRem
       <td>
         <div className="worktrees-page-remove">
           {kept && <span className="help">{t(session ? "worktrees.inUse" : "worktrees.dirty")}</span>}
-          <Button
-            aria-label={t("worktrees.removeLabel", { name })}
-            disabled={kept}
-            onClick={(event) => onRemove(event.currentTarget)}
-          >
+          <Button aria-label={t("worktrees.removeLabel", { name })} disabled={kept} onClick={onRemove}>
             {t("worktrees.remove")}
           </Button>
         </div>

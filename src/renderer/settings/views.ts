@@ -11,6 +11,10 @@ export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<S
   models: lazyView(async () => (await import("./ModelsPage")).ModelsPage),
   permissions: lazyView(async () => (await import("./PermissionsPage")).PermissionsPage),
   trust: lazyView(async () => (await import("./TrustPage")).TrustPage),
+  subagents: lazyView(async () => (await import("./SubagentsPage")).SubagentsPage),
+  memory: lazyView(async () => (await import("./MemoryPage")).MemoryPage),
+  instructions: lazyView(async () => (await import("./InstructionsPage")).InstructionsPage),
+  hooks: lazyView(async () => (await import("./HooksPage")).HooksPage),
   worktrees: lazyView(async () => (await import("./WorktreesPage")).WorktreesPage),
 };
 

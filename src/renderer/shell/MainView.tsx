@@ -6,11 +6,12 @@ import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces"
 import { currentView, originOf, shownSession, type ViewHistory, workView } from "../history";
 import { useT } from "../i18n";
 import { lazyView } from "../lazy-view";
-import { Home } from "../session/Home";
+import { Home, homeWorkspace } from "../session/Home";
 import type { SettingsPageProps } from "../settings/controls";
 import { SETTINGS_VIEWS } from "../settings/views";
 import { Boundary, Page as TitledPage } from "../ui";
 
+const ExtensionsPage = lazyView(async () => (await import("../extensions/ExtensionsPage")).ExtensionsPage);
 const SessionView = lazyView(async () => (await import("../session/SessionView")).SessionView);
 
 /** They wait for the snapshot: without it they would first show that there is no project. */
@@ -37,6 +38,17 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
     return (
       <Boundary key={`settings:${view.page}`}>
         <SettingsPageView page={view.page} field={view.field} project={project} workspaces={snapshot} />
+      </Boundary>
+    );
+  }
+  if (view.kind === "extensions") {
+    if (!snapshot) return null;
+    const work = workView(history);
+    const shown =
+      work.kind === "home" ? { ...work, workspaceId: homeWorkspace(listed, work.workspaceId)?.id ?? null } : work;
+    return (
+      <Boundary key={JSON.stringify(view)}>
+        <ExtensionsPage project={settingsProject(originOf(shown), snapshot)} tab={view.tab} field={view.field} />
       </Boundary>
     );
   }

@@ -7,7 +7,7 @@ import type { WorkspacesSnapshot } from "../../shared/workspaces";
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
 import { moveEdits } from "../files/file-drafts";
-import { changeHistory, currentView, HOME, type ShellView, shownSession, workView } from "../history";
+import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
 import { holdsMod, isMac, usePageKeys } from "../keys";
 import { lazyView } from "../lazy-view";
 import { PanelBeside, useSideColumn } from "../panel/side-column";
@@ -110,7 +110,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
         />
         {side.open &&
           (view.kind === "settings" ? (
-            <SettingsNav page={view.page} onBack={() => actions.navigate(workView(history))} />
+            <SettingsNav page={view.page} onBack={() => actions.navigate(viewBeforeSettings(history))} />
           ) : (
             <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
           ))}

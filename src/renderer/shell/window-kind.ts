@@ -9,6 +9,9 @@ export type WindowRoute =
 export function windowKind(fragment: string): WindowRoute {
   const [, kind, value = ""] = /^#(\w+)=(.+)$/.exec(fragment) ?? [];
   if (kind === "session" || kind === "panel") return { kind, sessionId: decodeURIComponent(value) };
+  if (kind === "settings" && (value === "extensions" || value === "mcp")) {
+    return { kind: "main", start: { kind: "extensions", tab: value === "mcp" ? "mcp" : "packages" } };
+  }
   const page = SETTINGS_PAGES.find((name) => kind === "settings" && name === value);
   return { kind: "main", start: page ? { kind: "settings", page } : null };
 }

@@ -1,4 +1,4 @@
-import { ArrowDownWideNarrow, ChevronsDownUp, ChevronsUpDown, Plus, Search, Settings2 } from "lucide-react";
+import { ArrowDownWideNarrow, Blocks, ChevronsDownUp, ChevronsUpDown, Plus, Search, Settings2 } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import type { StringKey } from "../../shared/strings";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
@@ -55,6 +55,13 @@ export function Sidebar({ snapshot, view, onSettings }: SidebarProps) {
         </div>
         <Row mark={<Plus />} current={view.kind === "home"} onClick={() => actions.navigate(HOME)}>
           {t("sidebar.newSession")}
+        </Row>
+        <Row
+          mark={<Blocks />}
+          current={view.kind === "extensions"}
+          onClick={() => actions.navigate({ kind: "extensions", tab: "packages" })}
+        >
+          {t("sidebar.extensions")}
         </Row>
       </div>
       <div className="sidebar-list scrolls">

@@ -89,7 +89,7 @@ export function MessageBox(props: MessageBoxProps) {
           />
           <Bar
             {...props}
-            plus={<PlusMenu source={props.completion} disabled={waiting} actions={actions} />}
+            plus={<PlusMenu source={props.completion} mcp={props.mcp} disabled={waiting} actions={actions} />}
             hasImage={attachments.some(({ kind }) => kind === "image")}
             onSubmit={!refused && (attachments.length > 0 || text.trim()) ? () => submit(text, false) : null}
           />

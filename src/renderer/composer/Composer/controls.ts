@@ -1,5 +1,6 @@
 // What a host hands the composer, which sends no request itself.
 import type { ReactNode } from "react";
+import type { McpView } from "../../../shared/extensions";
 import type { RequestParams } from "../../../shared/ipc";
 import type { QueueState } from "../../../shared/session";
 import type { ApprovalControls } from "../../approval/ApprovalControl";
@@ -24,6 +25,12 @@ export interface RunControls {
   readonly onStop: () => void;
 }
 
+export interface McpSource {
+  readonly read: () => Promise<McpView>;
+  /** Opens the MCP servers' page, at one of them when it is named. */
+  readonly manage: (server?: string) => void;
+}
+
 export type QueueAction = RequestParams<"session.queue">["action"];
 
 /** Gives the texts that go back into the box. */
@@ -42,6 +49,7 @@ export interface BoxProps {
   readonly run?: RunControls | null | undefined;
   /** Keep its identity: another source is asked anew. */
   readonly completion?: CompletionSource | null | undefined;
+  readonly mcp?: McpSource | undefined;
   readonly placeholder?: string | undefined;
   readonly onGoal?: (() => void) | undefined;
   readonly onDoubleEscape?: (() => void) | undefined;

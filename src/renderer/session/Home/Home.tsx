@@ -25,10 +25,16 @@ interface HomeProps {
   readonly workspaceId: string | null;
 }
 
+/** The workspace that the page shows when it is asked for this one. */
+export function homeWorkspace(workspaces: readonly WorkspaceView[], workspaceId: string | null) {
+  return (
+    workspaces.find(({ id }) => id === workspaceId) ?? workspaces.find(({ isDefault }) => !isDefault) ?? workspaces[0]
+  );
+}
+
 export function Home({ workspaces, workspaceId }: HomeProps) {
   const model = useModelChoice();
-  const workspace =
-    workspaces.find(({ id }) => id === workspaceId) ?? workspaces.find(({ isDefault }) => !isDefault) ?? workspaces[0];
+  const workspace = homeWorkspace(workspaces, workspaceId);
   if (!workspace) return null;
   // What was chosen for one folder means nothing in another; only the model stays.
   const key = `${workspaceId} ${workspace.id} ${workspace.missing} ${workspace.folder}`;

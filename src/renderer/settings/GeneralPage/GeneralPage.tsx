@@ -21,7 +21,7 @@ import {
 import { AppRows } from "./AppRows";
 import { InteractionRows } from "./InteractionRows";
 import { rowsOf } from "./rows";
-import { ImageRows, NetworkRows, SessionRows, ToolRows } from "./SharedRows";
+import { ImageRows, NetworkRows, SessionRows, ToolRows, WebSearchRows } from "./SharedRows";
 import "./GeneralPage.css";
 
 export function GeneralPage({ project, field }: SettingsPageProps) {
@@ -53,6 +53,7 @@ export function GeneralPage({ project, field }: SettingsPageProps) {
           {scope === "user" && <AppRows {...rows} />}
           <InteractionRows {...rows} />
           <ToolRows {...rows} />
+          <WebSearchRows {...rows} />
           <SessionRows {...rows} />
           <ImageRows {...rows} />
           <NetworkRows {...rows} />

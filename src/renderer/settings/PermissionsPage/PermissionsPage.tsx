@@ -1,4 +1,4 @@
-// The approval mode that new sessions start in, and the auto-approve rules and the sandbox as the user's file sets them.
+// The approval mode that new sessions start in, the allowed sites, and the auto-approve rules and the sandbox as the user's file sets them.
 import { useCallback, useId, useState } from "react";
 import { APPROVAL_TIERS, type ApprovalMode, type ApprovalTier } from "../../../shared/decisions";
 import type { PermissionsView } from "../../../shared/settings";
@@ -14,14 +14,17 @@ import {
   FileErrors,
   FootNote,
   Page,
+  PathList,
   ProjectLine,
   type Scope,
   ScopeControl,
   SettingRow,
   SettingsSection,
+  Toggle,
   useFieldFocus,
   usePageData,
 } from "../controls";
+import { AllowedSites } from "./AllowedSites";
 import { AutoRules } from "./AutoRules";
 import "./PermissionsPage.css";
 
@@ -31,7 +34,13 @@ export function PermissionsPage({ project, field }: SettingsPageProps) {
   const t = useT();
   const folder = project?.folder ?? null;
   const { data, error, reload, fail } = usePageData(
-    useCallback(() => request("settings.permissions", { folder }), [folder]),
+    useCallback(async () => {
+      const [view, sites] = await Promise.all([
+        request("settings.permissions", { folder }),
+        request("settings.sites", {}),
+      ]);
+      return { ...view, sites };
+    }, [folder]),
   );
   useFieldFocus(field, data !== null);
   return (
@@ -43,6 +52,10 @@ export function PermissionsPage({ project, field }: SettingsPageProps) {
             view={data}
             project={project}
             onChoose={(mode, folder) => request("settings.setApprovalMode", { mode, folder }).then(reload, fail)}
+          />
+          <AllowedSites
+            workspaces={data.sites}
+            onRemove={(workspaceId, site) => request("settings.removeSite", { workspaceId, site }).then(reload, fail)}
           />
           <AutoRules rules={data.autoMode} />
           <SandboxSection view={data} />
@@ -140,13 +153,24 @@ function SandboxSection({ view: { sandbox, file } }: { view: PermissionsView }) 
           ]}
         />
       </SettingRow>
-      <SettingRow id="writable" label={t("permissions.writable")} help={t("permissions.writableHelp")} readOnly top>
-        {sandbox.writableRoots.length === 0 ? (
-          <span className="small dim">{t("permissions.none")}</span>
-        ) : (
-          <span className="permissions-page-roots mono small">{sandbox.writableRoots.join("\n")}</span>
-        )}
+      <SettingRow id="network" label={t("permissions.network")} readOnly>
+        <Toggle label={t("permissions.network")} checked={sandbox.network} />
       </SettingRow>
+      <SettingRow id="writable" label={t("permissions.writable")} help={t("permissions.writableHelp")} readOnly top>
+        <PathList paths={sandbox.writableRoots} />
+      </SettingRow>
+      {window.tolvan.platform === "win32" && (
+        <SettingRow id="backend" label={t("permissions.backend")} help={t("permissions.backendHelp")} readOnly>
+          <Choice
+            label={t("permissions.backend")}
+            value={sandbox.windows}
+            options={(["unelevated", "elevated"] as const).map((value) => ({
+              value,
+              label: t(`permissions.${value}`),
+            }))}
+          />
+        </SettingRow>
+      )}
       <FootNote>{t("permissions.noBackend")}</FootNote>
       <FootNote>{t("permissions.readOnly", { file })}</FootNote>
     </SettingsSection>

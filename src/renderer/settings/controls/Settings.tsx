@@ -70,21 +70,25 @@ interface SettingsTableProps {
   readonly label: string;
   /** The headings but the last: that column holds the rows' buttons, at the right edge. */
   readonly columns: readonly string[];
+  /** For rows without buttons: `columns` then names every column. */
+  readonly withoutActions?: boolean | undefined;
   readonly children: ReactNode;
 }
 
-export function SettingsTable({ label, columns, children }: SettingsTableProps) {
+export function SettingsTable({ label, columns, withoutActions, children }: SettingsTableProps) {
   const t = useT();
   return (
-    <table className="settings-table" aria-label={label}>
+    <table className="settings-table" aria-label={label} data-actions={!withoutActions || undefined}>
       <thead>
         <tr>
           {columns.map((column) => (
             <th key={column}>{column}</th>
           ))}
-          <th>
-            <span className="spoken">{t("trust.actions")}</span>
-          </th>
+          {!withoutActions && (
+            <th>
+              <span className="spoken">{t("trust.actions")}</span>
+            </th>
+          )}
         </tr>
       </thead>
       <tbody>{children}</tbody>
@@ -94,4 +98,38 @@ export function SettingsTable({ label, columns, children }: SettingsTableProps) 
 
 export function FootNote({ children }: { children: ReactNode }) {
   return <p className="help settings-foot-note">{children}</p>;
+}
+
+/** Small fields side by side; `stacked` gives each a line, for when a note stands beside it. */
+export function Figures({ stacked, children }: { stacked?: boolean; children: ReactNode }) {
+  return (
+    <div className="settings-figures" data-stacked={stacked || undefined}>
+      {children}
+    </div>
+  );
+}
+
+/** A bare number tells nothing. The field itself carries the same words as its name. */
+export function Figure({ caption, children }: { caption: string; children: ReactNode }) {
+  return (
+    <div className="settings-figure">
+      <span className="fig" aria-hidden>
+        {caption}
+      </span>
+      {children}
+    </div>
+  );
+}
+
+/** A setting's folders, one to a line. */
+export function PathList({ paths }: { paths: readonly string[] }) {
+  const t = useT();
+  if (paths.length === 0) return <span className="small dim">{t("permissions.none")}</span>;
+  return <span className="settings-paths mono small">{paths.join("\n")}</span>;
+}
+
+/** A file's or a program's text as it is written. A long one scrolls, also by keyboard. */
+export function TextBlock(props: ComponentProps<"pre">) {
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: only with the focus can the keyboard scroll it
+  return <pre className="settings-text" tabIndex={0} {...props} />;
 }

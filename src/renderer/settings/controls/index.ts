@@ -1,8 +1,21 @@
 // What every settings page is built from.
+export { inAgentFolder } from "./agent-folder";
 export { Choice, TextField, Toggle } from "./Controls";
 export { FileErrors, FileErrorsNote } from "./FileErrors";
+export { PickList, PickRow } from "./PickList";
 export type { SettingsPageProps } from "./page-props";
-export { FootNote, Page, SettingRow, SettingsSection, SettingsTable } from "./Settings";
+export { RemoveQuestion } from "./RemoveQuestion";
+export {
+  Figure,
+  Figures,
+  FootNote,
+  Page,
+  PathList,
+  SettingRow,
+  SettingsSection,
+  SettingsTable,
+  TextBlock,
+} from "./Settings";
 export {
   ProjectLine,
   type Scope,

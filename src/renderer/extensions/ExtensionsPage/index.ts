@@ -1,0 +1,1 @@
+export { ExtensionsPage } from "./ExtensionsPage";
