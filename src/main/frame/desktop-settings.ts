@@ -2,7 +2,7 @@
 import type { DesktopSettings } from "../../shared/settings";
 import type { DesktopState } from "./store";
 
-type Unstored = Pick<DesktopSettings, "dataFolder" | "startAtLogin" | "language" | "density">;
+type Unstored = Pick<DesktopSettings, "dataFolder" | "startAtLogin" | "language" | "density" | "mermaid">;
 
 export function desktopSettings({ settings, panel }: DesktopState, unstored: Unstored): DesktopSettings {
   return {

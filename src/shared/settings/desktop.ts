@@ -1,5 +1,6 @@
 // The app's own preferences, as every window reads them from the settings stream.
 import type { Language } from "../strings";
+import type { MERMAID_MODES } from "./agent";
 
 export const LANGUAGE_SETTINGS = ["system", "zh-CN", "en"] as const;
 export const TRANSCRIPT_DETAILS = ["normal", "thinking", "verbose"] as const;
@@ -51,4 +52,6 @@ export interface DesktopSettings {
   /** A command line; empty chooses an editor automatically. */
   readonly editor: string;
   readonly density: "compact" | "comfortable";
+  /** When a diagram in a reply is drawn. */
+  readonly mermaid: (typeof MERMAID_MODES)[number];
 }

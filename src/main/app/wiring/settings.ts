@@ -13,6 +13,7 @@ export function wireSettings({ shell, store, agentDir, defaultUserData, language
       startAtLogin: shell.loginItem?.get() ?? null,
       language: language(),
       density: cliSettings.outputPad() === 0 ? "compact" : "comfortable",
+      mermaid: cliSettings.mermaid(),
     });
   const stream = new Stream<DesktopSettings>("settings", null, read);
   return { stream, publish: () => stream.publish(read()) };

@@ -1,7 +1,9 @@
 // A session's model, its thinking level and what it has used.
 import type { ThinkingLevel } from "@tolvan-ai/ai";
+import type { SessionEntry } from "@tolvan-ai/cli";
 import type { ModelRef, ModelView } from "../../../shared/models";
 import { findLastItem, type SessionSnapshot } from "../../../shared/session";
+import type { Translate } from "../../../shared/strings";
 import { sessionUsage } from "../../conversation/session-details";
 import { describeModel } from "../../models/model-catalog";
 import type { SessionCore } from "./options";
@@ -59,6 +61,14 @@ export class SessionModel {
     const usage = sessionUsage(this.session.agent);
     if (JSON.stringify(usage) === JSON.stringify(this.session.snapshot.usage)) return;
     this.session.publish({ kind: "usage", usage });
+  }
+
+  /** Shows what `describe` finds on the session's branch, if the user wants to hear of costs. */
+  noticeCost(describe: (branch: readonly SessionEntry[], t: Translate) => string | undefined): void {
+    const { agent, options } = this.session;
+    const text =
+      agent.settingsManager.getShowCacheMissNotices() && describe(agent.sessionManager.getBranch(), options.t);
+    if (text) this.session.notice("info", text);
   }
 }
 

@@ -1,6 +1,7 @@
 // What each event of the runtime changes in a session's snapshot.
 import type { AgentSessionEvent } from "@tolvan-ai/cli";
 import type { SessionEvent } from "../../../shared/session";
+import { cacheMissNotice, compactionNotice } from "../cost-notices";
 import { summarizeCommand } from "../monitor";
 import { itemSource } from "../sources";
 import type { SessionApproval } from "./approval";
@@ -51,7 +52,10 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       panel.browser?.runEnded();
       break;
     case "message_end":
-      if (event.message.role === "assistant") model.publishUsage();
+      if (event.message.role === "assistant") {
+        model.publishUsage();
+        model.noticeCost(cacheMissNotice);
+      }
       if (event.message.role === "toolResult") designs.publish();
       break;
     case "tool_execution_end":
@@ -63,6 +67,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       break;
     case "compaction_end":
       model.publishUsage();
+      if (event.result) model.noticeCost(compactionNotice);
       session.queue.sendHeld();
       break;
     case "cache_warming_changed":

@@ -45,6 +45,11 @@ export class CliSettings {
     return this.user.manager.getOutputPad();
   }
 
+  /** As the file was last read or changed. */
+  mermaid() {
+    return this.user.manager.getMermaidRenderingMode();
+  }
+
   private applying(project: ProjectRef | null): SettingsManager {
     if (!project) return userSettings(this.agentDir);
     return SettingsManager.create(project.folder, this.agentDir, { projectTrusted: project.trusted });

@@ -11,10 +11,21 @@ import "./DiagramBlock.css";
 /** Smaller than this part of its size, a drawing's labels cannot be read: it scrolls instead. */
 const SMALLEST_SCALE = 0.7;
 
-/** A diagram, as its drawing or its code. `name` tells the block from the others of its transcript row. */
-export function DiagramBlock({ text, name }: { text: string; name: string }) {
+interface DiagramBlockProps {
+  readonly text: string;
+  /** Tells the block from the others of its transcript row. */
+  readonly name: string;
+  /** Its code still arrives: the whole lines are drawn, and what cannot be drawn yet is no failure. */
+  readonly unfinished: boolean;
+}
+
+/** A diagram, as its drawing or its code. */
+export function DiagramBlock({ text, name, unfinished }: DiagramBlockProps) {
   const t = useT();
-  const result = useDiagram(text);
+  const latest = useDiagram(unfinished ? text.slice(0, text.lastIndexOf("\n") + 1) : text);
+  const [lastDrawing, keep] = useState<DiagramResult>();
+  if (latest?.kind === "svg" && latest !== lastDrawing) keep(latest);
+  const result = unfinished ? lastDrawing : (latest ?? lastDrawing);
   const [codeChosen, switchView] = useFold(`diagram:${name}`);
   const failed = result?.kind === "error";
   const view = codeChosen ? "code" : "diagram";
@@ -37,7 +48,7 @@ export function DiagramBlock({ text, name }: { text: string; name: string }) {
           {t("diagram.failed", { reason: result.reason })}
         </p>
       )}
-      {failed || codeChosen ? <pre>{text}</pre> : <Drawing drawing={result} />}
+      {failed || codeChosen || (unfinished && !result) ? <pre>{text}</pre> : <Drawing drawing={result} />}
     </CodeFrame>
   );
 }

@@ -1,6 +1,7 @@
 import type { Code } from "mdast";
 import { createContext, Fragment, memo, startTransition, use, useEffect, useState } from "react";
 import { useT } from "../../i18n";
+import { useDesktopSettings } from "../../streams";
 import { Button } from "../../ui";
 import { CodeFrame } from "../CodeFrame";
 import { DiagramBlock } from "../Diagram";
@@ -16,10 +17,16 @@ export const Growing = createContext(false);
 
 export function CodeBlock({ node }: { node: Code }) {
   const growing = use(Growing);
-  const name = String(startOf(node));
-  const unfinished = growing && node.data?.unclosed === true;
-  if (node.lang === "mermaid" && !unfinished) return <DiagramBlock text={node.value} name={name} />;
-  return <Listing text={node.value} language={node.lang ?? ""} name={name} growing={growing} />;
+  const listing = { text: node.value, language: node.lang ?? "", name: String(startOf(node)), growing };
+  if (node.lang !== "mermaid") return <Listing {...listing} />;
+  return <MermaidBlock {...listing} unfinished={growing && node.data?.unclosed === true} />;
+}
+
+/** The user chooses when it is drawn: never, once its code is whole, or line by line as that arrives. */
+function MermaidBlock({ unfinished, ...listing }: ListingProps & { readonly unfinished: boolean }) {
+  const mode = useDesktopSettings()?.mermaid ?? "final";
+  if (mode === "off" || (mode === "final" && unfinished)) return <Listing {...listing} />;
+  return <DiagramBlock text={listing.text} name={listing.name} unfinished={unfinished} />;
 }
 
 interface ListingProps {
