@@ -16,9 +16,16 @@ export const ARTBOARD_MAX_HEIGHT = 10_000;
 /** A name is also a file name and a part of an address. */
 export const DESIGN_NAME_PATTERN = "^[a-z0-9][a-z0-9-]{0,63}$";
 export const DESIGN_HTML_LIMIT = 300_000;
-export const VISUAL_HTML_LIMIT = 300_000;
 export const PICK_HTML_LIMIT = 2000;
+export const SELECTOR_LIMIT = 500;
+export const COMMENT_IMAGE_LIMIT = 4;
+/** No artboard stands further from the canvas's origin. */
+export const CANVAS_REACH = 1_000_000;
 export const DESIGN_MESSAGE_TAG = "tolvan-design";
+export const DESIGN_PREFIX = "tolvan-visual://design/";
+
+export const DESIGN_THEMES = ["light", "dark"] as const;
+export type DesignTheme = (typeof DESIGN_THEMES)[number];
 
 export interface Design {
   readonly name: string;
@@ -80,4 +87,15 @@ export function artboardsOf(summary: Pick<DesignSummary, "name" | "kind" | "slid
     return summary.viewports.map((viewport) => ({ kind: "viewport", design, viewport }));
   const length = Math.max(1, Math.min(summary.slides, MAX_SLIDES));
   return Array.from({ length }, (_, index) => ({ kind: "slide", design, slide: index + 1 }));
+}
+
+/** The address of a design's page with this query. Its relative links resolve below the token. */
+export function designAddress(token: string, name: string, query: string): string {
+  return `${DESIGN_PREFIX}${encodeURIComponent(token)}/${encodeURIComponent(name)}?${query}`;
+}
+
+/** The hash is never read: it only makes a frame load the page anew. */
+export function designUrl(token: string, board: CanvasBoard, theme: DesignTheme, hash: string): string {
+  const view = board.kind === "slide" ? `slide=${board.slide}` : `viewport=${board.viewport}`;
+  return designAddress(token, board.design, `${view}&theme=${theme}&v=${hash}`);
 }

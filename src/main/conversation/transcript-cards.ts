@@ -3,9 +3,9 @@ import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { ASK_USER_QUESTION_TOOL_NAME, EXIT_PLAN_MODE_TOOL_NAME } from "@tolvan-ai/cli";
 import { APPROVAL_MODES } from "../../shared/decisions";
-import { VISUAL_HTML_LIMIT } from "../../shared/design";
 import type { CardItem, Question } from "../../shared/transcript";
 import { unreachable } from "../../shared/unreachable";
+import { VISUAL_HTML_LIMIT } from "../../shared/visual";
 
 export const SHOW_VISUAL_TOOL_NAME = "show_visual";
 

@@ -5,7 +5,9 @@ import type { LineRange } from "../../shared/files";
 import type { AgentPane } from "../../shared/panes";
 import { oneOf } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
+import { VISUAL_HTML_LIMIT } from "../../shared/visual";
 import { type BrowserToolsHost, registerBrowserTools } from "../browser/browser-tools";
+import { SHOW_VISUAL_TOOL_NAME } from "../conversation/transcript-cards";
 import type { TerminalRunEnd, TerminalRunResult } from "../terminal/terminal-service";
 
 const SHOW_PANE_TOOL_NAME = "show_pane";
@@ -23,6 +25,13 @@ const PANE_TEXT: Readonly<Record<AgentPane, string>> = {
   files: "Files (the session's folder and a read-only view of one file; give path, and line to point at a line)",
   design: "Design (the canvas of the session's designs; design_write and design_edit show it by themselves)",
 };
+
+const VISUAL_DESCRIPTION = [
+  "Show the user a page you write as a card in the conversation: a diagram, an animation or an interactive explanation of an algorithm, an architecture, a design, a data flow. The card fits the page's height (up to a limit, then it scrolls), can be opened large, and stays in the conversation.",
+  "The page runs in a sandboxed frame: inline <script> and <style> work (SVG, canvas, CSS animations, requestAnimationFrame, buttons, sliders, keyboard), but nothing loads from outside: no URLs, CDNs, fonts or fetch; images only as data: URLs. No alert, forms, pop-ups, storage that lasts or links that navigate.",
+  "Write it self-contained, without libraries. The CSS variables --bg, --surface, --surface2, --text, --muted, --faint, --border, --accent, --accent-bg, --ok, --warn, --err, --info, --font and --mono follow the app's light and dark theme; use them so the page fits both. The body has 16px padding; size content to the width (around 600-900px) rather than fixed widths, and keep it under about 700px tall.",
+  "For a step-by-step explanation, give controls (play/pause, step, reset) and label each step. Write the labels in the user's language.",
+].join(" ");
 
 export interface TerminalRun {
   readonly command: string;
@@ -51,7 +60,8 @@ export function desktopTools(host: DesktopToolsHost): NamedExtension {
     name: "desktop",
     hidden: true,
     factory(api) {
-      for (const tool of [showPaneTool, terminalReadTool, terminalRunTool]) api.registerTool(tool(host));
+      for (const tool of [showPaneTool, terminalReadTool, terminalRunTool, showVisualTool])
+        api.registerTool(tool(host));
       if (host.panes.includes("browser")) registerBrowserTools(api, host);
     },
   };
@@ -150,6 +160,31 @@ function terminalRunTool(host: DesktopToolsHost) {
         end: run.end.kind,
       });
     },
+  });
+}
+
+/** It does nothing itself: the transcript makes the card from the call. */
+function showVisualTool() {
+  return defineTool({
+    name: SHOW_VISUAL_TOOL_NAME,
+    label: "Show visual",
+    description: VISUAL_DESCRIPTION,
+    promptSnippet:
+      "Show a self-contained HTML page (diagram, animation, interactive explanation) as a card in the conversation",
+    promptGuidelines: [
+      "When an explanation is clearer drawn, animated or explored than written (how an algorithm runs step by step, a system's architecture, a data flow, a state machine, a comparison), show it with show_visual; for a plain flowchart a mermaid code block is enough.",
+    ],
+    annotations: { readOnlyHint: true },
+    parameters: Type.Object({
+      title: Type.String({ description: "A short title for the card, in the user's language" }),
+      html: Type.String({
+        minLength: 1,
+        maxLength: VISUAL_HTML_LIMIT,
+        description: "The page's body: HTML with inline <style> and <script>, self-contained (no external URLs)",
+      }),
+    }),
+    execute: async (_callId, { title }) =>
+      textResult(`The visual "${title}" is shown in the conversation as a card.`, { shown: true }),
   });
 }
 

@@ -9,13 +9,14 @@ import { useDesktopSettings } from "../streams";
 import type { Report } from "../ui";
 import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../ui";
 import { CENTER_MIN_WIDTH, MIN_PANEL_WIDTH } from "./panel-width";
-import { openPane, PANE_INFO, PANE_ORDER, type PaneProps, paneChord } from "./panes";
+import { MENU_PANES, openPane, PANE_INFO, type PanelCover, type PaneProps, paneChord } from "./panes";
 import { ResizeEdge } from "./ResizeEdge";
 import { TabStrip } from "./TabStrip";
 import { tabLook } from "./tab-look";
 import "./Panel.css";
 
 const TerminalPane = lazyView(async () => (await import("./Terminal")).TerminalPane);
+const DesignPane = lazyView(async () => (await import("./Design")).DesignPane);
 const FilePane = lazyView(async () => (await import("./FilePane")).FilePane);
 /** Those of which a panel has one at most. */
 const SINGLE_PANES = {
@@ -23,12 +24,6 @@ const SINGLE_PANES = {
   changes: lazyView(async () => (await import("./Changes")).ChangesPane),
   "side-task": lazyView(async () => (await import("./SideTask")).SideTaskPane),
 };
-
-/** Whether the docked panel covers the conversation, which the session view then hides. */
-export interface PanelCover {
-  readonly on: boolean;
-  readonly set: (on: boolean) => void;
-}
 
 interface PanelProps extends PaneProps {
   /** Null in a panel window. Docked, the panel is the last child of a flex row. */
@@ -41,13 +36,14 @@ export function Panel({ cover, ...pane }: PanelProps) {
   const { width, setDragged, store } = usePanelWidth(host.report);
   const menu = useAnchor();
   const tab = activeTab(snapshot.panel);
-  const fills = !cover || cover.on;
+  const fills = !cover || cover.on || cover.side;
   useSeenMark(pane);
   return (
     <aside
       className="panel"
       aria-label={t("panel.label")}
       data-fills={fills || undefined}
+      data-beside={cover?.side || undefined}
       style={
         fills
           ? undefined
@@ -79,7 +75,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
       {tab ? (
         <div className="panel-body" role="tabpanel" aria-label={t(tabLook(tab, snapshot, t)?.body ?? "panel.label")}>
           <Boundary key={tab.kind === "file" ? `file:${tab.path}` : tab.kind}>
-            <TabBody tab={tab} {...pane} />
+            <TabBody tab={tab} cover={cover} {...pane} />
           </Boundary>
         </div>
       ) : (
@@ -90,8 +86,9 @@ export function Panel({ cover, ...pane }: PanelProps) {
   );
 }
 
-function TabBody({ tab, ...pane }: PaneProps & { readonly tab: PanelTab }) {
-  if (tab.kind === "browser" || tab.kind === "design") return null;
+function TabBody({ tab, cover, ...pane }: PanelProps & { readonly tab: PanelTab }) {
+  if (tab.kind === "design") return <DesignPane key={pane.sessionId} {...pane} cover={cover} />;
+  if (tab.kind === "browser") return null;
   if (tab.kind === "terminal") {
     const terminal = pane.snapshot.terminals.tabs.find(({ id }) => id === tab.id);
     return terminal && <TerminalPane {...pane} tab={terminal} />;
@@ -113,7 +110,7 @@ interface TabMenuProps {
 
 function TabMenu({ sessionId, anchor, report, onClose }: TabMenuProps) {
   const t = useT();
-  const entries = PANE_ORDER.map((pane): MenuEntry => {
+  const entries = MENU_PANES.map((pane): MenuEntry => {
     const { label, icon: Icon } = PANE_INFO[pane];
 
     return {

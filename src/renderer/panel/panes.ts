@@ -1,9 +1,10 @@
 // What the panes of a side panel are given, and the ways to open them.
-import { Diff, Folder, type LucideIcon, MessageCircleQuestionMark, Terminal } from "lucide-react";
+import { Diff, Folder, type LucideIcon, MessageCircleQuestionMark, Palette, Terminal } from "lucide-react";
 import type { SessionSnapshot } from "../../shared/session";
 import type { StringKey } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { isChord, modChord, usePageKeys } from "../keys";
+import { giveKeyboardTo } from "../pane-keyboard";
 import { request } from "../request";
 import type { Report } from "../ui";
 
@@ -24,9 +25,21 @@ export interface PaneProps {
   readonly host: PaneHost;
 }
 
-/** As in the add menu and a session's title bar. */
+/** How much of the session view the docked panel takes beyond its width; at most one of the two holds. */
+export interface PanelCover {
+  /** All of it. */
+  readonly on: boolean;
+  readonly set: (on: boolean) => void;
+  /** All but a narrow column for the conversation. */
+  readonly side: boolean;
+  readonly setSide: (side: boolean) => void;
+}
+
+/** As in a session's title bar. */
 export const PANE_ORDER = ["terminal", "files", "changes", "side-task"] as const;
-export type ShownPane = (typeof PANE_ORDER)[number];
+/** As in the add menu. */
+export const MENU_PANES = [...PANE_ORDER, "design"] as const;
+export type ShownPane = (typeof MENU_PANES)[number];
 
 interface PaneInfo {
   readonly label: StringKey;
@@ -40,6 +53,7 @@ export const PANE_INFO: Readonly<Record<ShownPane, PaneInfo>> = {
   files: { label: "pane.files", icon: Folder, chord: "Shift E" },
   changes: { label: "pane.changes", icon: Diff, chord: "Shift D" },
   "side-task": { label: "pane.sideTask", icon: MessageCircleQuestionMark, chord: null },
+  design: { label: "pane.design", icon: Palette, chord: null },
 };
 
 export function paneChord(pane: ShownPane): string | undefined {
@@ -86,6 +100,7 @@ export function showTerminal(focus: () => void): () => void {
 
 /** What a pane's button does. The terminal's opens a new one, with the user's shell and the keyboard. */
 export function openPane(sessionId: string, pane: ShownPane): Promise<unknown> {
+  giveKeyboardTo(pane);
   if (pane !== "terminal") return request("panel.open", { sessionId, pane });
   focusNextTerminal();
   return request("terminal.open", { sessionId, shell: window.tolvan.platform === "win32" ? "powershell" : null });

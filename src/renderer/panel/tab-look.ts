@@ -23,7 +23,7 @@ export interface TabLook {
 
 /** How a tab shows in the strip; null for one that has nothing to show, such as one whose terminal has gone. */
 export function tabLook(tab: PanelTab, snapshot: Pick<SessionSnapshot, "terminals">, t: Translate): TabLook | null {
-  if (tab.kind === "browser" || tab.kind === "design") return null;
+  if (tab.kind === "browser") return null;
   if (tab.kind === "terminal") return terminalLook(tab.id, snapshot.terminals, t);
   if (tab.kind === "file") {
     const title = tab.path.slice(tab.path.lastIndexOf("/") + 1);

@@ -8,8 +8,8 @@ import { mention, updateDraft } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
-import { Panel, type PanelCover } from "../panel/Panel";
-import { type PaneHost, usePaneShortcuts } from "../panel/panes";
+import { Panel } from "../panel/Panel";
+import { type PaneHost, type PanelCover, usePaneShortcuts } from "../panel/panes";
 import { usePanelBeside } from "../panel/side-column";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
@@ -110,6 +110,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
           ref={overview.column}
           className="session-view-column"
           data-covered={cover?.on || undefined}
+          data-side={cover?.side || undefined}
           data-overview={(overview.open && overview.room) || undefined}
           data-waiting={Boolean(snapshot?.decisions.length) || undefined}
         >
@@ -176,8 +177,13 @@ function useLastReply(snapshot: SessionSnapshot | null): () => string | null {
 
 /** Null while the panel is not docked. */
 function useCover(snapshot: SessionSnapshot | null): PanelCover | null {
-  const [on, set] = useState(false);
+  const [state, setState] = useState<"full" | "side" | null>(null);
   const docked = snapshot?.panel.shown && !snapshot.panel.poppedOut;
-  if (on && !docked) set(false);
-  return useMemo(() => (docked ? { on, set } : null), [docked, on]);
+  if (state && !docked) setState(null);
+  return useMemo(() => {
+    if (!docked) return null;
+    const set = (on: boolean) => setState(on ? "full" : null);
+    const setSide = (side: boolean) => setState(side ? "side" : null);
+    return { on: state === "full", set, side: state === "side", setSide };
+  }, [docked, state]);
 }

@@ -5,11 +5,12 @@ import type { RunActivity } from "../../shared/transcript";
 import { FoldScope, Reading } from "../content/folds";
 import { ConversationImages } from "../content/Images";
 import { useT } from "../i18n";
-import { Boundary, Dot } from "../ui";
+import { lazyView } from "../lazy-view";
+import { Boundary } from "../ui";
 import { ActivityLine } from "./ActivityLine";
 import { AgentRow } from "./AgentRow";
 import { type BlockList, blockAt, kindOf, sameBlock, type TranscriptBlock } from "./blocks";
-import { Item, SystemLine } from "./Item";
+import { Item } from "./Item";
 import { MessageActions } from "./MessageActions";
 import { PlanCard } from "./PlanCard";
 import { QuestionsCard } from "./QuestionsCard";
@@ -17,6 +18,8 @@ import type { Plan } from "./scroller";
 import { isRunning, StepGroup, ThinkingBlock } from "./steps";
 import { TranscriptRow } from "./TranscriptRow";
 import { TurnFilesCard } from "./TurnFilesCard";
+
+const VisualCard = lazyView(async () => (await import("./VisualCard")).VisualCard);
 
 interface TranscriptProps {
   readonly sessionId: string;
@@ -117,7 +120,7 @@ function Block({ sessionId, block, live, growing, detail }: BlockProps) {
     case "turn_files":
       return <TurnFilesCard sessionId={sessionId} item={item} />;
     case "visual":
-      return <SystemLine mark={<Dot tone="hollow" />}>{item.title}</SystemLine>;
+      return <VisualCard sessionId={sessionId} item={item} />;
     default:
       return <Item item={item} growing={growing} />;
   }

@@ -102,7 +102,7 @@ export function RadioGroup<Value extends string | number>({
   );
 }
 
-/** One of two to five words. */
+/** One of two to five words. An option with an icon shows that in place of its word. */
 export function Segments<Value extends string | number>({
   label,
   value,
@@ -110,7 +110,7 @@ export function Segments<Value extends string | number>({
   onValue,
   disabled,
   className,
-}: ChoiceProps<Value, Option<Value> & { readonly tip?: string | undefined }>) {
+}: ChoiceProps<Value, Option<Value> & { readonly tip?: string | undefined; readonly icon?: ReactNode }>) {
   return (
     <fieldset className={classes("ui-segments", className)} aria-label={label} disabled={disabled}>
       {options.map((option) => (
@@ -118,11 +118,12 @@ export function Segments<Value extends string | number>({
           key={option.value}
           type="button"
           aria-pressed={option.value === value}
-          data-tip={option.tip}
+          aria-label={option.icon ? option.label : undefined}
+          data-tip={option.icon ? option.label : option.tip}
           disabled={option.disabled}
           onClick={() => onValue(option.value)}
         >
-          {option.label}
+          {option.icon ?? option.label}
         </button>
       ))}
     </fieldset>

@@ -11,6 +11,8 @@ interface ItemLook {
   readonly icon?: ReactNode;
   /** A count, a time, a short id; a selected item shows its tick instead. */
   readonly detail?: ReactNode;
+  /** A second line under the words. */
+  readonly description?: ReactNode;
   /** A key chord. */
   readonly hint?: string | undefined;
   /** Makes it a check box item. */
@@ -77,8 +79,6 @@ function roleOf({ checked, selected }: ItemLook): string {
 }
 
 interface ItemProps extends ItemLook, Omit<ComponentProps<"button">, "disabled"> {
-  /** A second line under the words. */
-  readonly description?: ReactNode;
   /** Badges or figures after the words. */
   readonly end?: ReactNode;
 }

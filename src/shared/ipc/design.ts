@@ -1,6 +1,16 @@
 // The design canvas.
 import { Type } from "@sinclair/typebox";
 import {
+  CANVAS_REACH,
+  COMMENT_IMAGE_LIMIT,
+  DESIGN_NAME_PATTERN,
+  DESIGN_THEMES,
+  MAX_SLIDES,
+  PICK_HTML_LIMIT,
+  SELECTOR_LIMIT,
+  VIEWPORTS,
+} from "../design";
+import {
   between,
   Id,
   ImageAttachmentSchema,
@@ -17,16 +27,14 @@ import {
   YesNo,
 } from "../schema";
 
-const PICK_HTML_LIMIT = 2000;
-
-const DesignName = matching("^[a-z0-9][a-z0-9-]{0,63}$");
-const Slide = whole(1, 100);
+const DesignName = matching(DESIGN_NAME_PATTERN);
+const Slide = whole(1, MAX_SLIDES);
 const DesignBoard = Type.Union([
-  variant("viewport", { viewport: oneOf(["desktop", "tablet", "phone"]) }),
+  variant("viewport", { viewport: oneOf(VIEWPORTS) }),
   variant("slide", { slide: Slide }),
 ]);
-const CanvasNumber = between(-1_000_000, 1_000_000);
-const ThemedDesign = { ...SessionId, design: DesignName, theme: oneOf(["light", "dark"]) };
+const CanvasNumber = between(-CANVAS_REACH, CANVAS_REACH);
+const ThemedDesign = { ...SessionId, design: DesignName, theme: oneOf(DESIGN_THEMES) };
 
 export const designRequests = {
   "design.place": request({
@@ -38,12 +46,13 @@ export const designRequests = {
     comment: Type.Object({
       design: DesignName,
       board: DesignBoard,
-      selector: text(1, 500),
+      selector: text(1, SELECTOR_LIMIT),
       html: text(0, PICK_HTML_LIMIT),
       text: text(1, 10_000),
-      images: list(ImageAttachmentSchema, 4),
+      images: list(ImageAttachmentSchema, COMMENT_IMAGE_LIMIT),
     }),
   }),
+  /** A PNG as a `data:` address; "" when the design has changed or gone before it was drawn. */
   "design.snapshot": request({ ...ThemedDesign, board: DesignBoard }).answers<string>(),
   "design.present": request({ ...ThemedDesign, slide: Slide }),
   "design.export": request({ ...ThemedDesign, format: oneOf(["pdf", "png", "html"]), board: DesignBoard }),

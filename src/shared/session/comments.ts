@@ -3,6 +3,8 @@
 import type { Viewport } from "../design";
 import type { ImageRef } from "../transcript";
 
+export const COMMENT_TEXT_LIMIT = 10_000;
+
 /** One artboard of a design. */
 export type DesignBoard =
   { readonly kind: "viewport"; readonly viewport: Viewport } | { readonly kind: "slide"; readonly slide: number };

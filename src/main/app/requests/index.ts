@@ -5,6 +5,7 @@ import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
 import { agentSettingsHandlers } from "./agent-settings";
 import { browserHandlers } from "./browser";
+import { designHandlers } from "./design";
 import { extensionHandlers, mcpHandlers } from "./extensions";
 import { editorHandlers, filesHandlers } from "./files";
 import { desktopSettingsHandlers, frameHandlers } from "./frame";
@@ -23,6 +24,7 @@ import { worktreeHandlers } from "./worktrees";
 const FAMILIES = [
   agentSettingsHandlers,
   browserHandlers,
+  designHandlers,
   desktopSettingsHandlers,
   editorHandlers,
   extensionHandlers,

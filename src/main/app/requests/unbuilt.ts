@@ -2,14 +2,6 @@
 // its handler comes: the table compiles neither with both nor with none.
 
 export type Unbuilt = [
-  // Designs
-  "design.place",
-  "design.snapshot",
-  "design.present",
-  "design.export",
-  "design.save",
-  "design.import",
-  "design.putVisual",
   // Support
   "onboarding.folders",
   "onboarding.tools",

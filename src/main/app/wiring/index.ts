@@ -11,6 +11,7 @@ import { ProjectTrust } from "../../settings/project-trust";
 import type { Frame } from "../frame";
 import type { StartOptions } from "../system";
 import { wireBrowser } from "./browser";
+import { wireDesign, wireDesignTools } from "./design";
 import { wireDesktop } from "./desktop";
 import { wireEditor } from "./editor";
 import { wireExtensions } from "./extensions";
@@ -44,9 +45,11 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const fileIndex = new FileIndex();
   const browser = wireBrowser(frame);
   const remote = wireRemote(frame, fileIndex);
+  const designTools = wireDesignTools(frame);
   const settings = wireSettings(frame, cliSettings);
 
   const sessions = wireSessions(frame, {
+    ...designTools.hostOptions,
     git,
     fileIndex,
     createBrowser: browser.createBrowser,
@@ -57,6 +60,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     registerProviders,
   });
 
+  const design = wireDesign(frame, sessions, designTools);
   const desktop = wireDesktop(frame, sessions, () => remote.servers.dispose());
   const recovery = wireRecovery(frame, sessions);
   const places = wirePlaces(frame, { sessions, git, trust });
@@ -68,6 +72,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     browser,
     catalog,
     cliSettings,
+    design,
     desktop,
     editor,
     extensions,

@@ -25,7 +25,13 @@ interface SessionEvents {
 
 export type Sessions = ReturnType<typeof wireSessions>;
 
-interface SessionLinks extends Pick<SessionHostOptions, "trusted" | "registerProviders" | "createBrowser" | "remote"> {
+interface SessionLinks
+  extends Pick<
+    SessionHostOptions,
+    "trusted" | "registerProviders" | "createBrowser" | "remote" | "screenshotDesign" | "designResource"
+  > {
+  /** Follow the built-in ones. */
+  readonly extensionFactories: readonly ExtensionDescriptor[];
   readonly git: GitService;
   readonly fileIndex: FileIndex;
   readonly remoteFolders: RemoteFolders;
@@ -42,7 +48,10 @@ export function wireSessions(
   const host = new SessionHost({
     ...hostOptions,
     t,
-    extensionFactories: builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
+    extensionFactories: [
+      ...builtInExtensions.map((extension) => withLinkOpener(extension, system.openIfWeb)),
+      ...hostOptions.extensionFactories,
+    ],
     files: {
       treeStatus: (folder) => git.treeStatus(folder),
       search: (folder, query, limit) => fileIndex.search(folder, query, limit),

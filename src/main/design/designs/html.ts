@@ -1,6 +1,15 @@
 // Work on an artboard's HTML text.
 import { createHash } from "node:crypto";
-import { DESIGN_HTML_LIMIT, type Design, type DesignSummary, MAX_SLIDES } from "../../../shared/design";
+import {
+  artboardKey,
+  artboardsOf,
+  type CanvasBoard,
+  DESIGN_HTML_LIMIT,
+  type Design,
+  type DesignSummary,
+  MAX_SLIDES,
+} from "../../../shared/design";
+import type { DesignBoard } from "../../../shared/session";
 import type { DesignEdit } from "./shapes";
 
 export type EditResult =
@@ -27,7 +36,8 @@ function failed(reason: string): EditResult {
 }
 
 export function slideCount(html: string): number {
-  const markup = html.replace(/<script\b[\s\S]*?<\/script\s*>/gi, "").replace(/<!--[\s\S]*?-->/g, "");
+  // What is never closed runs to the end, as in a browser; looking for an end from each opening would take minutes.
+  const markup = html.replace(/<script\b[\s\S]*?(?:<\/script\s*>|$)/gi, "").replace(/<!--[\s\S]*?(?:-->|$)/g, "");
   const sections = markup.match(/<section\b[^>]*/gi) ?? [];
   return Math.min(sections.filter((tag) => /\bdata-slide\b/i.test(tag)).length, MAX_SLIDES);
 }
@@ -43,4 +53,12 @@ export function summarize(design: Design): DesignSummary {
   const summary = { name, title, kind, viewports, slides: kind === "deck" ? slideCount(html) : 0, hash };
   summaries.set(design, summary);
   return summary;
+}
+
+/** The design's artboard that a request names. */
+export function boardOf(design: Design, asked: DesignBoard): CanvasBoard {
+  const key = artboardKey({ ...asked, design: design.name });
+  const board = artboardsOf(summarize(design)).find((one) => artboardKey(one) === key);
+  if (!board) throw new Error(`${design.name} has no artboard ${key}.`);
+  return board;
 }

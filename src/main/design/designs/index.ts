@@ -1,5 +1,5 @@
 // A session's designs. They have no files: they are replayed from the tool calls and entries of the current branch.
-export { applyEdits, slideCount, summarize } from "./html";
+export { applyEdits, boardOf, slideCount, summarize } from "./html";
 export {
   type DesignReplay,
   designsState,
@@ -9,17 +9,24 @@ export {
   undoBlockers,
 } from "./replay";
 export {
+  ARTBOARD_KEY_LIMIT,
   DESIGN_CHANGES,
   DESIGN_EDIT_TOOL_NAME,
+  DESIGN_HEAD,
   DESIGN_LAYOUT_ENTRY,
   DESIGN_READ_TOOL_NAME,
   DESIGN_SCREENSHOT_TOOL_NAME,
   DESIGN_SNAPSHOT_ENTRY,
   DESIGN_UNDO_ENTRY,
   DESIGN_WRITE_TOOL_NAME,
+  DesignName,
   designViewports,
+  EditArgs,
+  MAX_DESIGNS,
   readEditArgs,
   readSnapshot,
   readWriteArgs,
+  TITLE_LIMIT,
+  WriteArgs,
 } from "./shapes";
 export { DesignStore } from "./store";

@@ -11,6 +11,7 @@ import {
   VIEWPORTS,
   type Viewport,
 } from "../../../shared/design";
+import { oneOf } from "../../../shared/schema";
 
 export const DESIGN_WRITE_TOOL_NAME = "design_write";
 export const DESIGN_EDIT_TOOL_NAME = "design_edit";
@@ -23,26 +24,49 @@ export const DESIGN_LAYOUT_ENTRY = "tolvan.design-layout";
 export const DESIGN_UNDO_ENTRY = "tolvan.design-undo";
 
 export const MAX_DESIGNS = 50;
-const ARTBOARD_KEY_LIMIT = 200;
+export const TITLE_LIMIT = 200;
+export const ARTBOARD_KEY_LIMIT = 200;
 
-const Name = Type.String({ pattern: DESIGN_NAME_PATTERN });
-const ViewportName = Type.Union(VIEWPORTS.map((viewport) => Type.Literal(viewport)));
+// The descriptions are read by the model: the tools take these schemas as their parameters.
+export const DesignName = Type.String({ pattern: DESIGN_NAME_PATTERN, description: "The design's name" });
+const ViewportName = oneOf(VIEWPORTS);
+/** What a design has wherever it is stored, apart from its HTML. */
+export const DESIGN_HEAD = {
+  name: Type.String({
+    pattern: DESIGN_NAME_PATTERN,
+    description: "The design's name: lowercase letters, digits and dashes, unique in the session",
+  }),
+  title: Type.String({ minLength: 1, maxLength: TITLE_LIMIT, description: "A short title, in the user's language" }),
+  kind: Type.Unsafe<DesignKind>({ ...oneOf(DESIGN_KINDS), description: "prototype, or deck for slides" }),
+};
 const page = {
-  name: Name,
-  title: Type.String({ minLength: 1, maxLength: 200 }),
-  kind: Type.Union(DESIGN_KINDS.map((kind) => Type.Literal(kind))),
-  html: Type.String({ minLength: 1, maxLength: DESIGN_HTML_LIMIT }),
+  ...DESIGN_HEAD,
+  html: Type.String({ minLength: 1, maxLength: DESIGN_HTML_LIMIT, description: "The page's HTML" }),
 };
 const point = { x: Type.Number(), y: Type.Number() };
+// Not `Type.Record`: few providers know the "patternProperties" that it writes.
+const Positions = Type.Object(
+  {},
+  {
+    additionalProperties: Type.Object(point),
+    description:
+      'Where artboards go on the canvas, in pixels, by key "<name>/<viewport>" or "<name>/slide-<n>"; leave it out to place them in a row per design',
+  },
+);
 
 const StoredDesign = Type.Object({ ...page, viewports: Type.Optional(Type.Array(ViewportName, { maxItems: 3 })) });
-const WriteArgs = Type.Object({
+export const WriteArgs = Type.Object({
   ...page,
-  viewports: Type.Optional(Type.Array(ViewportName, { minItems: 1, maxItems: 3 })),
-  positions: Type.Optional(Type.Record(Type.String(), Type.Object(point))),
+  viewports: Type.Optional(
+    Type.Array(ViewportName, { minItems: 1, maxItems: 3, description: "A prototype's viewports (default all three)" }),
+  ),
+  positions: Type.Optional(Type.Unsafe<DesignWrite["positions"]>(Positions)),
 });
-const Edit = Type.Object({ oldText: Type.String({ minLength: 1 }), newText: Type.String() });
-const EditArgs = Type.Object({ name: Name, edits: Type.Array(Edit, { minItems: 1, maxItems: 50 }) });
+const Edit = Type.Object({
+  oldText: Type.String({ minLength: 1, description: "Text that occurs exactly once" }),
+  newText: Type.String({ description: "What replaces it" }),
+});
+export const EditArgs = Type.Object({ name: DesignName, edits: Type.Array(Edit, { minItems: 1, maxItems: 50 }) });
 const Snapshot = Type.Object({ designs: Type.Array(StoredDesign, { maxItems: MAX_DESIGNS }) });
 const Layout = Type.Object({
   places: Type.Record(Type.String(), Type.Union([Type.Object({ ...point, user: Type.Boolean() }), Type.Null()]), {

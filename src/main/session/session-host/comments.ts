@@ -1,11 +1,10 @@
 // A session's review comments with their images. They live in memory until they are removed.
 
 import { randomBytes, randomUUID } from "node:crypto";
-import { artboardKey, artboardsOf } from "../../../shared/design";
 import type { Base64Image, DesignComment, DiffComment, ReviewComment } from "../../../shared/session";
 import type { ImageRef } from "../../../shared/transcript";
 import { imageRef } from "../../conversation/image-store";
-import { summarize } from "../../design/designs";
+import { boardOf } from "../../design/designs";
 import { reviewMessage } from "../review";
 import type { SessionDesigns } from "./designs";
 import type { SessionCore } from "./options";
@@ -33,9 +32,7 @@ export class SessionComments {
   }
 
   addDesignComment({ design, board, selector, html, text, images }: NewDesignComment): void {
-    const key = artboardKey({ ...board, design });
-    const artboards = artboardsOf(summarize(this.designs.require(design)));
-    if (!artboards.map(artboardKey).includes(key)) throw new Error(`${design} has no artboard ${key}.`);
+    boardOf(this.designs.require(design), board);
     this.append({
       kind: "design",
       design,

@@ -49,6 +49,11 @@ export class SessionDesigns {
     this.session.publish({ kind: "designs", designs });
   }
 
+  changedByTool(): void {
+    this.publish();
+    this.panel.show({ kind: "design" });
+  }
+
   runStarted(): void {
     this.runStartedAfter = { entryId: this.session.agent.sessionManager.getLeafId() };
   }

@@ -7,6 +7,7 @@ import { AGENT_PANES } from "../../../shared/panes";
 import type { ExtensionIssue, OpenSessionActivity, OpenSessionInfo } from "../../../shared/session";
 import type { CacheWarming } from "../../../shared/session-details";
 import { withBackgroundAgentStatus } from "../../conversation/agent-rows";
+import { type DesignToolsHost, designTools } from "../../design/design-tools";
 import { type DesktopToolsHost, desktopTools } from "../desktop-tools";
 import { FULL_ACCESS_REFUSED } from "./approval";
 import { HostedSession } from "./hosted-session";
@@ -31,7 +32,11 @@ export class SessionHost {
   constructor(private readonly options: SessionHostOptions) {
     initTheme();
     const given = options.extensionFactories ?? builtInExtensions;
-    this.extensions = [...given.map(withBackgroundAgentStatus), desktopTools(this.toolsHost())];
+    this.extensions = [
+      ...given.map(withBackgroundAgentStatus),
+      desktopTools(this.toolsHost()),
+      designTools(this.designToolsHost()),
+    ];
   }
 
   session(id: string): HostedSession {
@@ -248,10 +253,27 @@ export class SessionHost {
     return session.dispose().finally(() => this.options.onChange());
   }
 
+  private designToolsHost(): DesignToolsHost {
+    const { screenshotDesign, designResource } = this.options;
+    return {
+      designs: (id) => this.session(id).designs.store,
+      designChanged: (id) => this.session(id).designs.changedByTool(),
+      turnId: (id) => this.session(id).designs.turnId(),
+      screenshot: (id, design, board, theme) => {
+        if (!screenshotDesign) throw new Error("This session cannot draw designs.");
+        return screenshotDesign(this.session(id).designs.token, design, board, theme);
+      },
+      resource: (path) => {
+        if (!designResource) throw new Error("This session has no design resources.");
+        return designResource(path);
+      },
+    };
+  }
+
   private toolsHost(): DesktopToolsHost {
     return {
       // The model is offered only the panes that something can fill.
-      panes: AGENT_PANES.filter((pane) => pane !== "design" && (pane !== "browser" || this.options.createBrowser)),
+      panes: AGENT_PANES.filter((pane) => pane !== "browser" || this.options.createBrowser),
       browser: (id) => this.session(id).panel.requireBrowser(),
       showPane: (id, pane) => this.find(id)?.panel.showPane(pane),
       showFile: (id, path, lines) => this.session(id).files.show(path, lines),

@@ -1,6 +1,7 @@
 // What the host is given, and what the parts of one hosted session know of each other.
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
+import type { CanvasBoard, Design, DesignTheme } from "../../../shared/design";
 import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
@@ -34,6 +35,9 @@ export interface SessionHostOptions {
   /** The command line that signs in to GitHub's command-line tool. */
   readonly ghSignIn?: string | undefined;
   readonly spawnPty?: TerminalSpawner | undefined;
+  /** An artboard as a PNG in base64. */
+  screenshotDesign?(token: string, design: Design, board: CanvasBoard, theme: DesignTheme): Promise<string>;
+  designResource?(path: string): Promise<string>;
   /** Without it no session has a browser. */
   createBrowser?(context: BrowserSessionContext): BrowserService;
   /** Nothing for a workspace on this computer. */

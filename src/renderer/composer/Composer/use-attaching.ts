@@ -53,17 +53,22 @@ export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text
 }
 
 /** Whether files are being dragged over the window. */
-function useFileDrop(onDrop: (files: FileList) => void): boolean {
+function useFileDrop(onDrop: (files: Iterable<File>) => void): boolean {
   // Every element that the drag crosses reports its own entering and leaving.
   const [depth, setDepth] = useState(0);
   const drop = useEffectEvent(onDrop);
   useEffect(() => {
     const listening = new AbortController();
-    function listen(type: "dragenter" | "dragleave" | "dragover" | "drop", hear: (files: FileList) => void): void {
+    function listen(
+      type: "dragenter" | "dragleave" | "dragover" | "drop",
+      hear: (files: Iterable<File>) => void,
+    ): void {
       function onDrag(event: DragEvent): void {
         if (!event.dataTransfer?.types.includes("Files")) return;
+        // A place that takes files itself has had these.
+        const taken = event.defaultPrevented;
         event.preventDefault();
-        hear(event.dataTransfer.files);
+        hear(taken ? [] : event.dataTransfer.files);
       }
       window.addEventListener(type, onDrag, { signal: listening.signal });
     }

@@ -1,12 +1,11 @@
 // The user's remarks between the lines of a diff: those that are saved, and the one being written.
 import { X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
+import { COMMENT_TEXT_LIMIT } from "../../../shared/session";
 import { useT } from "../../i18n";
 import { isModEnter } from "../../keys";
 import { Badge, Button, IconButton, TextArea } from "../../ui";
 import type { LineComment, Span } from "./lines";
-
-const MAX_COMMENT_LENGTH = 10_000;
 
 export function SavedComment({ comment, onRemove }: { comment: LineComment; onRemove: (commentId: string) => void }) {
   const t = useT();
@@ -43,7 +42,7 @@ export function CommentDraft({ span, text, onText, onAdd, onCancel }: CommentDra
   useEffect(() => {
     if (!document.activeElement?.matches("body, .changes-diff *")) return;
     box.current?.focus();
-    box.current?.setSelectionRange(MAX_COMMENT_LENGTH, MAX_COMMENT_LENGTH);
+    box.current?.setSelectionRange(COMMENT_TEXT_LIMIT, COMMENT_TEXT_LIMIT);
     box.current?.parentElement?.scrollIntoView({ block: "nearest" });
   }, [span]);
 
@@ -63,7 +62,7 @@ export function CommentDraft({ span, text, onText, onAdd, onCancel }: CommentDra
         ref={box}
         rows={2}
         aria-label={label}
-        maxLength={MAX_COMMENT_LENGTH}
+        maxLength={COMMENT_TEXT_LIMIT}
         placeholder={t("review.placeholder")}
         value={text}
         onValue={onText}

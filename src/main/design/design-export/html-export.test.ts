@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { prototype } from "../../../testing/designs";
+import { htmlExport } from "./html-export";
+
+const FILES: Record<string, string | Buffer> = {
+  "css/a.css": `a{b:url( '../img/my%20bg.png' );c:url(f.woff2?v=2#x);d:url(https://x/y);e:url(/r);f:url(#g)}/*</style>*/`,
+  "img/my bg.png": "png",
+  "css/f.woff2": "font",
+  "app.js": `"</SCRIPT>" + "$&"`,
+  "large.mp4": Buffer.alloc(20 * 1024 * 1024),
+};
+
+async function exportedBody(html: string) {
+  const reads: string[] = [];
+  async function read(path: string): Promise<Buffer> {
+    reads.push(path);
+    return Buffer.from(FILES[path] ?? expect.unreachable());
+  }
+  const page = await htmlExport(prototype("a", html), { read }, "light");
+  return { body: page.slice(page.indexOf("<body>") + "<body>".length, page.lastIndexOf("</body>")), reads };
+}
+
+test.each([
+  [
+    `<LINK rel="stylesheet" href='files/css/a.css'>`,
+    `<style>a{b:url("data:image/png;base64,cG5n");c:url("data:font/woff2;base64,Zm9udA==#x");d:url(https://x/y);e:url(/r);f:url(#g)}/*<\\/style>*/</style>`,
+  ],
+  [`<script type="module" src="files/app.js"></script>`, `<script type="module">"<\\/SCRIPT>" + "$&"</script>`],
+  [`<img src=files/css/../img/my%20bg.png>`, `<img src=data:image/png;base64,cG5n>`],
+])("%s is put inside", async (html, inlined) => {
+  expect((await exportedBody(html)).body).toBe(inlined);
+});
+
+test("what leads out of the folder is not read; what is missing, or finds no room, stays a link", async () => {
+  const links = `<a href="files/../x"><a href="files/%2e%2e/x"><a href="files/%"><link href="files/gone.css">`;
+  expect(await exportedBody(links)).toEqual({ body: links, reads: ["gone.css"] });
+
+  const { body, reads } = await exportedBody(`<video src="files/large.mp4">`.repeat(2));
+  expect([body.slice(0, 27), body.slice(-29), reads]).toEqual([
+    `<video src="data:video/mp4;`,
+    `<video src="files/large.mp4">`,
+    ["large.mp4"],
+  ]);
+});

@@ -1,0 +1,89 @@
+// One design as one page, with the files that it links put inside.
+import { posix } from "node:path";
+import type { Design, DesignTheme } from "../../../shared/design";
+import { type DesignFolder, fileType } from "../design-folder";
+import { standalonePage } from "../design-pages";
+import { decodedParts } from "../sandboxed-page";
+
+const INLINE_LIMIT = 50 * 1024 * 1024;
+/** What a byte may come to as text. */
+const BYTE_COST = 1.4;
+
+// No part of a tag may pass a "<": a page of openings that never close would take quadratic time.
+const STYLESHEET = /<link(?=\s)(?=[^<>]*>)[^<>]*?\shref\s*=\s*(["'])files\/([^"'?#<>]+\.css)\1[^<>]*>/gi;
+const SCRIPT =
+  /<script(?=\s)(?=[^<>]*><\/script>)([^<>]*?)\ssrc\s*=\s*(["'])files\/([^"'?#<>]+\.m?js)\2([^<>]*)><\/script>/gi;
+/** With its query, which would become a part of the data. */
+const FILE_LINK = /(?<=["'(=\s])files\/([^"'()\s?#<>]+)(?:\?[^"'()\s#<>]*)?/g;
+const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"'()]+))\s*\)/gi;
+const NOT_RELATIVE = /^(?:[a-z]+:|[/#]|$)/i;
+
+type Files = Pick<DesignFolder, "read">;
+
+export async function htmlExport(design: Design, folder: Files, theme: DesignTheme): Promise<string> {
+  return standalonePage(await inlineFiles(design.html, folder), design.title, design.kind === "deck", theme);
+}
+
+/** A file that cannot be read, or for which no room is left, stays a link. */
+async function inlineFiles(html: string, folder: Files): Promise<string> {
+  const take = fileTaker(folder, INLINE_LIMIT - html.length);
+  const styled = await replaceAsync(html, STYLESHEET, async ([, , link = ""]) => {
+    const css = (await take(link))?.toString();
+    return css === undefined ? css : `<style>${rebased(css, link).replace(/<\/(?=style)/gi, "<\\/")}</style>`;
+  });
+  const scripted = await replaceAsync(styled, SCRIPT, async ([, before, , link = "", after]) => {
+    const code = (await take(link))?.toString();
+    return code === undefined ? code : `<script${before}${after}>${code.replace(/<\/(?=script)/gi, "<\\/")}</script>`;
+  });
+  return replaceAsync(scripted, FILE_LINK, async ([, link = ""]) => {
+    const bytes = await take(link);
+    return bytes && `data:${fileType(link).replace(/;.*/, "")};base64,${bytes.toString("base64")}`;
+  });
+}
+
+/** Gives a linked file's bytes while the room lasts. Each is read once, and paid for at every link. */
+function fileTaker(folder: Files, room: number): (link: string) => Promise<Buffer | undefined> {
+  const known = new Map<string, Buffer | undefined>();
+  let left = room;
+  return async (link) => {
+    const path = decodePath(link);
+    if (path === undefined) return undefined;
+    const bytes = known.has(path) ? known.get(path) : await folder.read(path).catch(() => undefined);
+    const taken = bytes && bytes.length * BYTE_COST <= left ? bytes : undefined;
+    known.set(path, taken);
+    left -= (taken?.length ?? 0) * BYTE_COST;
+    return taken;
+  };
+}
+
+/** What a style sheet links is relative to the sheet; inside the page it has to be relative to the page. */
+function rebased(css: string, sheet: string): string {
+  const folder = sheet.slice(0, sheet.lastIndexOf("/") + 1);
+  return css.replace(CSS_URL, (whole, double?: string, single?: string, bare?: string) => {
+    const target = (double ?? single ?? bare ?? "").trim();
+    if (NOT_RELATIVE.test(target)) return whole;
+    const path = decodePath(folder + target)?.replace(/[%"'() ]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+    return `url("files/${path ?? target}")`;
+  });
+}
+
+/** Nothing for a path that is broken, empty, or leads out of the folder. */
+function decodePath(link: string): string | undefined {
+  const parts = decodedParts(link);
+  const path = parts && posix.join(".", ...parts).replace(/\/$/, "");
+  return path === undefined || /^\.\.?(\/|$)/.test(path) ? undefined : path;
+}
+
+/** One match after the other. Where `replace` gives nothing, the match stays. */
+async function replaceAsync(
+  text: string,
+  pattern: RegExp,
+  replace: (match: RegExpExecArray) => Promise<string | undefined>,
+): Promise<string> {
+  let [result, end] = ["", 0];
+  for (const match of text.matchAll(pattern)) {
+    result += text.slice(end, match.index) + ((await replace(match)) ?? match[0]);
+    end = match.index + match[0].length;
+  }
+  return result + text.slice(end);
+}

@@ -1,0 +1,199 @@
+// The column beside the canvas: the comment that is being written, and those on the session's designs.
+import { Image, X } from "lucide-react";
+import { type ClipboardEvent, type DragEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
+import { COMMENT_IMAGE_LIMIT } from "../../../shared/design";
+import type { PickedElement } from "../../../shared/frame-messages";
+import { COMMENT_TEXT_LIMIT, type ReviewComment } from "../../../shared/session";
+import { type Attachment, IMAGE_TYPES, readFiles } from "../../composer/attachments";
+import { ConversationImages, Thumbnails } from "../../content/Images";
+import { SendComments } from "../../git/SendComments";
+import { useT } from "../../i18n";
+import { isModEnter } from "../../keys";
+import { request } from "../../request";
+import { Badge, Button, ErrorLine, IconButton, type Report, TextArea } from "../../ui";
+import { PaneFoot } from "../PaneBar";
+import { boardParams, type PlacedBoard } from "./layout";
+import "./Comments.css";
+
+export interface Picked {
+  readonly board: PlacedBoard;
+  readonly element: PickedElement;
+}
+
+interface DesignCommentsProps {
+  readonly sessionId: string;
+  readonly comments: readonly ReviewComment[];
+  readonly picked: Picked | null;
+  readonly onDone: () => void;
+  readonly report: Report;
+}
+
+export const DesignComments = memo(function DesignComments({ comments, picked, ...props }: DesignCommentsProps) {
+  const t = useT();
+  const { sessionId, report } = props;
+  const own = comments.filter((comment) => comment.kind === "design");
+  if (!picked && own.length === 0) return null;
+  const remove = (commentId: string) => request("session.removeComment", { sessionId, commentId }).catch(report);
+  return (
+    <aside className="comments" aria-label={t("design.comments")}>
+      <div className="scrolls">
+        {picked && <CommentDraft key={`${picked.board.key} ${picked.element.selector}`} picked={picked} {...props} />}
+        <ConversationImages value={sessionId}>
+          {own.map(({ id, design, selector, text, images, sent }) => (
+            <article key={id} className="comments-remark">
+              <header>
+                <b className="cut">{design}</b>
+                <code className="mono faint cut gap" data-tip={selector}>
+                  {selector}
+                </code>
+                {sent && <Badge>{t("review.sent")}</Badge>}
+                <IconButton small label={t("review.remove")} icon={<X />} onClick={() => remove(id)} />
+              </header>
+              <p>{text}</p>
+              <Thumbnails images={images} label={t("design.commentImages")} />
+            </article>
+          ))}
+        </ConversationImages>
+      </div>
+      <PaneFoot>
+        <SendComments sessionId={sessionId} unsent={comments.some(({ sent }) => !sent)} report={report} />
+      </PaneFoot>
+    </aside>
+  );
+});
+
+interface CommentDraftProps extends Omit<DesignCommentsProps, "comments"> {
+  readonly picked: Picked;
+}
+
+function CommentDraft({ sessionId, picked: { board, element }, onDone, report }: CommentDraftProps) {
+  const t = useT();
+  const [text, setText] = useState("");
+  const [adding, setAdding] = useState(false);
+  const { images, problem, take, remove } = useImages(report);
+  const box = useRef<HTMLTextAreaElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  const heading = t("design.commentOn", { design: board.design.title });
+  const ready = text.trim() !== "" && !adding;
+
+  // Each pick takes the keyboard into the artboard.
+  useEffect(() => box.current?.focus(), [element]);
+
+  function add(): void {
+    if (!ready) return;
+    const { selector, html } = element;
+    const comment = {
+      ...boardParams(board),
+      selector,
+      html,
+      text: text.trim(),
+      images: images.map(({ image }) => image),
+    };
+    setAdding(true);
+    request("design.comment", { sessionId, comment })
+      .then(onDone, report)
+      .finally(() => setAdding(false));
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (isModEnter(event)) add();
+    if (event.key !== "Escape") return;
+    // It must not also stop a run or dismiss a question.
+    event.stopPropagation();
+    onDone();
+  }
+
+  function takeCarried(event: ClipboardEvent | DragEvent, { files }: DataTransfer): void {
+    if (files.length === 0) return;
+    event.preventDefault();
+    take(files);
+  }
+
+  return (
+    <section
+      className="comments-remark"
+      aria-label={heading}
+      onDragOver={(event) => event.dataTransfer.types.includes("Files") && event.preventDefault()}
+      onDrop={(event) => takeCarried(event, event.dataTransfer)}
+    >
+      <header>
+        <b className="cut">{heading}</b>
+      </header>
+      <code className="mono faint cut" data-tip={element.html}>
+        {element.selector}
+      </code>
+      <TextArea
+        ref={box}
+        rows={3}
+        aria-label={heading}
+        maxLength={COMMENT_TEXT_LIMIT}
+        placeholder={t("review.placeholder")}
+        value={text}
+        onValue={setText}
+        onKeyDown={onKeyDown}
+        onPaste={(event) => takeCarried(event, event.clipboardData)}
+      />
+      {images.map((image) => (
+        <div key={image.id} className="comments-chip">
+          <span className="cut">{image.name || t("design.pastedImage")}</span>
+          <IconButton small label={t("design.removeImage")} icon={<X />} onClick={() => remove(image)} />
+        </div>
+      ))}
+      <ErrorLine text={problem && t(problem, { count: COMMENT_IMAGE_LIMIT })} />
+      <footer>
+        <IconButton
+          small
+          label={t("design.addImage")}
+          icon={<Image />}
+          disabled={images.length >= COMMENT_IMAGE_LIMIT}
+          onClick={() => chooser.current?.click()}
+        />
+        <input
+          ref={chooser}
+          type="file"
+          hidden
+          multiple
+          accept={IMAGE_TYPES.join()}
+          onChange={({ target }) => {
+            take(target.files ?? []);
+            // Else choosing the same file again would be no change.
+            target.value = "";
+          }}
+        />
+        <span className="gap" />
+        <Button variant="quiet" onClick={onDone}>
+          {t("common.cancel")}
+        </Button>
+        <Button variant="strong" disabled={!ready} onClick={add}>
+          {t("review.add")}
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+type DraftImage = Extract<Attachment, { kind: "image" }>;
+
+interface Taken {
+  readonly images: readonly DraftImage[];
+  readonly problem: "design.tooManyImages" | "design.notImage" | null;
+}
+
+function withFiles(before: Taken, { attached, failed }: Awaited<ReturnType<typeof readFiles>>): Taken {
+  const added = attached.filter((attachment) => attachment.kind === "image");
+  const images = [...before.images, ...added];
+  if (images.length > COMMENT_IMAGE_LIMIT)
+    return { images: images.slice(0, COMMENT_IMAGE_LIMIT), problem: "design.tooManyImages" };
+  return { images, problem: failed.length > 0 || added.length < attached.length ? "design.notImage" : null };
+}
+
+function useImages(report: Report) {
+  const [taken, setTaken] = useState<Taken>({ images: [], problem: null });
+  return {
+    ...taken,
+    take: (files: Iterable<File>) =>
+      void readFiles(files).then((read) => setTaken((before) => withFiles(before, read)), report),
+    remove: (gone: DraftImage) => setTaken({ ...taken, images: taken.images.filter((image) => image !== gone) }),
+  };
+}

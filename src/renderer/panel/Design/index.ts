@@ -1,0 +1,1 @@
+export { DesignPane } from "./Design";

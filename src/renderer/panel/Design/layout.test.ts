@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { type DesignSummary, VIEWPORTS } from "../../../shared/design";
+import { afterWheel, fitAll, layout, liveBoards } from "./layout";
+
+const PAGE: DesignSummary = { name: "p", title: "", kind: "prototype", viewports: VIEWPORTS, slides: 0, hash: "" };
+const deckOf = (slides: number): DesignSummary => ({ ...PAGE, name: "d", kind: "deck", viewports: [], slides });
+
+test("a row is as tall as its tallest page, and a moved artboard keeps its slot", () => {
+  const places = { "p/tablet": { x: -5, y: 7, user: true } };
+  const boards = layout({ designs: [PAGE, deckOf(1)], places }, { "p/desktop": 0, "p/tablet": 12_000, "d/slide-1": 5 });
+  expect(boards.map(({ x, y, height }) => [x, y, height])).toEqual([
+    [0, 0, 1],
+    [-5, 7, 10_000],
+    [1440 + 80 + 834 + 80, 0, 900],
+    [0, 10_160, 1080],
+  ]);
+});
+
+test("fitting centres and never enlarges; zooming keeps the point under the pointer, also at its limit", () => {
+  const phone = [{ x: 100, y: 0, width: 390, height: 900 }];
+  expect(fitAll(phone, { width: 1390, height: 2900 })).toEqual({ x: 400, y: 1000, zoom: 1 });
+  expect(fitAll(phone, { width: 90, height: 900 }).zoom).toBe(0.05);
+  const turn = { x: 300, y: 100, deltaX: 0, deltaY: -5000, zooms: true };
+  expect(afterWheel({ x: 100, y: 0, zoom: 1 }, turn)).toEqual({ x: -100, y: -100, zoom: 2 });
+});
+
+test("the twelve artboards in sight nearest the middle are live, and none when nothing can be read", () => {
+  const boards = layout({ designs: [deckOf(20)], places: {} }, {});
+  // The first slide only touches the left edge; the next thirteen show.
+  const [view, size] = [
+    { x: -1920 / 4, y: 0, zoom: 0.25 },
+    { width: 6490, height: 300 },
+  ];
+  const live = [...liveBoards(boards, view, size)].map((key) => Number(key.slice("d/slide-".length)));
+  expect(live.toSorted((a, b) => a - b)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13]);
+  expect([...liveBoards(boards, view, { width: 100, height: 300 })]).toEqual(["d/slide-2"]);
+  expect(liveBoards(boards, { ...view, zoom: 0.24 }, size).size).toBe(0);
+});
