@@ -22,6 +22,17 @@ describe("branches", () => {
     expect(await readWorktrees(tempFolder())).toEqual({ root: null, worktrees: [] });
   });
 
+  test("can all be switched to, whatever their names", async () => {
+    const repo = tempRepository({});
+    for (const name of ["fix/#123", "v1", "修复"]) repo.git("branch", name);
+    repo.git("tag", "v1");
+    for (const name of (await readWorkspaceGit(repo.root)).branches) {
+      await switchBranch(repo.root, name);
+      expect([repo.git("branch", "--show-current"), (await readWorkspaceGit(repo.root)).branch]).toEqual([name, name]);
+    }
+    await expect(switchBranch(repo.root, "@{-1}")).rejects.toThrow("There is no branch");
+  });
+
   test("are made and switched, but never over uncommitted work", async () => {
     const repo = tempRepository({ a: "1\n" });
     await createBranch(repo.root, "topic/x");

@@ -52,18 +52,25 @@ async function listWorktrees(folder: string): Promise<WorktreeEntry[]> {
   return parseWorktrees(await git(folder, "worktree", "list", "--porcelain"));
 }
 
+/** Each by its own name, also beside a tag of that name. One that git would read as an option is left out. */
+async function listBranches(folder: string): Promise<string[]> {
+  const listed = await git(folder, "for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads");
+  return lines(listed).filter((name) => !name.startsWith("-"));
+}
+
 export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
-  const head = await git(folder, "rev-parse", "--abbrev-ref", "HEAD").catch(() => null);
+  const head = await git(folder, "rev-parse", "--symbolic-full-name", "HEAD").catch(() => null);
   if (head === null) return NO_WORKSPACE_GIT;
   const [branch, worktrees, branches] = await Promise.all([
-    head === "HEAD" ? git(folder, "rev-parse", "--short", "HEAD") : head,
+    head === "HEAD" ? git(folder, "rev-parse", "--short", "HEAD") : head.replace(/^refs\/heads\//, ""),
     listWorktrees(folder),
-    git(folder, "for-each-ref", "--format=%(refname:short)", "refs/heads"),
+    listBranches(folder),
   ]);
-  return { branch, branches: lines(branches), worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
+  return { branch, branches, worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
 }
 
 export async function switchBranch(folder: string, branch: string, vouchedFor = NOBODY): Promise<void> {
+  if (!(await listBranches(folder)).includes(branch)) throw new Error(`There is no branch ${branch}.`);
   await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", branch);
 }
 

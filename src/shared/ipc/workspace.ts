@@ -28,7 +28,7 @@ export const workspaceRequests = {
   "workspace.setDefaultFolder": request({ folder: Id }),
   "workspace.git": request(WorkspaceId).answers<WorkspaceGit>(),
   "workspace.commands": request(WorkspaceId).answers<readonly SlashCommand[]>(),
-  "workspace.switchBranch": request({ ...WorkspaceId, branch: BranchName }).answers<WorkspaceGit>(),
+  "workspace.switchBranch": request({ ...WorkspaceId, branch: text(1, 1024, "^[^-]") }).answers<WorkspaceGit>(),
   "workspace.createBranch": request({ ...WorkspaceId, name: BranchName }).answers<WorkspaceGit>(),
   "workspace.untrusted": request({}).answers<readonly string[]>(),
 
