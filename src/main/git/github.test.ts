@@ -16,9 +16,9 @@ const VIEW = {
   statusCheckRollup: [],
 };
 
-/** A `gh` that shows this pull request and refuses one command. Gives the folder to run it in. */
-function gh(view: object, refused = "none"): string {
-  const script = `echo "$*" >> calls; case "$1 $2" in "${refused}") echo refused >&2; exit 1;; "pr view") cat view;; esac`;
+/** A `gh` that shows this pull request and refuses these commands. Gives the folder to run it in. */
+function gh(view: object, refused: readonly string[] = ["none"]): string {
+  const script = `echo "$*" >> calls; case "$1 $2" in ${refused.map((command) => `"${command}"`).join("|")}) echo refused >&2; exit 1;; "pr view") cat view;; esac`;
   const folder = standInProgram("gh", script);
   writeFiles(folder, { view: JSON.stringify(view) });
   return folder;
@@ -68,9 +68,10 @@ describe("pull requests", () => {
   });
 
   test.each([
-    ["OPEN", "pr create", { kind: "done" }],
-    ["MERGED", "pr create", { failure: { kind: "failed", output: "refused" } }],
-    ["OPEN", "auth status", { failure: { kind: "gh-signed-out", output: "refused" } }],
+    ["OPEN", ["pr create"], { kind: "done" }],
+    ["MERGED", ["pr create"], { failure: { kind: "failed", output: "refused" } }],
+    ["OPEN", ["auth status"], { kind: "done" }],
+    ["MERGED", ["pr create", "auth status"], { failure: { kind: "gh-signed-out", output: "refused" } }],
   ])("beside one that is %s, with %j refused, give %j", async (state, refused, outcome) => {
     expect(await createPullRequest(runTool, gh({ ...VIEW, state }, refused), "topic", null)).toMatchObject(outcome);
   });

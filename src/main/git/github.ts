@@ -71,8 +71,12 @@ function gh(run: ToolRunner, root: string, ...args: string[]): Promise<ToolRunRe
   return run("gh", { cwd: root, args, timeoutMs: GH_TIMEOUT_MS });
 }
 
-function failed(result: ToolRunResult, kind: "failed" | "gh-signed-out"): GitOutcome<never> {
-  return { kind: "failed", failure: result.kind === "missing" ? { kind: "no-gh" } : { kind, output: printed(result) } };
+/** Says why a command failed. The status of the sign-in can only explain: it fails too when just another host is signed out. */
+async function explain(run: ToolRunner, root: string, result: ToolRunResult): Promise<GitOutcome<never>> {
+  if (result.kind === "missing") return { kind: "failed", failure: { kind: "no-gh" } };
+  const status = await gh(run, root, "auth", "status");
+  const signedOut = status.kind === "failed" && !printed(status).includes("Logged in to");
+  return { kind: "failed", failure: { kind: signedOut ? "gh-signed-out" : "failed", output: printed(result) } };
 }
 
 /** The pull request of the present branch. Null without one, without `gh`, or when that is signed out. */
@@ -88,13 +92,11 @@ export async function createPullRequest(
   head: string,
   base: string | null,
 ): Promise<GitOutcome<PullRequest>> {
-  const signedIn = await gh(run, root, "auth", "status");
-  if (signedIn.kind !== "ok") return failed(signedIn, "gh-signed-out");
   const created = await gh(run, root, "pr", "create", "--fill", "--head", head, ...(base ? ["--base", base] : []));
   const found = await readPullRequest(run, root);
   // One that was merged or closed long ago does not make a refused creation a success.
   if (found && (created.kind === "ok" || found.state === "open")) return { kind: "done", value: found };
-  return failed(created, "failed");
+  return explain(run, root, created);
 }
 
 export async function mergePullRequest(
@@ -103,8 +105,6 @@ export async function mergePullRequest(
   number: number,
   method: MergeMethod,
 ): Promise<GitOutcome<null>> {
-  const signedIn = await gh(run, root, "auth", "status");
-  if (signedIn.kind !== "ok") return failed(signedIn, "gh-signed-out");
   const merged = await gh(run, root, "pr", "merge", `${number}`, `--${method}`);
-  return merged.kind === "ok" ? { kind: "done", value: null } : failed(merged, "failed");
+  return merged.kind === "ok" ? { kind: "done", value: null } : explain(run, root, merged);
 }
