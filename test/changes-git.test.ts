@@ -1,7 +1,8 @@
 // Git from the Changes pane: staging, reverting, committing, pushing and pull requests, and what each failure offers.
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
+import { writeFileAtomicSync } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { FILE_NAMES, openProject, panelControl } from "../src/testing/changes";
 import { standInProgram, writeScript } from "../src/testing/git";
@@ -86,8 +87,8 @@ test("files and hunks are staged and reverted, and every question says what will
 });
 
 const GH = `echo "$*" >> ~/gh/calls
+test ! -e ~/gh/signed-out || { echo "To get started, please run: gh auth login" >&2; exit 4; }
 case "$1 $2" in
-  "auth status") test ! -e ~/gh/signed-out ;;
   "pr create") cp ~/gh/created ~/gh/view ;;
   "pr view") cat ~/gh/view ;;
   "pr merge") test "$4" = --rebase && cp ~/gh/merged ~/gh/view || { echo "Squash merges are not allowed." >&2; exit 1; } ;;
@@ -177,7 +178,8 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   writeFiles(app.home, { "gh/view": pullRequest("OPEN", "PENDING") });
   mending.release();
   await page.see({ text: "1/2 checks · running" });
-  writeFiles(app.home, { "gh/view": pullRequest("OPEN", "SUCCESS") });
+  // The page is asking all the time now, and must not find half a file.
+  writeFileAtomicSync(join(app.home, "gh/view"), pullRequest("OPEN", "SUCCESS"));
   await page.see({ text: "#482 · all checks passed · 1 approval" });
 
   await page.click(panelControl("Merge…"));
@@ -326,4 +328,18 @@ test("of very many files the first thousand are listed, all are staged, and the 
   await page.see({ text: "1000 files staged", selector: "p" });
   await page.click({ text: "Stage all", selector: "button" });
   await page.see({ text: "1010 files staged", selector: "p" });
+});
+
+test("a file that git stopped tracking leaves no row behind, and a changed mode alone is said in words", async () => {
+  const { app, page, folder, git, comeBack, listed } = await openProject({ "b.txt": "b\n", "run.sh": "true\n" });
+  git("rm", "--cached", "b.txt");
+  chmodSync(join(folder, "run.sh"), 0o755);
+  await comeBack();
+  await expect.poll(listed).toEqual(["b.txt", "run.sh", "b.txt"]);
+  git("add", "b.txt");
+  await comeBack();
+  await expect.poll(listed).toEqual(["run.sh"]);
+  await page.click(panelControl("run.sh"));
+  await page.see({ text: /^No lines changed/ });
+  await app.screenshots("mode-only");
 });

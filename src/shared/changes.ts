@@ -64,11 +64,11 @@ export interface RepoState {
 }
 
 export type GitRead =
-  | { readonly kind: "no-git" }
-  | { readonly kind: "not-repo" }
+  | { readonly kind: "no-git" | "not-repo"; readonly refusal?: string }
   | { readonly kind: "folder-gone"; readonly folder: string }
   | { readonly kind: "repo"; readonly repo: RepoState; readonly files: readonly ChangedFile[]; readonly more: number }
-  | { readonly kind: "turns"; readonly files: readonly ChangedFile[] };
+  /** `refusal`: why git would not open the repository that is there. */
+  | { readonly kind: "turns"; readonly files: readonly ChangedFile[]; readonly refusal?: string };
 
 export interface HunkLine {
   readonly kind: "add" | "del" | "ctx";

@@ -13,7 +13,13 @@ export interface StatusBranch {
 
 export type StatusEntry =
   /** `index` and `worktree` are git's status letters; "." is unchanged. */
-  | { readonly kind: "tracked"; readonly path: string; readonly index: string; readonly worktree: string }
+  | {
+      readonly kind: "tracked";
+      readonly path: string;
+      readonly index: string;
+      readonly worktree: string;
+      readonly submodule?: true;
+    }
   | { readonly kind: "conflicted"; readonly path: string }
   | { readonly kind: "untracked"; readonly path: string };
 
@@ -48,6 +54,11 @@ function readBranchLine(branch: StatusBranch, name: string | undefined, value: s
   if (name === "branch.ab") branch.ahead = Number.parseInt(value, 10);
 }
 
+function trackedEntry([, letters = "", submodule = ""]: readonly string[], path: string): StatusEntry {
+  const entry = { kind: "tracked", path, index: letters[0] ?? ".", worktree: letters[1] ?? "." } as const;
+  return submodule.startsWith("S") ? { ...entry, submodule: true } : entry;
+}
+
 /** Reads `git status --porcelain=v2 -z`. */
 export function parseStatus(output: string): Status {
   const branch: StatusBranch = { oid: null, head: null, upstream: null, ahead: null };
@@ -58,10 +69,7 @@ export function parseStatus(output: string): Status {
     const fields = record.split(" ");
     const [type, second] = fields;
     const from = (field: number) => fields.slice(field).join(" ");
-    if (type === "1" || type === "2") {
-      const path = from(type === "1" ? 8 : 9);
-      entries.push({ kind: "tracked", path, index: second?.[0] ?? ".", worktree: second?.[1] ?? "." });
-    }
+    if (type === "1" || type === "2") entries.push(trackedEntry(fields, from(type === "1" ? 8 : 9)));
     // A rename is followed by the path that it came from.
     if (type === "2") records.next();
     if (type === "u") entries.push({ kind: "conflicted", path: from(10) });
@@ -176,5 +184,7 @@ export function hunkPatch(hunk: RawHunk, side: "old" | "new"): string {
     const start = side === "old" ? oldStart : newStart;
     return `@@ -${start}${oldCount} +${start}${newCount} @@`;
   });
-  return `${[...hunk.fileHeader, header, ...hunk.lines].join("\n")}\n`;
+  // A changed mode belongs to the file, not to one of its hunks.
+  const fileHeader = hunk.fileHeader.filter((line) => !/^(old|new) mode /.test(line));
+  return `${[...fileHeader, header, ...hunk.lines].join("\n")}\n`;
 }

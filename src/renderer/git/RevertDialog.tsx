@@ -1,5 +1,5 @@
 // The question before changes are thrown away.
-import type { ChangedFile, ChangeScope } from "../../shared/changes";
+import type { ChangedFile } from "../../shared/changes";
 import { lastSegment } from "../../shared/last-segment";
 import { useT } from "../i18n";
 import { Button, Dialog } from "../ui";
@@ -10,13 +10,12 @@ export type RevertTarget =
   | { readonly kind: "file"; readonly path: string; readonly untracked: boolean; readonly deletes: boolean }
   | { readonly kind: "all"; readonly count: number; readonly deletes: boolean };
 
-/** A staged new file survives only the revert of its unstaged changes. */
-export function revertDeletes({ status }: ChangedFile, scope: ChangeScope): boolean {
-  return status === "untracked" || (status === "added" && scope.kind !== "unstaged");
+export function revertDeletes({ status }: ChangedFile): boolean {
+  return status === "untracked" || status === "added";
 }
 
-export function fileTarget(file: ChangedFile, scope: ChangeScope): RevertTarget {
-  return { kind: "file", path: file.path, untracked: file.status === "untracked", deletes: revertDeletes(file, scope) };
+export function fileTarget(file: ChangedFile): RevertTarget {
+  return { kind: "file", path: file.path, untracked: file.status === "untracked", deletes: revertDeletes(file) };
 }
 
 interface RevertDialogProps {

@@ -71,7 +71,7 @@ async function readChanges(services: Services, sessionId: string, scope: ChangeS
   const { turns, remote } = services.sessions.host.session(sessionId);
   if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
-  if (read.kind !== "repo") return { kind: "turns", files: turns.changes(scope).map(changedFile) };
+  if (read.kind !== "repo") return { ...read, kind: "turns", files: turns.changes(scope).map(changedFile) };
   if (remote) return read;
   const files = turns.changes({ kind: "last-turn" }).map(changedFile);
   const repo = { ...read.repo, counts: { ...read.repo.counts, lastTurn: files.length } };

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { addBareRemote, tempRepository, writeScript } from "../../../testing/git";
+import { addBareRemote, stubEnv, tempRepository, writeScript } from "../../../testing/git";
 import { runTool } from "../tool-runner";
 import { GitService } from ".";
 
@@ -40,6 +40,23 @@ describe("committing", () => {
     expect(await service.commit(repo.root, " ", true)).toMatchObject({ failure: { kind: "failed" } });
   });
 
+  test("blames no hook for a signature that failed", async () => {
+    const repo = tempRepository({});
+    writeScript(repo.root, ".git/hooks/pre-commit", "true");
+    repo.git("config", "commit.gpgSign", "true");
+    repo.git("config", "gpg.program", "false");
+    repo.write({ a: "" });
+    expect(await service.commit(repo.root, "x", true)).toMatchObject({ failure: { kind: "failed" } });
+  });
+
+  test("passes on git's advice for a repository of another owner", async () => {
+    const repo = tempRepository({});
+    stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+    const advice = expect.stringContaining("safe.directory");
+    expect(await service.read(repo.root, { kind: "staged" }, [])).toMatchObject({ refusal: advice });
+    expect(await service.commit(repo.root, "x", true)).toMatchObject({ failure: { output: advice } });
+  });
+
   test("describes the change for a message, with new files only when they will be committed", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n", fresh: "x\ny\n" });
@@ -67,6 +84,25 @@ describe("pushing", () => {
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rejected" } });
     repo.git("switch", "--detach");
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "detached" } });
+  });
+
+  test("names the branch that it really went to, and a server's own reason", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const remote = addBareRemote(repo);
+    const state = () => service.read(repo.root, { kind: "staged" }, []);
+    repo.git("push", "-q", "origin", "main");
+    repo.git("config", "push.default", "current");
+    repo.git("switch", "-c", "feat", "origin/main");
+    repo.commit({ a: "2\n" });
+    expect(await state()).toMatchObject({ repo: { pushTo: "origin/feat", ahead: null } });
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/feat" } });
+    expect(await state()).toMatchObject({ repo: { ahead: 0 } });
+
+    writeScript(remote, "hooks/pre-receive", "echo Protected; exit 1");
+    repo.commit({ a: "3\n" });
+    expect(await service.push(repo.root)).toMatchObject({
+      failure: { kind: "failed", output: expect.stringContaining("Protected") },
+    });
   });
 
   test("never forces because of a branch's name", async () => {

@@ -60,7 +60,8 @@ export async function changeForMessage(repository: Repository, includeUnstaged: 
     includeUnstaged ? newFilesText(repository) : "",
     base === "HEAD" ? readLog(repository, 10, "%s") : "",
   ]);
-  const whole = tracked + untracked;
+  const isBareMerge = tracked + untracked === "" && (await repository.operation()) === "merge";
+  const whole = isBareMerge ? await repository.mergeMessage() : tracked + untracked;
   const diff = whole.length > MAX_MESSAGE_DIFF_CHARS ? `${whole.slice(0, MAX_MESSAGE_DIFF_CHARS)}\n[truncated]` : whole;
   return { stat: stat.trim(), diff, recent: nonBlankLines(subjects) };
 }
@@ -86,31 +87,44 @@ export async function commit(
 
   if (includeUnstaged) await repository.git(["add", "-A"]);
   const { entries } = includeUnstaged ? await repository.status() : before;
-  if (!entries.some(isStaged)) return failed({ kind: "nothing-to-commit" });
+  // A merge that keeps our side of every file changes nothing, and still needs its commit.
+  if (!entries.some(isStaged) && (await repository.operation()) !== "merge")
+    return failed({ kind: "nothing-to-commit" });
 
   const options = { input: message, timeoutMs: COMMIT_TIMEOUT_MS };
   const run = await repository.attempt([FOR_HOOKS, "commit", "-q", "-F", "-"], options);
   if (run.kind === "missing") return failed({ kind: "no-git" });
   if (run.kind === "failed") {
-    return failed({ kind: (await hasCommitHooks(repository)) ? "hook" : "failed", output: printed(run) });
+    // Git ends with 1 when a hook refuses, and with 128 for a failure of its own, such as signing.
+    const byHook = run.code === 1 && (await hasCommitHooks(repository));
+    return failed({ kind: byHook ? "hook" : "failed", output: printed(run) });
   }
   const [short = "", subject = ""] = (await readLog(repository, 1, "%h%x00%s")).trim().split("\0");
   return { kind: "done", value: { short, subject } };
 }
 
 export async function push(repository: Repository): Promise<GitOutcome<Pushed>> {
-  const { head, upstream } = (await repository.status()).branch;
+  const { branch } = await repository.status();
+  const { head, upstream } = branch;
   if (head === null) return failed({ kind: "detached" });
-  const remote = upstream === null ? await repository.pushRemote() : null;
-  if (upstream === null && remote === null) return failed({ kind: "no-remote" });
+  const { remote } = await repository.pushTarget(branch);
+  if (remote === null) return failed({ kind: "no-remote" });
 
   // The branch goes by its full name: a leading "+" would force the push.
-  const destination = remote === null ? [] : ["--set-upstream", "--", remote, `refs/heads/${head}`];
+  const destination = upstream === null ? ["--set-upstream", "--", remote, `refs/heads/${head}`] : [];
   const run = await repository.attempt([FOR_HOOKS, "push", "--porcelain", ...destination], {
     timeoutMs: PUSH_TIMEOUT_MS,
   });
   if (run.kind === "missing") return failed({ kind: "no-git" });
-  if (run.kind === "failed")
-    return failed({ kind: /^!/m.test(run.stdout) ? "rejected" : "failed", output: printed(run) });
-  return { kind: "done", value: { pushedTo: upstream ?? `${remote}/${head}` } };
+  // "[remote rejected]" is the server's own refusal, which pulling does not help.
+  if (/^!\t.*\t\[rejected\]/m.test(run.stdout)) return failed({ kind: "rejected", output: printed(run) });
+  const target = run.kind === "ok" ? pushedRef(run.stdout, head) : undefined;
+  if (target === undefined) return failed({ kind: "failed", output: printed(run) });
+  return { kind: "done", value: { pushedTo: `${remote}/${target.replace(/^refs\/heads\//, "")}` } };
+}
+
+/** Where the branch went, by the lines of `git push --porcelain`; nothing when the user's settings left it out. */
+function pushedRef(output: string, head: string): string | undefined {
+  const pairs = [...output.matchAll(/^.\t([^:\t]+):([^\t]+)\t/gm)];
+  return pairs.find(([, from]) => from === "HEAD" || from === `refs/heads/${head}`)?.[2];
 }

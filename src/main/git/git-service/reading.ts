@@ -87,9 +87,8 @@ export async function readChanges(
   scope: ChangeScope,
   lastTurnFiles: readonly string[],
 ): Promise<GitRead> {
-  const [{ branch, entries }, remote, defaultBranch, lastTurn, operation] = await Promise.all([
+  const [{ branch, entries }, defaultBranch, lastTurn, operation] = await Promise.all([
     repository.status(),
-    repository.pushRemote(),
     repository.defaultBranch(),
     repository.repositoryPaths(lastTurnFiles),
     repository.operation(),
@@ -102,9 +101,10 @@ export async function readChanges(
     const shown = entries.filter((entry) => inScope(entry, scope, lastTurn));
     return workingFiles(repository, shown, scope, async () => (branch.oid ? "HEAD" : repository.emptyTree()));
   }
-  const [{ files, more }, branchFiles] = await Promise.all([
+  const [{ files, more }, branchFiles, target] = await Promise.all([
     listing(),
     branchRange.then((range) => range && namedFiles(repository, range)),
+    repository.pushTarget(branch),
   ]);
 
   const counts = {
@@ -119,8 +119,8 @@ export async function readChanges(
     root: repository.root,
     branch: branch.head,
     head: branch.oid?.slice(0, 7) ?? null,
-    pushTo: branch.upstream ?? (remote && branch.head && `${remote}/${branch.head}`),
-    ahead: branch.ahead,
+    pushTo: target.name,
+    ahead: target.ahead,
     defaultBranch: defaultBranch?.name ?? null,
     operation,
     counts,

@@ -22,6 +22,7 @@ export const DIFF = [
   "--src-prefix=a/",
   "--dst-prefix=b/",
 ];
+const MERGE_MESSAGE_BYTES = 2_000;
 const PLACES = ["--show-toplevel", "--absolute-git-dir"];
 const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
 
@@ -35,6 +36,16 @@ const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
 
 export interface NoRepository {
   readonly kind: "no-git" | "not-repo";
+  /** Git's own advice where there is a repository, but another user's. */
+  readonly refusal?: string;
+}
+
+export interface PushTarget {
+  readonly remote: string | null;
+  /** Such as "origin/topic". */
+  readonly name: string | null;
+  /** Null before the first push there. */
+  readonly ahead: number | null;
 }
 
 export interface DefaultBranch {
@@ -60,6 +71,10 @@ export class Repository {
 
   static async find(run: ToolRunner, files: GitFiles, folder: string): Promise<Repository | NoRepository> {
     const found = await run("git", { cwd: folder, args: ["rev-parse", ...PLACES] });
+    // The setting's name stands in the advice in every language.
+    if (found.kind === "failed" && found.stderr.includes("safe.directory")) {
+      return { kind: "not-repo", refusal: found.stderr.trim() };
+    }
     if (found.kind !== "ok") return { kind: found.kind === "missing" ? "no-git" : "not-repo" };
     const lines = found.stdout.split("\n").slice(0, -1);
     // A line break in a folder's name: cut there, the root could be another repository's.
@@ -107,9 +122,29 @@ export class Repository {
   }
 
   /** The remote that a branch without an upstream is pushed to. */
-  async pushRemote(): Promise<string | null> {
+  private async pushRemote(): Promise<string | null> {
     const remotes = nonBlankLines(await this.git(["remote"]));
     return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
+  }
+
+  /** Where a plain push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
+  async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget> {
+    if (head === null || upstream === null) {
+      const remote = await this.pushRemote();
+      return { remote, name: remote && head && `${remote}/${head}`, ahead: null };
+    }
+    const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)";
+    const [remote = "", ref = "", name = ""] = (await this.git(["for-each-ref", format, `refs/heads/${head}`]))
+      .trim()
+      .split("\0");
+    if (name === "" || name === upstream) return { remote: remote || null, name: upstream, ahead };
+    const count = await this.answer(["rev-list", "--count", `${ref}..HEAD`, "--"]);
+    return { remote, name, ahead: count === null ? null : Number(count) };
+  }
+
+  /** The message that git has prepared for the merge in progress. */
+  async mergeMessage(): Promise<string> {
+    return (await this.files.read(this.files.path.join(this.gitFolder, "MERGE_MSG"), MERGE_MESSAGE_BYTES)).toString();
   }
 
   async defaultBranch(): Promise<DefaultBranch | null> {

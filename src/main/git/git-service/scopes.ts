@@ -11,6 +11,11 @@ export function isUnstaged(entry: StatusEntry): boolean {
   return entry.kind !== "tracked" || entry.worktree !== ".";
 }
 
+/** Whether the file is new and only announced to git, by `git add -N`: the index holds nothing of it. */
+export function isAnnounced(entry: StatusEntry): boolean {
+  return entry.kind === "tracked" && entry.worktree === "A";
+}
+
 export function inScope(entry: StatusEntry, scope: ChangeScope, lastTurn: ReadonlySet<string>): boolean {
   switch (scope.kind) {
     case "uncommitted":
@@ -37,7 +42,7 @@ export function entryInScope(entries: readonly StatusEntry[], scope: ChangeScope
 export function statusInScope(entry: StatusEntry, scope: ChangeScope): FileStatus {
   if (entry.kind !== "tracked") return entry.kind;
   const letters = (scope.kind === "unstaged" ? "" : entry.index) + (scope.kind === "staged" ? "" : entry.worktree);
-  if (letters.startsWith("A")) return "added";
+  if (letters.includes("A")) return "added";
   return letters.includes("D") ? "deleted" : "modified";
 }
 

@@ -17,14 +17,15 @@ import { type GitFiles, localGitFiles } from "./git-files";
 import { readChanges, readComparison, readTreeStatus, type TreeStatus } from "./reading";
 import { type NoRepository, Repository } from "./repository";
 import { requireNoPrograms } from "./safe-options";
-import { revert, revertAll, stage, stageAll, unstage, unstagePath } from "./staging";
+import { revert, revertAll, stage, stageAll, unstage, unstageAll } from "./staging";
 
-function refuse({ kind }: NoRepository): never {
+function refuse({ kind, refusal }: NoRepository): never {
+  if (refusal) throw new Error(refusal);
   throw new Error(kind === "no-git" ? "Git is not installed." : "This folder is not in a git repository.");
 }
 
-function failedOutcome(failure: NoRepository): GitOutcome<never> {
-  return { kind: "failed", failure };
+function failedOutcome({ kind, refusal }: NoRepository): GitOutcome<never> {
+  return { kind: "failed", failure: refusal ? { kind: "failed", output: refusal } : { kind } };
 }
 
 export class GitService {
@@ -104,7 +105,7 @@ export class GitService {
   }
 
   unstageAll(folder: string): Promise<void> {
-    return this.change(folder, (repository) => unstagePath(repository, "."));
+    return this.change(folder, unstageAll);
   }
 
   /** Leaves conflicted files alone. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import type { ChangeScope } from "../../../shared/changes";
@@ -127,7 +127,7 @@ describe("whole files and scopes", () => {
     repo.write({ ...many("2\n"), fresh: "", "nested/work": "", "module/a": "2\n", ".env": "key", ".gitignore": "" });
 
     await expect(service.revert(repo.root, UNCOMMITTED, "nested/", null)).rejects.toThrow("a repository of its own");
-    await service.revertAll(repo.root, UNCOMMITTED, []);
+    await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("module is a submodule");
     expect(status(repo)).toEqual([" M module", "?? nested/"]);
     expect(["forgotten", ".env", "module/a"].map(repo.read)).toEqual(["kept\n", "key", "2\n"]);
   });
@@ -216,5 +216,77 @@ describe("when git fails half-way", () => {
     ]);
     expect(results.map((result) => result.status)).toEqual(["rejected", "fulfilled", "fulfilled", "fulfilled"]);
     expect(status(repo)).toEqual([" M a", "M  sub/b"]);
+  });
+});
+
+describe("nothing is lost or left without a word", () => {
+  test("a hunk that was just staged can be reverted, and hunks leave the file's mode alone", async () => {
+    const repo = tempRepository({ a: "1\n", run: `a\n${GAP}z\n` });
+    repo.write({ a: "2\n", run: `A\n${GAP}Z\n` });
+    await service.stage(repo.root, "a", await hunk(repo, UNSTAGED, "a", 0));
+    await service.revert(repo.root, UNCOMMITTED, "a", await hunk(repo, UNCOMMITTED, "a", 0));
+    expect(repo.read("a")).toBe("1\n");
+
+    chmodSync(join(repo.root, "run"), 0o755);
+    await service.revert(repo.root, UNSTAGED, "run", await hunk(repo, UNSTAGED, "run", 0));
+    await service.stage(repo.root, "run", await hunk(repo, UNSTAGED, "run", 0));
+    expect(statSync(join(repo.root, "run")).mode & 0o100).toBe(0o100);
+    expect(repo.git("ls-files", "-s", "run")).toMatch(/^100644/);
+  });
+
+  test("unstaging all keeps a conflict, and a merge that keeps our side can be committed", async () => {
+    const repo = tempRepository({ a: "1\n", b: "1\n" });
+    repo.git("switch", "-c", "other");
+    repo.commit({ a: "2\n", b: "theirs\n" });
+    repo.git("switch", "main");
+    repo.commit({ b: "ours\n" });
+    expect(() => repo.git("merge", "other")).toThrow();
+    await service.unstageAll(repo.root);
+    expect(status(repo)).toEqual([" M a", "UU b"]);
+
+    repo.git("checkout", "HEAD", "--", ".");
+    expect((await service.changeForMessage(repo.root, false)).diff).toContain("Merge branch 'other'");
+    expect((await service.commit(repo.root, "Merge", false)).kind).toBe("done");
+    expect(repo.git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
+  });
+
+  test.each([UNCOMMITTED, UNSTAGED])("a file that was only announced is new in %j, and goes as one", async (scope) => {
+    const repo = tempRepository({});
+    repo.write({ whole: "1\n", part: "1\n" });
+    repo.git("add", "-N", ".");
+    expect(await service.read(repo.root, scope, [])).toMatchObject({
+      files: [{ status: "added" }, { status: "added" }],
+    });
+    await service.revert(repo.root, scope, "whole", null);
+    await service.revert(repo.root, scope, "part", await hunk(repo, scope, "part", 0));
+    expect(status(repo)).toEqual([]);
+  });
+
+  test("a file that git no longer tracks is not overwritten unseen", async () => {
+    const repo = tempRepository({ ".env": "old\n" });
+    repo.git("rm", "--cached", ".env");
+    repo.write({ ".env": "secret\n", ".git/info/exclude": ".env\n" });
+    await expect(service.revert(repo.root, UNCOMMITTED, ".env", null)).rejects.toThrow("would overwrite");
+    await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("would overwrite");
+    expect(repo.read(".env")).toBe("secret\n");
+  });
+
+  test("a submodule that moved is refused, after the rest was reverted", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const inner = ["-C", "inner", "-c", "user.name=A", "-c", "user.email=a@b", "commit", "--allow-empty", "-m", "x"];
+    repo.git("init", "-q", "inner");
+    repo.git(...inner);
+    repo.commit({});
+    repo.git(...inner);
+    repo.write({ a: "2\n" });
+    await expect(service.revert(repo.root, UNCOMMITTED, "inner", null)).rejects.toThrow("is a submodule");
+    await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("is a submodule");
+    expect(status(repo)).toEqual([" M inner"]);
+  });
+
+  test.runIf(process.platform === "linux")("so is a name that is not UTF-8", async () => {
+    const repo = tempRepository({});
+    writeFileSync(Buffer.from(`${repo.root}/caf\xe9`, "latin1"), "");
+    await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("is not valid UTF-8");
   });
 });

@@ -4,7 +4,7 @@ import { hunkId, hunkPatch, parsePatch, type StatusEntry } from "../git-output";
 import { succeeded } from "../tool-runner";
 import { holdsRepository } from "./git-files";
 import { DIFF, type Repository } from "./repository";
-import { entryInScope, inScope, isStaged, isUnstaged } from "./scopes";
+import { entryInScope, inScope, isAnnounced, isStaged, isUnstaged } from "./scopes";
 
 /** Keeps a command line short enough for every system. */
 const PATH_BATCH = 100;
@@ -57,12 +57,19 @@ export async function stage(repository: Repository, path: string, id: string | n
 
 export async function unstage(repository: Repository, path: string, id: string | null): Promise<void> {
   await changeOf(repository, path, { kind: "staged" });
-  if (id === null) await unstagePath(repository, path);
+  if (id === null) await repository.git([...(await unstaging(repository)), "--", path]);
   else await applyHunk(repository, { path, id, staged: true }, ["--cached", "-R"]);
 }
 
-export async function unstagePath(repository: Repository, path: string): Promise<void> {
-  await repository.git([...((await repository.hasCommit()) ? [...RESTORE, "--staged"] : FORGET), "--", path]);
+async function unstaging(repository: Repository): Promise<string[]> {
+  return (await repository.hasCommit()) ? [...RESTORE, "--staged"] : FORGET;
+}
+
+/** Unstages what the Staged scope lists. A conflict stays one: reset, its markers would pass for an ordinary change. */
+export async function unstageAll(repository: Repository): Promise<void> {
+  const [{ entries }, command] = await Promise.all([repository.status(), unstaging(repository)]);
+  if (entries.some(({ kind }) => kind === "conflicted")) await inBatches(repository, command, entries.filter(isStaged));
+  else await repository.git([...command, "--", "."]);
 }
 
 export async function stageAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
@@ -87,11 +94,23 @@ async function inTheWayOf(repository: Repository, path: string): Promise<string[
 }
 
 async function requireFreePlaces(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
+  const { files } = repository;
+  const shownAsNew = new Set(entries.filter((entry) => entry.kind === "untracked").map((entry) => entry.path));
   const reverted = new Set(entries.filter((entry) => !isNestedRepository(entry)).map((entry) => entry.path));
   for (const entry of entries) {
     if (entry.kind !== "tracked" || !/[DT]/.test(entry.index + entry.worktree)) continue;
     const other = (await inTheWayOf(repository, entry.path)).find((path) => !reverted.has(path));
     if (other) throw new Error(`Bringing ${entry.path} back would delete ${other}; move or delete that first.`);
+    const full = repository.inside(entry.path);
+    // Git has stopped tracking it, and no diff has shown what the file holds now.
+    if (
+      entry.index === "D" &&
+      !shownAsNew.has(entry.path) &&
+      (await files.exists(full)) &&
+      !(await files.isFolder(full))
+    ) {
+      throw new Error(`Bringing ${entry.path} back would overwrite the file of that name; move or delete that first.`);
+    }
   }
 }
 
@@ -109,12 +128,40 @@ async function revertTracked(repository: Repository, scope: ChangeScope, entries
   if (scope.kind === "staged") throw new Error("Unstage staged changes instead of reverting them.");
   await requireFreePlaces(repository, entries);
   const tracked = entries.filter((entry) => entry.kind === "tracked");
-  if (scope.kind === "unstaged") return inBatches(repository, RESTORE, tracked);
+  const toHead = scope.kind !== "unstaged";
   const committed = await repository.hasCommit();
-  const isAdded = (entry: StatusEntry) => !committed || (entry.kind === "tracked" && entry.index === "A");
-  await removeAdded(repository, tracked.filter(isAdded));
-  const changed = tracked.filter((entry) => !isAdded(entry));
-  await inBatches(repository, [...RESTORE, "--source=HEAD", "--staged", "--worktree"], changed);
+  const added = new Set(
+    tracked.filter((entry) => isAnnounced(entry) || (toHead && (!committed || entry.index === "A"))),
+  );
+  await removeAdded(repository, [...added]);
+  const changed = tracked.filter((entry) => !added.has(entry));
+  await inBatches(repository, toHead ? [...RESTORE, "--source=HEAD", "--staged", "--worktree"] : RESTORE, changed);
+}
+
+/** Says why reverting would leave the entry as it is; nothing for one that can be reverted. */
+async function obstacleTo(repository: Repository, entry: StatusEntry): Promise<string | undefined> {
+  const { path } = entry;
+  if (entry.kind === "tracked" && entry.submodule && /^[.M]+$/.test(entry.index + entry.worktree)) {
+    return `${path} is a submodule; revert its changes inside it, or run "git submodule update".`;
+  }
+  if (path.includes("\uFFFD") && !(await repository.files.exists(repository.inside(path)))) {
+    return `The name of ${path} is not valid UTF-8; revert or delete it in a terminal.`;
+  }
+  return undefined;
+}
+
+async function revertHunk(repository: Repository, scope: ChangeScope, entry: StatusEntry, id: string): Promise<void> {
+  const { path } = entry;
+  if (scope.kind === "unstaged" || !isStaged(entry)) {
+    await applyHunk(repository, { path, id, staged: false }, ["-R"]);
+    if (isAnnounced(entry)) await repository.git([...FORGET, "--", path]);
+    return;
+  }
+  if (isUnstaged(entry))
+    throw new Error(`${path} is partly staged: revert its hunks under Unstaged, or the whole file.`);
+  // Git compares the file with the index by size and time, which a staged hunk or a mere touch leaves out of date.
+  await repository.attempt(["update-index", "-q", "--refresh"]);
+  await applyHunk(repository, { path, id, staged: true }, ["-R", "--index"]);
 }
 
 /** Git lists a repository inside the repository as one untracked folder. It has a history of its own to lose. */
@@ -127,16 +174,24 @@ export async function revert(repository: Repository, scope: ChangeScope, path: s
   if (entry.kind === "conflicted") throw new Error(`${path} has conflicts; resolve them before reverting it.`);
   if (isNestedRepository(entry))
     throw new Error(`${path} is a repository of its own; delete it yourself if you mean to.`);
+  const obstacle = await obstacleTo(repository, entry);
+  if (obstacle) throw new Error(obstacle);
   if (entry.kind === "untracked") return repository.files.remove(repository.inside(path));
-  if (id === null) return revertTracked(repository, scope, [entry]);
-  if (scope.kind === "unstaged" || !isStaged(entry)) return applyHunk(repository, { path, id, staged: false }, ["-R"]);
-  if (!isUnstaged(entry)) return applyHunk(repository, { path, id, staged: true }, ["-R", "--index"]);
-  throw new Error(`${path} is partly staged: revert its hunks under Unstaged, or the whole file.`);
+  return id === null ? revertTracked(repository, scope, [entry]) : revertHunk(repository, scope, entry, id);
 }
 
+/** Reverts all that can be, and then fails with the reason for the first entry that could not. */
 export async function revertAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
-  const entries = await entriesIn(repository, scope, lastTurnFiles);
+  const listed = await entriesIn(repository, scope, lastTurnFiles);
+  const obstacles = await Promise.all(listed.map((entry) => obstacleTo(repository, entry)));
+  const entries = listed.filter((_entry, index) => obstacles[index] === undefined);
   await revertTracked(repository, scope, entries);
+  await removeUntracked(repository, entries);
+  const obstacle = obstacles.find(Boolean);
+  if (obstacle) throw new Error(obstacle);
+}
+
+async function removeUntracked(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {
   const untracked = new Set(entries.filter((entry) => entry.kind === "untracked").map((entry) => entry.path));
   if (untracked.size === 0) return;
   // Asked again: what was just restored may have made one of them tracked, or ignored.

@@ -63,7 +63,7 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
     case "folder-gone":
       return <Note className="changes-note changes-top">{t("recovery.folderGone", { folder: read.folder })}</Note>;
     case "turns":
-      return <TurnsView listing={listing} {...session} />;
+      return <TurnsView listing={listing} refusal={read.refusal} {...session} />;
     case "repo":
       return <RepositoryView repo={read.repo} listing={listing} work={work} {...session} />;
     default:
@@ -108,13 +108,24 @@ function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-
   );
 }
 
-function TurnsView({ sessionId, listing, unsent, report }: SessionFacts & { readonly listing: Listing }) {
+interface TurnsViewProps extends SessionFacts {
+  readonly listing: Listing;
+  readonly refusal: string | undefined;
+}
+
+function TurnsView({ sessionId, listing, refusal, unsent, report }: TurnsViewProps) {
   const t = useT();
   return (
     <>
       <PaneBar>
         <Badge tone="accent">{t(listing.source.kind === "turn" ? "changes.thisTurn" : "changes.sessionEdits")}</Badge>
       </PaneBar>
+      {refusal && (
+        <Note kind="warn" className="changes-note changes-top">
+          <b>{t("git.refused")}</b>
+          <pre className="changes-refusal">{refusal}</pre>
+        </Note>
+      )}
       <FileList sessionId={sessionId} listing={listing} report={report}>
         {listing.files.length === 0 && !listing.waiting && <Empty>{t("changes.turnsEmpty")}</Empty>}
       </FileList>

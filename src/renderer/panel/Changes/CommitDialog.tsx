@@ -39,7 +39,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
-  const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0);
+  const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0) || repo.operation === "merge";
   useKeptCommitMessage(sessionId, message);
 
   // The field lost the focus while it was disabled.

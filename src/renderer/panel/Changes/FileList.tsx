@@ -28,6 +28,7 @@ export function FileList({ sessionId, listing: { files, source }, report, busy, 
   const visited = visits.useValue(sessionId);
   const onFocus = useCallback((path: string) => visits.update(sessionId, () => path), [sessionId]);
   const tabStop = files.find(({ path }) => path === visited) ?? files[0];
+  const deleted = new Set(files.filter(({ status }) => status === "deleted").map(({ path }) => path));
   const onOpen = useCallback(
     (path: string) => void request("files.openComparison", { sessionId, path, source }).catch(report),
     [sessionId, source, report],
@@ -37,7 +38,8 @@ export function FileList({ sessionId, listing: { files, source }, report, busy, 
       <ul aria-busy={busy} onKeyDown={moveInColumn}>
         {files.map((file) => (
           <FileRow
-            key={file.path}
+            // A file that git has stopped tracking is listed twice: as deleted, and as untracked.
+            key={`${file.status === "untracked" && deleted.has(file.path)} ${file.path}`}
             path={file.path}
             status={file.status}
             staged={file.staged}

@@ -1,6 +1,6 @@
 // The pane over a git repository: scope, files, notes, and the way to a commit and a push.
 import { useCallback, useEffect, useState } from "react";
-import type { ChangeScope, RepoState } from "../../../shared/changes";
+import type { RepoState } from "../../../shared/changes";
 import { joinSentences, type Translate } from "../../../shared/strings";
 import { type ChangesView, updateChangesView, useChangesView } from "../../git/changes-view";
 import { conflictsText, emptyText, fileCountText, type GitNote, pushNote } from "../../git/git-text";
@@ -159,7 +159,7 @@ function Bar({
         <Button
           variant="quiet"
           disabled={busy}
-          onClick={() => onOverlay({ kind: "revert", target: allTarget(listing, scope), revert })}
+          onClick={() => onOverlay({ kind: "revert", target: allTarget(listing), revert })}
         >
           {t("changes.revertAll")}
         </Button>
@@ -179,13 +179,13 @@ function Bar({
   );
 }
 
-function allTarget({ files, more }: Listing, scope: ChangeScope): RevertTarget {
+function allTarget({ files, more }: Listing): RevertTarget {
   const [only] = files;
-  if (only && files.length === 1) return fileTarget(only, scope);
+  if (only && files.length === 1) return fileTarget(only);
   return {
     kind: "all",
     count: files.length + more,
-    deletes: more > 0 || files.some((file) => revertDeletes(file, scope)),
+    deletes: more > 0 || files.some(revertDeletes),
   };
 }
 
@@ -258,7 +258,11 @@ function Foot({ sessionId, repo, unsent, work, report, pushing, onPush, onCommit
             {push}
           </Button>
         )}
-        <Button variant="strong" disabled={conflicted > 0 || staged + unstaged === 0} onClick={onCommit}>
+        <Button
+          variant="strong"
+          disabled={conflicted > 0 || (staged + unstaged === 0 && repo.operation !== "merge")}
+          onClick={onCommit}
+        >
           {t("changes.commitButton")}
         </Button>
       </span>

@@ -94,6 +94,9 @@ export function ChangesDiff(props: ChangesDiffProps) {
             : t(WITHOUT_LINES[diff.kind])}
         </Empty>
       )}
+      {diff.kind === "text" && hunks.length === 0 && (
+        <Empty className="changes-diff-words">{t("changes.noLines")}</Empty>
+      )}
       {diff.kind === "text" && mixesStages(scope, file) && (
         <Note className="changes-diff-note">{t("changes.partly")}</Note>
       )}

@@ -85,7 +85,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
   function onHunk({ file }: ComparisonView, action: HunkAction, { id: hunk }: Hunk): void {
     if (action !== "revert") act(() => request(`git.${action}`, { sessionId, path, hunk }));
     // A new file is one hunk, and the question has to say that the file goes.
-    else setAsked({ target: revertDeletes(file, scope) ? fileTarget(file, scope) : { kind: "hunk", path }, hunk });
+    else setAsked({ target: revertDeletes(file) ? fileTarget(file) : { kind: "hunk", path }, hunk });
   }
 
   return (
@@ -99,7 +99,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
             <Button
               variant="quiet"
               disabled={busy}
-              onClick={() => setAsked({ target: fileTarget(view.file, scope), hunk: null })}
+              onClick={() => setAsked({ target: fileTarget(view.file), hunk: null })}
             >
               {t("changes.revertFile")}
             </Button>
