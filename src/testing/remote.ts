@@ -1,12 +1,15 @@
 // A real SSH server for the running test, and a machine on it.
+import { readFileSync } from "node:fs";
+import type { AddressInfo, Server } from "node:net";
 import { join } from "node:path";
+import ssh2, { type AuthContext } from "ssh2";
 import { onTestFinished, test } from "vitest";
 import { MachinePrompts } from "../main/remote/machine-prompts";
 import { type Endpoint, SshConnection, type SshConnectionOptions } from "../main/remote/ssh-connection";
 import { SshMachine } from "../main/remote/ssh-machine";
 import type { MachineAsk, PromptAnswer } from "../shared/servers";
 import { tempFolder } from "./folders";
-import { HAS_SSHD, SSH_USER, type Sshd, type SshdOptions, startSshd } from "./sshd";
+import { HAS_SSHD, makeKey, SSH_USER, type Sshd, type SshdOptions, startSshd } from "./sshd";
 
 /** Skipped where there is no such server, except in CI, where that is a failure. */
 export const sshTest = test.skipIf(!HAS_SSHD && process.env["CI"] !== "true");
@@ -19,6 +22,22 @@ export async function testSshd(options?: SshdOptions): Promise<Sshd> {
 
 export function endpointOf({ port, keyFile }: { port: number; keyFile?: string }): Endpoint {
   return { host: "127.0.0.1", port, user: SSH_USER, identityFiles: keyFile ? [keyFile] : [], agent: null };
+}
+
+export async function listening(server: Pick<Server, "listen" | "close" | "address">): Promise<{ port: number }> {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return server.address() as AddressInfo;
+}
+
+/** OpenSSH's server would check a password against this computer's accounts. */
+export async function serverAsking(authenticate: (context: AuthContext) => void) {
+  const keyFile = join(tempFolder(), "host");
+  makeKey(keyFile);
+  const server = new ssh2.Server({ hostKeys: [readFileSync(keyFile)] }, (client) => {
+    client.on("authentication", authenticate).on("error", () => {});
+  });
+  return endpointOf(await listening(server as unknown as Server));
 }
 
 export interface TestConnectionOptions extends Pick<SshConnectionOptions, "connectTimeoutMs" | "keepaliveIntervalMs"> {

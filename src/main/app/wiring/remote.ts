@@ -26,6 +26,7 @@ export function wireRemote({ shell, store, agentDir }: Frame, fileIndex: FileInd
     onChange: () => stream.publish(servers.view()),
   });
   const stream = new Stream<ServersView>("servers", null, () => servers.view());
+  shell.on("about-to-quit", () => servers.stopConnecting());
   /** Shared by the sessions of a server, whose writes to one repository must take turns. */
   const gits = new Map<string, GitService>();
 

@@ -40,7 +40,7 @@ export class Servers {
   readonly prompts: MachinePrompts;
   private readonly machines = new Map<string, SshMachine>();
   private readonly lastErrors = new Map<string, string>();
-  private disposed = false;
+  private quitting = false;
 
   constructor(private readonly options: ServersOptions) {
     this.configFile = join(options.sshDir, "config");
@@ -159,9 +159,15 @@ export class Servers {
     return { path, entries: entries.slice(0, MAX_ENTRIES) };
   }
 
+  /** As a quit begins: what is connected stays so for the sessions to stop, and nothing waits for a new connection. */
+  stopConnecting(): void {
+    this.quitting = true;
+    for (const id of this.machines.keys()) if (!this.isConnected(id)) this.forget(id);
+  }
+
   /** Ends every connection for good. */
   dispose(): void {
-    this.disposed = true;
+    this.quitting = true;
     for (const id of this.machines.keys()) this.forget(id);
   }
 
@@ -194,7 +200,7 @@ export class Servers {
 
   private machine(serverId: string): SshMachine {
     const { name, spec } = this.require(serverId);
-    if (this.disposed) throw new Disconnected("Disconnected.");
+    if (this.quitting && !this.isConnected(serverId)) throw new Disconnected("Disconnected.");
     const machine =
       this.machines.get(serverId) ??
       new SshMachine(
@@ -209,6 +215,10 @@ export class Servers {
       );
     this.machines.set(serverId, machine);
     return machine;
+  }
+
+  private isConnected(id: string): boolean {
+    return this.machines.get(id)?.connection.state.kind === "connected";
   }
 
   private stateChanged(id: string, state: ConnectionState): void {

@@ -1,34 +1,25 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { type AddressInfo, createServer, type Server } from "node:net";
+import { createServer } from "node:net";
 import { join } from "node:path";
-import ssh2, { type AuthContext } from "ssh2";
 import { expect, onTestFinished, vi } from "vitest";
 import type { PromptAnswer } from "../../../shared/servers";
 import { tempFolder } from "../../../testing/folders";
-import { endpointOf, sshTest, testConnection, testMachine, testSshd } from "../../../testing/remote";
+import {
+  endpointOf,
+  listening,
+  serverAsking,
+  sshTest,
+  testConnection,
+  testMachine,
+  testSshd,
+} from "../../../testing/remote";
 import { makeKey, SSH_USER } from "../../../testing/sshd";
 import { runChecked } from "../machine";
 
 const ACCEPT: PromptAnswer = { kind: "accept" };
 const secret = (value: string): PromptAnswer => ({ kind: "secret", value });
-
-async function listening(server: Pick<Server, "listen" | "close" | "address">): Promise<{ port: number }> {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  return server.address() as AddressInfo;
-}
-
-/** OpenSSH's server would check a password against this computer's accounts. */
-async function serverAsking(authenticate: (context: AuthContext) => void) {
-  const keyFile = join(tempFolder(), "host");
-  makeKey(keyFile);
-  const server = new ssh2.Server({ hostKeys: [readFileSync(keyFile)] }, (client) => {
-    client.on("authentication", authenticate).on("error", () => {});
-  });
-  return endpointOf(await listening(server as unknown as Server));
-}
 
 sshTest("goes through two jump hosts, asks hop by hop, and is told when any of them goes", async () => {
   const [first, second, target] = await Promise.all([testSshd(), testSshd(), testSshd()]);

@@ -25,7 +25,8 @@ export class Link {
   private readonly loans = new TaskQueue();
   private sftp: Promise<SFTPWrapper> | undefined;
   private sftpUsers = 0;
-  private lacksSftp = false;
+  /** Kept, since every further try would leave a channel open. */
+  private noSftp: Error | undefined;
 
   constructor(
     private readonly client: Client,
@@ -96,7 +97,7 @@ export class Link {
     do {
       while (this.loans.busy) await this.loans.ended();
       // Commands run without it all the same; whoever needs a file hears why there is none.
-      if (!this.lacksSftp) await this.openSftp().catch(() => {});
+      await this.openSftp().catch(() => {});
     } while (this.loans.busy);
   }
 
@@ -143,16 +144,18 @@ export class Link {
   }
 
   private async startSftp(): Promise<SFTPWrapper> {
+    if (this.noSftp) throw this.noSftp;
     const starting = this.request<SFTPWrapper>((resolve, reject) =>
       this.client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp.on("error", () => {})))),
     );
-    const outcome = await within(SFTP_START_MS, starting).catch((error: unknown) => {
+    const failure = (cause: string) => new Error(`The files on ${this.name} cannot be reached: ${cause}.`);
+    const sftp = await within(SFTP_START_MS, starting).catch((error: unknown) => {
       if (isRefusal(error) || error instanceof Disconnected) throw error;
-      return errorMessage(error);
+      this.noSftp = failure(`it offers no SFTP (${errorMessage(error)})`);
+      throw this.noSftp;
     });
-    this.lacksSftp = typeof outcome !== "object";
-    if (typeof outcome === "object") return outcome;
-    throw new Error(`The files on ${this.name} cannot be reached: it offers no SFTP (${outcome ?? "no answer"}).`);
+    if (!sftp) throw failure("its SFTP server did not answer in time");
+    return sftp;
   }
 
   private async closeSftp(): Promise<void> {

@@ -93,8 +93,8 @@ sshTest("keeps a login script's talk out of output and files, and says why files
   expect([`${stdout}`, `${stderr}`]).toEqual(["out\n", "err\n"]);
   expect(await talking.machine.home()).toBe(talking.home);
 
-  const without = await testMachine({ sftp: false });
-  await expect(without.machine.facts()).rejects.toThrow("it offers no SFTP");
+  const without = await testMachine({ sftp: false, config: ["MaxSessions 2"] });
+  for (let tries = 0; tries < 3; tries++) await expect(without.machine.facts()).rejects.toThrow("it offers no SFTP");
   expect(await runChecked(without.machine, "echo fine", "/")).toBe("fine\n");
 
   const locked = await testMachine({
