@@ -50,6 +50,8 @@ export interface WindowActions {
   readonly importSession: () => void;
   readonly workspaceMenu: (workspace: WorkspaceView, anchor: PopoverAnchor) => void;
   readonly newWorkspace: () => void;
+  /** Picks a folder on this server, or with null on any. */
+  readonly openRemoteFolder: (machineId: string | null) => void;
   readonly search: () => void;
   readonly modelMenu: (anchor: PopoverAnchor, target: ModelMenuTarget) => void;
   readonly signIn: (start?: SignInStart) => void;

@@ -12,6 +12,7 @@ export type ExtensionsTab = "packages" | "skills" | "prompts" | "mcp";
 
 export type ShellView =
   | WorkView
+  | { readonly kind: "servers" }
   | { readonly kind: "settings"; readonly page: SettingsPage; readonly field?: string | undefined }
   | { readonly kind: "extensions"; readonly tab: ExtensionsTab; readonly field?: string | undefined };
 

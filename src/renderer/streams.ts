@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { itemKey, type StreamName, type StreamUpdate, type WindowBridge } from "../shared/channels";
 import type { PackageTask } from "../shared/extensions";
 import type { ModelCatalogSnapshot } from "../shared/models";
+import type { ServersView } from "../shared/servers";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
 import type { DesktopSettings } from "../shared/settings";
 import type { SignInState } from "../shared/sign-in";
@@ -46,6 +47,7 @@ function keyedStream<State, Event>(
 export const useWorkspaces = singleStream("workspaces", applyWorkspacesEvent);
 export const useDesktopSettings = singleStream("settings", replace<DesktopSettings>);
 export const useModels = singleStream("models", replace<ModelCatalogSnapshot>);
+export const useServers = singleStream("servers", replace<ServersView>);
 export const usePackageTask = singleStream("packages", replace<PackageTask>);
 export const useSignIn = keyedStream("signIn", replace<SignInState>);
 export const useSession = keyedStream("session", applySessionEvent);

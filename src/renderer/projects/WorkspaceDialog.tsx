@@ -5,6 +5,7 @@ import type { WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
+import { type RemotePick, remoteLabel, useRemoteMachine } from "../servers/remote-place";
 import { Beside, Button, Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction } from "../ui";
 import "./WorkspaceDialog.css";
 
@@ -14,21 +15,28 @@ interface WorkspaceDialogProps {
   readonly folder: string;
   /** The one to edit; null creates one. */
   readonly workspace: WorkspaceView | null;
+  /** Where the one to create lies, if on a server. */
+  readonly remote?: RemotePick;
   readonly onClose: () => void;
 }
 
-export function WorkspaceDialog({ folder: given, workspace, onClose }: WorkspaceDialogProps) {
+export function WorkspaceDialog({ folder: given, workspace, remote, onClose }: WorkspaceDialogProps) {
   const t = useT();
   const { navigate } = useActions();
   const { run, busy, error } = useAction();
   const [folder, setFolder] = useState(given);
-  const [name, setName] = useState(workspace?.name ?? nameFor(given));
+  const proposed = remote
+    ? t("workspace.remoteName", { folder: nameFor(given) || "/", server: remote.name })
+    : nameFor(given);
+  const [name, setName] = useState(workspace?.name ?? proposed.slice(0, NAME_LIMIT));
   // Null while the icon follows the name's first letter.
   const [icon, setIcon] = useState(workspace?.icon ?? null);
   const [color, setColor] = useState(workspace?.color ?? WORKSPACE_COLORS[0]);
   const letter = initialOf(name.trim()) || "?";
   const look = { name: name.trim(), icon: icon ?? letter, color };
-  const place = workspace?.remote?.path ?? folder;
+  const machine = useRemoteMachine(workspace?.remote ?? null);
+  const newPlace = remote ? `${remote.name}:${remote.path}` : folder;
+  const place = workspace?.remote ? remoteLabel(workspace.remote, machine) : newPlace;
 
   async function pickFolder(): Promise<void> {
     const picked = await request("workspace.pickFolder", {});
@@ -37,9 +45,15 @@ export function WorkspaceDialog({ folder: given, workspace, onClose }: Workspace
     setName(nameFor(picked));
   }
 
+  function create(): Promise<WorkspaceView> {
+    return remote
+      ? request("workspace.createRemote", { machineId: remote.machineId, path: remote.path, ...look })
+      : request("workspace.create", { folder, ...look });
+  }
+
   async function save(): Promise<void> {
     if (workspace) await request("workspace.update", { workspaceId: workspace.id, ...look });
-    else navigate({ kind: "home", workspaceId: (await request("workspace.create", { folder, ...look })).id });
+    else navigate({ kind: "home", workspaceId: (await create()).id });
     onClose();
   }
 
@@ -59,7 +73,7 @@ export function WorkspaceDialog({ folder: given, workspace, onClose }: Workspace
       <Field label={t("workspace.folder")} help={t("workspace.folderHelp")}>
         <Beside>
           <Input mono readOnly className="cut" value={place} data-tip={place} />
-          {!workspace && <Button onClick={() => run(pickFolder)}>{t("workspace.choose")}</Button>}
+          {!workspace && !remote && <Button onClick={() => run(pickFolder)}>{t("workspace.choose")}</Button>}
         </Beside>
       </Field>
       <Field label={t("workspace.name")}>

@@ -6,12 +6,15 @@ import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { openPane, PANE_INFO, PANE_ORDER, paneChord } from "../panel/panes";
 import { request } from "../request";
+import type { Remote } from "../servers/remote-place";
+import { RemoteLine } from "../servers/StateDot";
 import { anchorBelow, Button, IconButton } from "../ui";
 import type { OverviewControl } from "./Overview";
 import "./SessionTitle.css";
 
 interface SessionTitleProps {
   readonly summary: SessionSummary;
+  readonly remote: Remote | null;
   /** Undefined until the session's snapshot is there. */
   readonly panelShown: boolean | undefined;
   readonly overview: OverviewControl;
@@ -20,6 +23,7 @@ interface SessionTitleProps {
 
 export const SessionTitle = memo(function SessionTitle({
   summary,
+  remote,
   panelShown,
   overview,
   readReply,
@@ -31,7 +35,10 @@ export const SessionTitle = memo(function SessionTitle({
 
   return (
     <header className="session-title">
-      <h1 className="cut">{summary.title ?? t("session.untitled")}</h1>
+      <div className="session-title-name">
+        <h1 className="cut">{summary.title ?? t("session.untitled")}</h1>
+        {remote && <RemoteLine remote={remote} />}
+      </div>
       <IconButton
         label={t("menu.session")}
         icon={<Ellipsis />}

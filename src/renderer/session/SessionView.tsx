@@ -57,7 +57,13 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
     if (tree) return <TreeTitle sessionTitle={title} onBack={() => leaveTree(null)} />;
     if (agent) return <SubagentTitle sessionId={sessionId} sessionTitle={title} agent={agent} />;
     return (
-      <SessionTitle summary={summary} panelShown={snapshot?.panel.shown} overview={overview} readReply={readReply} />
+      <SessionTitle
+        summary={summary}
+        remote={workspace?.remote ?? null}
+        panelShown={snapshot?.panel.shown}
+        overview={overview}
+        readReply={readReply}
+      />
     );
   }
 

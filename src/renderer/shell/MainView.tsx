@@ -13,6 +13,7 @@ import { Boundary, Page as TitledPage } from "../ui";
 
 const ExtensionsPage = lazyView(async () => (await import("../extensions/ExtensionsPage")).ExtensionsPage);
 const SessionView = lazyView(async () => (await import("../session/SessionView")).SessionView);
+const ServersPage = lazyView(async () => (await import("../servers/ServersPage")).ServersPage);
 
 /** They wait for the snapshot: without it they would first show that there is no project. */
 const PROJECT_PAGES: readonly SettingsPage[] = [
@@ -49,6 +50,13 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
     return (
       <Boundary key={JSON.stringify(view)}>
         <ExtensionsPage project={settingsProject(originOf(shown), snapshot)} tab={view.tab} field={view.field} />
+      </Boundary>
+    );
+  }
+  if (view.kind === "servers") {
+    return (
+      <Boundary key="servers">
+        <ServersPage />
       </Boundary>
     );
   }

@@ -18,6 +18,8 @@ const TrustDialog = lazyView(async () => (await import("../projects/TrustDialog"
 const ModelMenu = lazyView(async () => (await import("../models/ModelMenu")).ModelMenu);
 const SignInDialog = lazyView(async () => (await import("../sign-in/SignInDialog")).SignInDialog);
 const ModelThinkingDialog = lazyView(async () => (await import("../models/ModelThinkingDialog")).ModelThinkingDialog);
+const FolderPicker = lazyView(async () => (await import("../servers/FolderPicker")).FolderPicker);
+const EditServer = lazyView(async () => (await import("../servers/ServerDialog")).EditServer);
 
 interface OverlayViewProps {
   readonly overlay: ShellOverlay;
@@ -39,12 +41,23 @@ export function OverlayView({ overlay, workspaces, close, setOverlay }: OverlayV
         <WorkspaceMenu
           {...overlay}
           onEdit={() => setOverlay({ kind: "workspace", folder: workspace.folder, workspace })}
+          onEditServer={(serverId) => setOverlay({ kind: "edit-server", serverId })}
           onClose={close}
         />
       );
     }
     case "workspace":
       return <WorkspaceDialog key={overlay.folder} {...overlay} onClose={close} />;
+    case "remote-folder":
+      return (
+        <FolderPicker
+          machineId={overlay.machineId}
+          onPick={(remote) => setOverlay({ kind: "workspace", folder: remote.path, workspace: null, remote })}
+          onClose={close}
+        />
+      );
+    case "edit-server":
+      return <EditServer serverId={overlay.serverId} onClose={close} />;
     case "trust":
       return (
         <TrustDialog

@@ -8,10 +8,12 @@ import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
 import { moveEdits } from "../files/file-drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
+import { useT } from "../i18n";
 import { holdsMod, isMac, usePageKeys } from "../keys";
 import { lazyView } from "../lazy-view";
 import { PanelBeside, useSideColumn } from "../panel/side-column";
 import { request } from "../request";
+import { ServerPrompts } from "../servers/ServerPrompts";
 import { Sidebar } from "../sidebar/Sidebar";
 import { useCommands, useWorkspaces } from "../streams";
 import { Boundary } from "../ui";
@@ -122,6 +124,9 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
         <Boundary key={overlay.kind} onFailure={notice.report}>
           <OverlayView overlay={overlay} workspaces={listed} close={close} setOverlay={setOverlay} />
         </Boundary>
+        <Boundary onFailure={notice.report}>
+          <ServerPrompts />
+        </Boundary>
       </Frame>
     </ActionsContext>
   );
@@ -138,7 +143,7 @@ function useWindowActions(
   view: ShellView,
   controls: Omit<ShellControls, "now">,
 ): WindowActions {
-  const moment = { snapshot, shown: shownSession(view) };
+  const moment = { snapshot, shown: shownSession(view), t: useT() };
   const latest = useRef(moment);
   useLayoutEffect(() => {
     latest.current = moment;

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { ImportPreview, SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import type { ModelMenuTarget, SignInStart } from "../actions";
 import type { TrustDialogProps } from "../projects/TrustDialog";
+import type { RemotePick } from "../servers/remote-place";
 import type { PopoverAnchor } from "../ui";
 
 export type ShellOverlay =
@@ -14,7 +15,14 @@ export type ShellOverlay =
       readonly lastReply: string | null;
     }
   | { readonly kind: "workspace-menu"; readonly workspace: WorkspaceView; readonly anchor: PopoverAnchor }
-  | { readonly kind: "workspace"; readonly folder: string; readonly workspace: WorkspaceView | null }
+  | {
+      readonly kind: "workspace";
+      readonly folder: string;
+      readonly workspace: WorkspaceView | null;
+      readonly remote?: RemotePick;
+    }
+  | { readonly kind: "remote-folder"; readonly machineId: string | null }
+  | { readonly kind: "edit-server"; readonly serverId: string }
   | ({ readonly kind: "trust" } & TrustDialogProps)
   | { readonly kind: "missing"; readonly session: SessionSummary; readonly folder: string }
   | { readonly kind: "rename" | "fork" | "export" | "delete"; readonly session: SessionSummary }

@@ -12,7 +12,7 @@ test("a session that opens late does not replace what was chosen after it", asyn
     navigate: (view) => shown.push(view),
     setOverlay: vi.fn(),
     report: vi.fn(),
-    now: () => ({ snapshot: null, shown: null }),
+    now: () => ({ snapshot: null, shown: null, t: (key) => key }),
   });
   async function answerNewest(): Promise<void> {
     answers.pop()?.({ kind: "ok", value: { kind: "opened" } });

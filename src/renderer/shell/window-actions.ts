@@ -1,6 +1,7 @@
 // How the window's actions are carried out: requests, then a view or an overlay.
 import { paletteSession } from "../../shared/files";
 import type { RequestParams } from "../../shared/ipc";
+import type { Translate } from "../../shared/strings";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
 import type { WindowActions } from "../actions";
 import type { ShellView } from "../history";
@@ -13,7 +14,11 @@ export interface ShellControls {
   readonly setOverlay: (overlay: ShellOverlay) => void;
   readonly report: Report;
   /** What the window shows at the moment of asking. */
-  readonly now: () => { readonly snapshot: WorkspacesSnapshot | null; readonly shown: string | null };
+  readonly now: () => {
+    readonly snapshot: WorkspacesSnapshot | null;
+    readonly shown: string | null;
+    readonly t: Translate;
+  };
 }
 
 export function createWindowActions(shell: ShellControls): WindowActions {
@@ -52,6 +57,7 @@ export function createWindowActions(shell: ShellControls): WindowActions {
           (folder) => folder && setOverlay({ kind: "workspace", folder, workspace: null }),
         ),
       ),
+    openRemoteFolder: (machineId) => setOverlay({ kind: "remote-folder", machineId }),
     search: () => setOverlay({ kind: "search" }),
     modelMenu: (anchor, target) => setOverlay({ kind: "model-menu", anchor, target }),
     signIn: (start) => setOverlay({ kind: "sign-in", start: start ?? null }),
@@ -100,6 +106,9 @@ async function openFile(shell: ShellControls, open: Open, workspaceId: string, p
 
 async function openFiles(shell: ShellControls, open: Open, workspaceId: string): Promise<void> {
   const sessionId = sessionForFiles(shell, workspaceId, null);
+  const { snapshot, t } = shell.now();
+  const remote = snapshot?.workspaces.find(({ id }) => id === workspaceId)?.remote;
+  if (sessionId === null && remote) throw new Error(t("remote.filesNeedSession"));
   if (sessionId === null) await request("workspace.reveal", { workspaceId });
   else if (await open(sessionId)) await request("panel.open", { sessionId, pane: "files" });
 }

@@ -12,6 +12,7 @@ export function windowKind(fragment: string): WindowRoute {
   if (kind === "settings" && (value === "extensions" || value === "mcp")) {
     return { kind: "main", start: { kind: "extensions", tab: value === "mcp" ? "mcp" : "packages" } };
   }
+  if (kind === "settings" && value === "servers") return { kind: "main", start: { kind: "servers" } };
   const page = SETTINGS_PAGES.find((name) => kind === "settings" && name === value);
   return { kind: "main", start: page ? { kind: "settings", page } : null };
 }

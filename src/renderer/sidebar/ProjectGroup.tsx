@@ -3,6 +3,8 @@ import type { MouseEvent } from "react";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
+import { remoteLabel, useRemoteMachine } from "../servers/remote-place";
+import { ConnectionMark } from "../servers/StateDot";
 import { anchorAtPointer, anchorBelow, Badge, Fold, IconButton, Mark } from "../ui";
 import type { Group } from "./listing";
 import { GroupSessions } from "./SessionRow";
@@ -16,7 +18,8 @@ interface ProjectGroupProps extends Group {
 export function ProjectGroup({ workspace, sessions, current, open, onToggle }: ProjectGroupProps) {
   const t = useT();
   const actions = useActions();
-  const { name } = workspace;
+  const { name, remote } = workspace;
+  const machine = useRemoteMachine(remote);
 
   function onContextMenu(event: MouseEvent): void {
     event.preventDefault();
@@ -30,14 +33,17 @@ export function ProjectGroup({ workspace, sessions, current, open, onToggle }: P
           type="button"
           className="sidebar-project-main"
           aria-expanded={open}
-          data-tip={workspace.remote?.path ?? workspace.folder}
+          data-tip={remote ? remoteLabel(remote, machine) : workspace.folder}
           onClick={onToggle}
           onContextMenu={onContextMenu}
         >
-          <Mark>
+          <Mark className="sidebar-project-mark">
             <WorkspaceIcon workspace={workspace} />
+            {remote && <span className="sidebar-server" role="img" aria-label={t("sidebar.onServer")} />}
           </Mark>
           <span className="cut">{name}</span>
+          {machine && <ConnectionMark state={machine.state} />}
+          {remote && !machine && <Badge tone="warn">{t("sidebar.serverGone")}</Badge>}
           {workspace.pinned && <Pin className="sidebar-pin" size={12} role="img" aria-label={t("sidebar.pinned")} />}
           {workspace.missing && <Badge tone="warn">{t("sidebar.folderMissing")}</Badge>}
         </button>

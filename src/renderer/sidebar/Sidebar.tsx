@@ -1,4 +1,13 @@
-import { ArrowDownWideNarrow, Blocks, ChevronsDownUp, ChevronsUpDown, Plus, Search, Settings2 } from "lucide-react";
+import {
+  ArrowDownWideNarrow,
+  Blocks,
+  ChevronsDownUp,
+  ChevronsUpDown,
+  Plus,
+  Search,
+  Server,
+  Settings2,
+} from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import type { StringKey } from "../../shared/strings";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
@@ -62,6 +71,9 @@ export function Sidebar({ snapshot, view, onSettings }: SidebarProps) {
           onClick={() => actions.navigate({ kind: "extensions", tab: "packages" })}
         >
           {t("sidebar.extensions")}
+        </Row>
+        <Row mark={<Server />} current={view.kind === "servers"} onClick={() => actions.navigate({ kind: "servers" })}>
+          {t("sidebar.ssh")}
         </Row>
       </div>
       <div className="sidebar-list scrolls">

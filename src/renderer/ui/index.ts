@@ -20,7 +20,7 @@ export { type Report, ReportContext, useReport } from "./report";
 export { TabList, Tabs } from "./Tabs";
 export { Tooltips } from "./Tooltips";
 export { Floating } from "./top-layer";
-export { useAction, useLoaded } from "./use-action";
+export { type Action, useAction, useLoaded } from "./use-action";
 export { useActiveOption } from "./use-active-option";
 export { useChord } from "./use-chord";
 export { useSearch } from "./use-search";

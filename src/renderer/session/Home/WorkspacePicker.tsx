@@ -4,6 +4,8 @@ import { useActions } from "../../actions";
 import { useT } from "../../i18n";
 import { WorkspaceIcon } from "../../projects/WorkspaceIcon";
 import { request } from "../../request";
+import { remoteMachine, workspaceFolder } from "../../servers/remote-place";
+import { useServers } from "../../streams";
 import { Badge, Button, Item, Popover, PopoverSearch, useActiveOption, useAnchor } from "../../ui";
 import "./WorkspacePicker.css";
 
@@ -41,7 +43,8 @@ export function WorkspacePicker({ disabled, ...list }: PickerProps & { readonly 
 
 function Workspaces({ workspaces, shown, onPick, onClose }: PickerProps & { readonly onClose: () => void }) {
   const t = useT();
-  const { newWorkspace } = useActions();
+  const { newWorkspace, openRemoteFolder } = useActions();
+  const servers = useServers();
   const [query, setQuery] = useState("");
   const [untrusted, setUntrusted] = useState<readonly string[]>([]);
   useEffect(() => {
@@ -53,7 +56,7 @@ function Workspaces({ workspaces, shown, onPick, onClose }: PickerProps & { read
   const labelOf = ({ isDefault, name }: WorkspaceView) => (isDefault ? t("home.noFolder") : name);
   const rows = workspaces
     .toSorted((one, other) => Number(other.isDefault) - Number(one.isDefault))
-    .filter((row) => `${labelOf(row)} ${row.folder}`.toLowerCase().includes(query.trim().toLowerCase()));
+    .filter((row) => `${labelOf(row)} ${workspaceFolder(row)}`.toLowerCase().includes(query.trim().toLowerCase()));
   const first = query ? 0 : rows.indexOf(shown);
   const active = useActiveOption(rows, query, pick, "wrap", first);
 
@@ -62,9 +65,9 @@ function Workspaces({ workspaces, shown, onPick, onClose }: PickerProps & { read
     onPick(id);
   }
 
-  function add(): void {
+  function add(begin: () => void): void {
     onClose();
-    newWorkspace();
+    begin();
   }
 
   return (
@@ -85,18 +88,20 @@ function Workspaces({ workspaces, shown, onPick, onClose }: PickerProps & { read
             selected={row.id === shown.id}
             end={
               <>
+                {row.remote && <Badge>{remoteMachine(servers, row.remote)?.name ?? t("sidebar.serverGone")}</Badge>}
                 {row.missing && <Badge tone="warn">{t("sidebar.folderMissing")}</Badge>}
                 {untrusted.includes(row.id) && <Badge tone="warn">{t("home.untrusted")}</Badge>}
               </>
             }
           >
             {labelOf(row)}
-            <span className="workspace-picker-folder mono">{row.folder}</span>
+            <span className="workspace-picker-folder mono">{workspaceFolder(row)}</span>
           </Item>
         ))}
       </div>
       {rows.length > 0 && <hr />}
-      <Item onClick={add}>{t("home.newWorkspace")}</Item>
+      <Item onClick={() => add(newWorkspace)}>{t("home.newWorkspace")}</Item>
+      <Item onClick={() => add(() => openRemoteFolder(null))}>{t("home.openRemote")}</Item>
     </>
   );
 }

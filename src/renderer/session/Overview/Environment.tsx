@@ -1,5 +1,5 @@
 // Where the session runs, and what it may do there.
-import { Folder, GitBranch, Plug } from "lucide-react";
+import { Folder, GitBranch, Plug, Server } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 import { GOAL_STATUS } from "../../../shared/goal";
 import { lastSegment } from "../../../shared/last-segment";
@@ -9,6 +9,8 @@ import { openChanges } from "../../git/changes-view";
 import { PullRequestCard } from "../../git/PullRequestCard";
 import { useT } from "../../i18n";
 import { request } from "../../request";
+import { type Remote, remoteLabel, useRemoteMachine } from "../../servers/remote-place";
+import { StateDot } from "../../servers/StateDot";
 import { Button } from "../../ui";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
@@ -22,6 +24,7 @@ interface ExtensionLines {
 
 interface EnvironmentProps extends InSession, ExtensionLines {
   readonly folder: string;
+  readonly remote: Remote | null;
   readonly worktree: boolean;
   readonly running: boolean;
   readonly approval: ApprovalState;
@@ -31,6 +34,7 @@ export const Environment = memo(function Environment({
   sessionId,
   host,
   folder,
+  remote,
   worktree,
   running,
   approval,
@@ -38,10 +42,11 @@ export const Environment = memo(function Environment({
 }: EnvironmentProps) {
   const t = useT();
   const branch = useBranch(sessionId, running);
-  const place = t(worktree ? "overview.worktree" : "overview.local");
+  const place = t(remote ? "overview.remote" : worktree ? "overview.worktree" : "overview.local");
   return (
     <Section title={t("overview.environment")}>
       <SectionRow icon={Folder} label={lastSegment(folder)} tip={folder} detail={place} />
+      {remote && <Machine remote={remote} />}
       {branch !== null && <SectionRow icon={GitBranch} label={branch} />}
       <Approval approval={approval} />
       {branch !== null && (
@@ -52,7 +57,7 @@ export const Environment = memo(function Environment({
           >
             {t("overview.commitOrPush")}
           </Button>
-          <PullRequestCard sessionId={sessionId} running={running} report={host.report} />
+          {!remote && <PullRequestCard sessionId={sessionId} running={running} report={host.report} />}
         </>
       )}
       <Extensions {...lines} />
@@ -76,6 +81,19 @@ function useBranch(sessionId: string, running: boolean): string | null {
     };
   }, [sessionId, due]);
   return branch ?? null;
+}
+
+function Machine({ remote }: { remote: Remote }) {
+  const t = useT();
+  const machine = useRemoteMachine(remote);
+  return (
+    <SectionRow
+      icon={Server}
+      label={machine?.name ?? t("sidebar.serverGone")}
+      tip={remoteLabel(remote, machine)}
+      detail={machine && <StateDot state={machine.state} />}
+    />
+  );
 }
 
 function Approval({ approval }: { approval: ApprovalState }) {

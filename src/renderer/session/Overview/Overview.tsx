@@ -50,7 +50,12 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
       >
         <Progress items={items} />
         <Goal {...session} goal={snapshot.goal} statuses={statuses} onGoal={onGoal} />
-        <Outputs {...session} items={items} editing={snapshot.running && runChanges(snapshot.items) !== null} />
+        <Outputs
+          {...session}
+          items={items}
+          remote={Boolean(workspace?.remote)}
+          editing={snapshot.running && runChanges(snapshot.items) !== null}
+        />
         <Sources {...session} sources={snapshot.sources} />
         <Background
           {...session}
@@ -62,7 +67,8 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
         />
         <Environment
           {...session}
-          folder={summary.cwd}
+          folder={workspace?.remote?.path ?? summary.cwd}
+          remote={workspace?.remote ?? null}
           worktree={workspace !== undefined && workspace.folder !== summary.cwd}
           running={snapshot.running}
           approval={snapshot.approval}

@@ -25,7 +25,7 @@ import { LineCounts } from "../../transcript/Sheet";
 import { openOutput } from "../../transcript/TurnFilesCard";
 import { IconButton } from "../../ui";
 import { GOAL_LOOKS } from "../GoalBar";
-import { changedFiles, currentTasks } from "./digest";
+import { calledFiles, changedFiles, currentTasks } from "./digest";
 import { FoldedRows, Said, Section, SectionRow } from "./Section";
 
 export interface InSession {
@@ -103,15 +103,24 @@ function useGoalCommand({ sessionId, host: { report } }: InSession): boolean {
 interface OutputsProps extends InSession, Items {
   /** The run in progress has changed files; they are recorded at its end. */
   readonly editing: boolean;
+  readonly remote: boolean;
 }
 
-export const Outputs = memo(function Outputs({ sessionId, host: { report }, items, editing }: OutputsProps) {
+export const Outputs = memo(function Outputs({ sessionId, host: { report }, items, editing, remote }: OutputsProps) {
   const t = useT();
-  const compare = (path: string, turnId: string) =>
-    request("files.openComparison", { sessionId, path, source: { kind: "turn", turnId } }).catch(report);
+  const compare = (path: string, turnId: string | null) =>
+    request("files.openComparison", {
+      sessionId,
+      path,
+      source: turnId === null ? { kind: "git", scope: { kind: "uncommitted" } } : { kind: "turn", turnId },
+      fromFolder: turnId === null,
+    }).catch(report);
   return (
     <Section title={t("overview.outputs")}>
-      <FoldedRows entries={changedFiles(items)} empty={t(editing ? "overview.outputsToCome" : "overview.noOutputs")}>
+      <FoldedRows
+        entries={remote ? calledFiles(items) : changedFiles(items)}
+        empty={t(editing ? "overview.outputsToCome" : "overview.noOutputs")}
+      >
         {({ path, added, removed, turnId, document }) => (
           <SectionRow
             key={path}
@@ -121,7 +130,7 @@ export const Outputs = memo(function Outputs({ sessionId, host: { report }, item
             detail={<LineCounts added={added} removed={removed} />}
             action={{ name: t("overview.openDiff", { path }), run: () => compare(path, turnId) }}
           >
-            {document && (
+            {document && turnId !== null && (
               <IconButton
                 small
                 label={t("overview.openFile", { path })}

@@ -8,7 +8,7 @@ type Items = readonly TranscriptItem[];
 
 /** Whether an item can change the overview's digest. */
 export function matters(item: TranscriptItem): boolean {
-  if (item.kind === "tool") return item.step.kind === "tasks" || item.step.kind === "command";
+  if (item.kind === "tool") return ["tasks", "command", "edit", "write"].includes(item.step.kind);
   return item.kind === "plan" || item.kind === "turn_files" || isAtWork(item);
 }
 
@@ -29,8 +29,8 @@ export interface ChangedFile {
   readonly path: string;
   readonly added: number;
   readonly removed: number;
-  /** The newest turn that changed it. */
-  readonly turnId: string;
+  /** The newest turn that changed it; null where turns keep no record. */
+  readonly turnId: string | null;
   readonly document: boolean;
 }
 
@@ -49,6 +49,25 @@ export function changedFiles(items: Items): ChangedFile[] {
         document: newer?.document || isOutput(file),
       });
     }
+  }
+  return [...files.values()];
+}
+
+/** For a remote session, whose turns keep no record of their files: what its edits and writes say. Newest first. */
+export function calledFiles(items: Items): ChangedFile[] {
+  const files = new Map<string, ChangedFile>();
+  for (const item of items.toReversed()) {
+    if (item.kind !== "tool" || item.status !== "done") continue;
+    const { step } = item;
+    if (step.kind !== "edit" && step.kind !== "write") continue;
+    const [newer, change] = [files.get(step.path), step.kind === "edit" ? step.change : null];
+    files.set(step.path, {
+      path: step.path,
+      added: (newer?.added ?? 0) + (change?.added ?? 0),
+      removed: (newer?.removed ?? 0) + (change?.removed ?? 0),
+      turnId: null,
+      document: false,
+    });
   }
   return [...files.values()];
 }

@@ -1,0 +1,87 @@
+// A question of a connection. What is typed lives in this dialog alone, which goes when the question has closed.
+import { useState } from "react";
+import type { MachineAsk, MachinePrompt, PromptAnswer } from "../../shared/servers";
+import type { Translate } from "../../shared/strings";
+import { unreachable } from "../../shared/unreachable";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction, useReport } from "../ui";
+import "./PromptDialog.css";
+
+interface Wording {
+  readonly title: string;
+  readonly text: string;
+  /** In place of the text, after a wrong answer. */
+  readonly refusal?: string | false;
+  readonly fields: readonly { readonly label: string; readonly echo?: boolean }[];
+}
+
+function wordingOf(ask: MachineAsk, t: Translate): Wording {
+  switch (ask.kind) {
+    case "host-key":
+      return { title: t("servers.hostKeyTitle"), text: t("servers.hostKey", { host: ask.host }), fields: [] };
+    case "passphrase":
+    case "password": {
+      const title = t(`servers.${ask.kind}Title`);
+      const text =
+        ask.kind === "password"
+          ? t("servers.password", { user: ask.user, host: ask.host })
+          : t("servers.passphrase", { file: ask.keyFile });
+      return { title, text, refusal: ask.retry && t(`servers.${ask.kind}Retry`), fields: [{ label: title }] };
+    }
+    case "keyboard-interactive": {
+      const fields = ask.questions.map(({ text, echo }, index) => ({
+        label: text.trim() || t("servers.answerLabel", { number: String(index + 1) }),
+        echo,
+      }));
+      return { title: ask.name || t("servers.keyboardTitle"), text: ask.instructions, fields };
+    }
+    default:
+      return unreachable(ask);
+  }
+}
+
+function answerOf(ask: MachineAsk, values: readonly string[]): PromptAnswer {
+  if (ask.kind === "host-key") return { kind: "accept" };
+  return ask.kind === "keyboard-interactive" ? { kind: "answers", values } : { kind: "secret", value: values[0] ?? "" };
+}
+
+export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: MachinePrompt }) {
+  const t = useT();
+  const report = useReport();
+  const { run } = useAction();
+  const { title, text, refusal, fields } = wordingOf(ask, t);
+  const [values, setValues] = useState(fields.map(() => ""));
+  const send = (answer: PromptAnswer) => run(() => request("servers.answer", { promptId: id, answer }).catch(report));
+  const cancel = () => send({ kind: "cancel" });
+  return (
+    <Dialog
+      asks
+      eyebrow={serverName}
+      title={title}
+      footer={
+        <DialogButtons submit={t(ask.kind === "host-key" ? "servers.accept" : "common.continue")} onCancel={cancel} />
+      }
+      onSubmit={() => send(answerOf(ask, values))}
+      onClose={cancel}
+    >
+      {refusal ? <ErrorLine text={refusal} /> : text && <p className="prompt-dialog-text dim">{text}</p>}
+      {fields.map(({ label, echo }, index) => (
+        <Field key={index} label={label}>
+          <Input
+            type={echo ? "text" : "password"}
+            value={values[index]}
+            onValue={(value) => setValues(values.with(index, value))}
+          />
+        </Field>
+      ))}
+      {ask.kind === "host-key" ? (
+        <FieldGroup label={t("servers.fingerprint", { type: ask.keyType })}>
+          <span className="mono small">{ask.fingerprint}</span>
+        </FieldGroup>
+      ) : (
+        <p className="help">{t("servers.notKept")}</p>
+      )}
+    </Dialog>
+  );
+}
