@@ -17,6 +17,7 @@ import "./Panel.css";
 
 const TerminalPane = lazyView(async () => (await import("./Terminal")).TerminalPane);
 const DesignPane = lazyView(async () => (await import("./Design")).DesignPane);
+const BrowserPane = lazyView(async () => (await import("./Browser")).BrowserPane);
 const FilePane = lazyView(async () => (await import("./FilePane")).FilePane);
 /** Those of which a panel has one at most. */
 const SINGLE_PANES = {
@@ -52,7 +53,13 @@ export function Panel({ cover, ...pane }: PanelProps) {
     >
       {!fills && <ResizeEdge width={width} onDrag={setDragged} onDone={store} />}
       <div className="panel-strip">
-        <TabStrip sessionId={sessionId} panel={snapshot.panel} terminals={snapshot.terminals} report={host.report} />
+        <TabStrip
+          sessionId={sessionId}
+          panel={snapshot.panel}
+          terminals={snapshot.terminals}
+          browser={snapshot.browser}
+          report={host.report}
+        />
         <IconButton label={t("panel.add")} icon={<Plus />} aria-haspopup="menu" onClick={menu.open} />
         <span className="gap" />
         {cover && (
@@ -79,7 +86,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
           </Boundary>
         </div>
       ) : (
-        <Empty className="panel-empty">{t("panel.emptyNoBrowser")}</Empty>
+        <Empty className="panel-empty">{t("panel.empty")}</Empty>
       )}
       {menu.anchor && <TabMenu sessionId={sessionId} anchor={menu.anchor} report={host.report} onClose={menu.close} />}
     </aside>
@@ -88,7 +95,10 @@ export function Panel({ cover, ...pane }: PanelProps) {
 
 function TabBody({ tab, cover, ...pane }: PanelProps & { readonly tab: PanelTab }) {
   if (tab.kind === "design") return <DesignPane key={pane.sessionId} {...pane} cover={cover} />;
-  if (tab.kind === "browser") return null;
+  if (tab.kind === "browser") {
+    const page = pane.snapshot.browser.tabs.find(({ id }) => id === tab.id);
+    return page && <BrowserPane key={`${pane.sessionId} ${page.id}`} {...pane} tab={page} />;
+  }
   if (tab.kind === "terminal") {
     const terminal = pane.snapshot.terminals.tabs.find(({ id }) => id === tab.id);
     return terminal && <TerminalPane {...pane} tab={terminal} />;

@@ -1,10 +1,12 @@
 import { X } from "lucide-react";
 import { memo, useEffect, useRef, type WheelEvent } from "react";
+import type { BrowserState } from "../../shared/browser";
 import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
 import type { TerminalsState } from "../../shared/terminals";
 import { UnsavedMark } from "../files/UnsavedMark";
 import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
+import { giveKeyboardTo } from "../pane-keyboard";
 import { request } from "../request";
 import type { Report } from "../ui";
 import { classes, Dot, TabList } from "../ui";
@@ -15,6 +17,7 @@ interface TabStripProps {
   readonly sessionId: string;
   readonly panel: PanelState;
   readonly terminals: TerminalsState;
+  readonly browser: BrowserState;
   readonly report: Report;
 }
 
@@ -40,15 +43,16 @@ function scrollSideways(event: WheelEvent): void {
   if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
 }
 
-function Tab({ tab, sessionId, panel, terminals, report }: TabStripProps & { readonly tab: PanelTab }) {
+function Tab({ tab, sessionId, panel, terminals, browser, report }: TabStripProps & { readonly tab: PanelTab }) {
   const t = useT();
-  const look = tabLook(tab, { terminals }, t);
+  const look = tabLook(tab, { terminals, browser }, t);
   if (!look) return null;
   const selected = tabKey(tab) === panel.active;
   const dot = look.dot ?? (panel.unseen.includes(tabKey(tab)) ? "panel.openedByTolvan" : null);
 
   function select(): void {
     if (tab.kind === "terminal") (selected ? focusTerminal : focusNextTerminal)();
+    if (tab.kind === "browser") giveKeyboardTo(tabKey(tab));
     request("panel.select", { sessionId, tab }).catch(report);
   }
 
@@ -67,7 +71,7 @@ function Tab({ tab, sessionId, panel, terminals, report }: TabStripProps & { rea
         <span className="cut">{look.title}</span>
         {tab.kind === "changes" && <ChangesCount sessionId={sessionId} />}
         {tab.kind === "file" && <UnsavedMark sessionId={sessionId} path={tab.path} />}
-        {dot && <Dot tone="info" label={t(dot)} />}
+        {dot && <Dot tone={dot === "browser.tolvanUsing" ? "accent" : "info"} label={t(dot)} />}
       </button>
       <button
         type="button"

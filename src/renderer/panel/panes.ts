@@ -1,5 +1,6 @@
 // What the panes of a side panel are given, and the ways to open them.
-import { Diff, Folder, type LucideIcon, MessageCircleQuestionMark, Palette, Terminal } from "lucide-react";
+import { Diff, Folder, Globe, type LucideIcon, MessageCircleQuestionMark, Palette, Terminal } from "lucide-react";
+import { tabKey } from "../../shared/panes";
 import type { SessionSnapshot } from "../../shared/session";
 import type { StringKey } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
@@ -36,7 +37,7 @@ export interface PanelCover {
 }
 
 /** As in a session's title bar. */
-export const PANE_ORDER = ["terminal", "files", "changes", "side-task"] as const;
+export const PANE_ORDER = ["terminal", "browser", "files", "changes", "side-task"] as const;
 /** As in the add menu. */
 export const MENU_PANES = [...PANE_ORDER, "design"] as const;
 export type ShownPane = (typeof MENU_PANES)[number];
@@ -50,6 +51,7 @@ interface PaneInfo {
 
 export const PANE_INFO: Readonly<Record<ShownPane, PaneInfo>> = {
   terminal: { label: "pane.terminal", icon: Terminal, chord: "`" },
+  browser: { label: "pane.browser", icon: Globe, chord: "Shift B" },
   files: { label: "pane.files", icon: Folder, chord: "Shift E" },
   changes: { label: "pane.changes", icon: Diff, chord: "Shift D" },
   "side-task": { label: "pane.sideTask", icon: MessageCircleQuestionMark, chord: null },
@@ -70,6 +72,7 @@ export function usePaneShortcuts(sessionId: string, report: Report): void {
     if (!pane) return;
     event.preventDefault();
     if (pane === "terminal") focusTerminal();
+    else giveKeyboardTo(pane);
     request("panel.open", { sessionId, pane }).catch(report);
   });
 }
@@ -98,8 +101,17 @@ export function showTerminal(focus: () => void): () => void {
   };
 }
 
+/** Opens a browser tab that takes the keyboard. Ends when the address, if one is given, has loaded. */
+export async function openBrowserTab(sessionId: string, address?: string): Promise<void> {
+  const { tabId } = await request("browser.newTab", { sessionId });
+  const loaded = address === undefined ? undefined : request("browser.navigate", { sessionId, tabId, address });
+  giveKeyboardTo(tabKey({ kind: "browser", id: tabId }));
+  await loaded;
+}
+
 /** What a pane's button does. The terminal's opens a new one, with the user's shell and the keyboard. */
 export function openPane(sessionId: string, pane: ShownPane): Promise<unknown> {
+  if (pane === "browser") return openBrowserTab(sessionId);
   giveKeyboardTo(pane);
   if (pane !== "terminal") return request("panel.open", { sessionId, pane });
   focusNextTerminal();

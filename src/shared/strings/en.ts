@@ -1029,8 +1029,6 @@ export const en = {
   "panel.popOut": "Open the panel in a new window",
   "panel.maximize": "Maximize the panel",
   "panel.restore": "Restore the panel",
-  "panel.emptyNoBrowser":
-    "No tab is open. Open one with Terminal, Files, Changes or Side task in the title bar, or with ＋ here.",
   "panel.empty":
     "No tab is open. Open one with Terminal, Browser, Files, Changes or Side task in the title bar, or with ＋ here.",
   "pane.changes": "Changes",

@@ -1015,7 +1015,6 @@ export const zhCN: typeof en = {
   "panel.popOut": "在新窗口中打开面板",
   "panel.maximize": "最大化面板",
   "panel.restore": "还原面板",
-  "panel.emptyNoBrowser": "没有打开的标签页。可通过标题栏中的「终端」「文件」「更改」「侧边任务」或这里的 ＋ 打开。",
   "panel.empty": "没有打开的标签页。可通过标题栏中的「终端」「浏览器」「文件」「更改」「侧边任务」或这里的 ＋ 打开。",
   "pane.changes": "更改",
   "pane.terminal": "终端",

@@ -10,8 +10,8 @@ export function browserHandlers(services: Services) {
 
   return {
     "browser.place": ({ sessionId, bounds }, window) => {
-      // A pane takes its place back as it goes away, also with its session.
-      if (bounds || host.isOpen(sessionId)) browser(sessionId).place(window, bounds);
+      // A pane goes on measuring until it has heard that its session is closed.
+      if (host.isOpen(sessionId)) browser(sessionId).place(window, bounds);
     },
     "browser.newTab": ({ sessionId }) => ({ tabId: host.session(sessionId).panel.newBrowserTab() }),
     "browser.select": ({ sessionId, tabId }) => browser(sessionId).select(tabId),

@@ -1,5 +1,6 @@
 // The list of a session's tabs: which there are, which one shows and where, and which one is the agent's.
 import type { BrowserState } from "../../../shared/browser";
+import { withoutSecrets } from "../page-agent";
 import type { BrowserAppOptions, BrowserSessionContext } from "./options";
 import { BrowserPlacement } from "./placement";
 import { BrowserTab } from "./tab";
@@ -79,7 +80,7 @@ export class BrowserTabs {
       const marks = [tab === this.active && "shown", tab === this.tolvanTab && "yours"].filter(Boolean).join(", ");
       return `- ${id}: ${page}${marks && ` (${marks})`}`;
     });
-    return ["Browser tabs:", ...lines].join("\n");
+    return withoutSecrets(["Browser tabs:", ...lines].join("\n"));
   }
 
   dispose(): void {

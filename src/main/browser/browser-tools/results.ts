@@ -20,7 +20,7 @@ import type {
   WaitCondition,
   WaitOutcome,
 } from "../browser-service";
-import { type ElementTarget, elementText, namesSecret, type Refusal } from "../page-agent";
+import { type ElementTarget, elementText, type Refusal, withoutSecrets } from "../page-agent";
 
 export const LOG_LINES = 100;
 
@@ -171,13 +171,6 @@ export function resizeResult({ tab, viewport, pane }: ResizeOutcome): ToolResult
     ? `The page in tab ${tab} now lays out at ${viewport.width}×${viewport.height} pixels (the pane is ${paneSize}); browser_screenshot shows it at that size. Resize without a size to go back.`
     : `The page in tab ${tab} follows the pane's size again (${paneSize}).`;
   return result(text, { tab });
-}
-
-/** A form that is sent by GET puts what the user typed into the address, which the tab and its log then hold. */
-export function withoutSecrets(text: string): string {
-  return text.replace(/([?&]([^\s?&#=]+)=)[^\s&#"”]*[^\s&#"”).]/g, (pair, start: string, name: string) =>
-    namesSecret(new URLSearchParams(name).keys().next().value ?? name) ? `${start}…` : pair,
-  );
 }
 
 function result(text: string, details: Details): ToolResult {

@@ -1,10 +1,15 @@
-// What runs beside the conversation: commands, subagents and loops.
-import { Bot, CircleCheck, CircleX, Repeat, Square, SquareTerminal } from "lucide-react";
+// What runs beside the conversation: commands, dev servers, subagents, browser tabs and loops.
+import { Bot, CircleCheck, CircleX, Globe, Repeat, Server, Square, SquareTerminal } from "lucide-react";
 import { memo } from "react";
+import type { BrowserState, BrowserTabState } from "../../../shared/browser";
+import type { DevServerState } from "../../../shared/dev-servers";
 import type { LoopsState } from "../../../shared/goal";
+import { tabKey } from "../../../shared/panes";
 import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, TranscriptItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
+import { giveKeyboardTo } from "../../pane-keyboard";
+import { tabLabel } from "../../panel/tab-look";
 import { request } from "../../request";
 import { duration, useNow } from "../../time";
 import { firstLine } from "../../transcript/steps";
@@ -24,6 +29,7 @@ const COMMAND_MARKS = {
 interface BackgroundProps extends InSession {
   readonly items: readonly TranscriptItem[];
   readonly commands: readonly BackgroundCommand[];
+  readonly browser: BrowserState;
   readonly decisions: readonly Decision[];
   readonly loops: LoopsState;
   readonly onNewLoop: (open: true) => void;
@@ -32,6 +38,7 @@ interface BackgroundProps extends InSession {
 export const Background = memo(function Background({
   items,
   commands,
+  browser,
   decisions,
   loops,
   onNewLoop,
@@ -40,19 +47,20 @@ export const Background = memo(function Background({
   const t = useT();
   const rows = commandRows(items, commands, decisions);
   const unfinished = ({ state }: CommandRow) => state === "running" || state === "waiting";
-  const entries = [...rows.filter(unfinished), ...items.filter(isAtWork), ...rows.filter((row) => !unfinished(row))];
+  const command = (row: CommandRow) => <Command key={`${row.kind} ${row.id}`} row={row} {...session} />;
+  const servers = browser.servers.filter(({ status }) => status.kind === "starting" || status.kind === "running");
+  const held = browser.tabs.filter(({ url, control }) => url !== null && control.kind !== "user");
+  const entries = [
+    ...rows.filter(unfinished).map(command),
+    ...servers.map((server) => <DevServer key={`server ${server.name}`} server={server} {...session} />),
+    ...items.filter(isAtWork).map((agent) => <Subagent key={agent.id} agent={agent} {...session} />),
+    ...held.map((tab) => <HeldTab key={`tab ${tab.id}`} tab={tab} {...session} />),
+    ...rows.filter((row) => !unfinished(row)).map(command),
+  ];
   const add = loops.kind === "on" ? { label: t("overview.newLoop"), run: () => onNewLoop(true) } : null;
   return (
     <Section title={t("overview.background")} add={add}>
-      <FoldedRows entries={entries}>
-        {(entry) =>
-          entry.kind === "agent" ? (
-            <Subagent key={entry.id} agent={entry} {...session} />
-          ) : (
-            <Command key={`${entry.kind} ${entry.id}`} row={entry} {...session} />
-          )
-        }
-      </FoldedRows>
+      <FoldedRows entries={entries}>{(entry) => entry}</FoldedRows>
       <Loops loops={loops} {...session} />
     </Section>
   );
@@ -101,6 +109,40 @@ function Subagent({ sessionId, host: { openAgent, report }, agent }: InSession &
     >
       {agent.status === "background" && <Stop label={t("overview.stopAgent", { name })} onClick={stop} />}
     </SectionRow>
+  );
+}
+
+function DevServer({ sessionId, host, server: { name, command, port } }: InSession & { server: DevServerState }) {
+  const t = useT();
+  const send = (verb: "serverOutput" | "stopServer") => () =>
+    request(`browser.${verb}`, { sessionId, name }).catch(host.report);
+  return (
+    <SectionRow
+      icon={Server}
+      label={name}
+      tip={command}
+      detail={`:${port}`}
+      action={{ name: t("overview.outputOf", { command: name }), run: send("serverOutput") }}
+    >
+      <Stop label={t("overview.stopCommand", { command: name })} onClick={send("stopServer")} />
+    </SectionRow>
+  );
+}
+
+function HeldTab({ sessionId, host, tab }: InSession & { tab: BrowserTabState }) {
+  const t = useT();
+  async function show(): Promise<void> {
+    await request("browser.select", { sessionId, tabId: tab.id });
+    await request("panel.open", { sessionId, pane: "browser" });
+    giveKeyboardTo(tabKey({ kind: "browser", id: tab.id }));
+  }
+  return (
+    <SectionRow
+      icon={Globe}
+      label={tabLabel(tab, t)}
+      detail={t(tab.control.kind === "tolvan" ? "overview.browserTolvan" : "overview.browserTakenOver")}
+      action={{ run: () => show().catch(host.report) }}
+    />
   );
 }
 

@@ -61,6 +61,7 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
           {...session}
           items={items}
           commands={snapshot.commands}
+          browser={snapshot.browser}
           decisions={snapshot.decisions}
           loops={loops}
           onNewLoop={setNewLoop}

@@ -18,8 +18,7 @@ import type { ExtensionStatus, ReadSource } from "../../../shared/session";
 import type { TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import { useT } from "../../i18n";
-import { openInBrowser } from "../../open-in-browser";
-import type { PaneHost } from "../../panel/panes";
+import { openBrowserTab, type PaneHost } from "../../panel/panes";
 import { request } from "../../request";
 import { LineCounts } from "../../transcript/Sheet";
 import { openOutput } from "../../transcript/TurnFilesCard";
@@ -168,9 +167,8 @@ function SourceRow({ sessionId, host, source }: InSession & { source: ReadSource
     }
     case "page": {
       const { address } = source;
-      const run = () => openInBrowser(address);
-      const action = /^https?:\/\//i.test(address) ? { name: t("overview.openPage", { address }), run } : null;
-      return <SectionRow icon={Globe} label={address} action={action} />;
+      const run = () => openBrowserTab(sessionId, address).catch(host.report);
+      return <SectionRow icon={Globe} label={address} action={{ name: t("overview.openPage", { address }), run }} />;
     }
     case "mcp":
       return <SectionRow icon={Plug} label={t("overview.sourceMcp", { name: source.server })} />;

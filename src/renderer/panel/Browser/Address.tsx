@@ -1,0 +1,42 @@
+import { type KeyboardEvent, type Ref, useState } from "react";
+import { useT } from "../../i18n";
+
+interface AddressProps {
+  readonly ref: Ref<HTMLInputElement>;
+  readonly url: string | null;
+  readonly onEnter: (typed: string) => void;
+  /** Takes the keyboard away from the field. */
+  readonly onLeave: () => void;
+}
+
+/** The tab's address, which gives way to what the user types for as long as the field has the keyboard. */
+export function Address({ ref, url, onEnter, onLeave }: AddressProps) {
+  const t = useT();
+  const [typed, setTyped] = useState<string | null>(null);
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter" && typed?.trim()) onEnter(typed);
+    else if (event.key !== "Escape") return;
+    event.preventDefault();
+    setTyped(null);
+    onLeave();
+  }
+
+  return (
+    <input
+      ref={ref}
+      className="browser-address"
+      aria-label={t("browser.address")}
+      placeholder={t("browser.addressPlaceholder")}
+      spellCheck={false}
+      autoComplete="off"
+      maxLength={8192}
+      value={typed ?? url ?? ""}
+      onChange={(event) => setTyped(event.target.value)}
+      onFocus={(event) => event.target.select()}
+      onBlur={() => setTyped(null)}
+      onKeyDown={onKeyDown}
+    />
+  );
+}

@@ -1,0 +1,202 @@
+// The agent's tools on real pages, well-behaved and not.
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { playAgent, serveSite } from "../src/testing/browser";
+import { processesWith } from "../src/testing/faults";
+import { openApp } from "../src/testing/open-app";
+import { inPanel } from "../src/testing/panes";
+
+const COMPONENTS = `<script>
+  const define = (name, html) => customElements.define(name, class extends HTMLElement {
+    constructor() { super(); this.attachShadow({ mode: "open" }).innerHTML = html; }
+  });
+  define("x-button", "<button><slot></slot></button>");
+  define("x-chip", "<span>Chip</span>");
+  define("x-upload", "<input type=file aria-label=Receipt onchange='document.title = this.files[0].name'>");
+  define("x-code", "<input aria-label=Digits autocomplete=one-time-code value=424242>");
+</script>`;
+
+async function agentAt(pages: Parameters<typeof serveSite>[0], files = {}) {
+  const app = await openApp();
+  const site = await serveSite(pages);
+  const agent = await playAgent(app, files);
+  await agent.call("browser_open", { url: site.local });
+  await app.driver.view(app.window);
+  const value = async (expression: string) =>
+    JSON.parse((await agent.call("browser_evaluate", { expression })).replace(/^Value in tab b\d+:/, ""));
+  return { app, ...site, ...agent, value };
+}
+
+test("a page reads as lines with references, its components too, and its logs tell what went wrong", async () => {
+  const { call, local, value } = await agentAt({
+    "/": `<title>Shop</title><link rel=icon href="data:,">${COMPONENTS}
+      <h1>Fruit <a href="/x">and more</a></h1>
+      <p>Read <a href="/docs">the docs</a> n<b>o</b>w <img alt="A pear"><span hidden>unseen</span></p>
+      <a id=near>Near</a><script>near.href = location.origin + "@example.com/a"</script>
+      <input type=submit value=Send disabled><input type=checkbox aria-label=Gift checked>
+      <x-button>Buy <b>now</b></x-button>
+      <div contenteditable id=otp hidden>111111</div><iframe srcdoc="<p>framed"></iframe>
+      <script>console.warn("low", 3, null, NaN, {}); fetch("/gone"); fetch("http://localhost:4/")</script>`,
+    "/gone": (response) => response.writeHead(404).end(),
+    "/long": `<p>${"x".repeat(6_000)}<p>${"y".repeat(5_999)}<p>z<button>Late</button>`,
+  });
+  expect((await call("browser_read")).split("\n")).toEqual([
+    "Tab b1 · Shop",
+    `${local}/`,
+    "",
+    "heading “Fruit and more”",
+    "Read",
+    "[e1] link “the docs” → /docs",
+    "n o w [image “A pear”]",
+    `[e2] link “Near” → http://localhost:…@example.com/a`,
+    "[e3] button “Send” = “Send” (disabled)",
+    "[e4] checkbox “Gift” (checked)",
+    "[e5] button “Buy now”",
+  ]);
+  expect(await value("typeof __tolvanAgent")).toBe("undefined");
+  await expect.poll(() => call("browser_console")).toContain(`[error] GET ${local}/gone 404 (Not Found)`);
+  expect(await call("browser_console")).toMatch(/\[warning] low 3 null NaN Object \(localhost:\d+:\d+\)/);
+  expect(await call("browser_network", { filter: ":4/" })).toMatch(
+    /:\nGET http:\/\/localhost:4\/ → failed: net::\w+ · \d+ ms$/,
+  );
+
+  await call("browser_open", { url: `${local}/long`, new_tab: true });
+  expect(await call("browser_read")).toMatch(/y\n… 2 more lines past what fits here\.$/);
+  expect(await call("browser_click", { ref: "e1" })).toContain("Clicked button “Late”.");
+  await call("browser_navigate", { action: "reload" });
+  expect(await call("browser_click", { ref: "e1" })).toContain("No element [e1] on the page");
+  expect(await call("browser_navigate", { action: "back" })).toBe("Tab b2 has no page to go back to.");
+  expect(await call("browser_press_key", { key: "a" })).toContain("Tab b2 is not on screen: key presses");
+  expect(await call("browser_read", { tab: "b7" })).toBe(
+    `No browser tab "b7". Browser tabs:\n- b1: Shop · ${local}/ (shown)\n- b2: ${local}/long · ${local}/long (yours)`,
+  );
+  expect(await call("browser_open", { url: "localhost:4" })).toContain(
+    "\nThe page failed to load: ERR_CONNECTION_REFUSED.",
+  );
+});
+
+test("keys, the pointer, lists, files and sizes reach the page as a user's would", async () => {
+  const { app, call, refs, value, folder, finish } = await agentAt(
+    {
+      "/": `${COMPONENTS}<script>const seen = []</script>
+      <form onsubmit="event.preventDefault(); setTimeout(() => out.textContent = 'Found ' + q.value, 600)">
+        <input id=q aria-label=Search value=old style="outline: 1px dotted red"></form><p id=out></p>
+      <select aria-label=Size onchange="seen.push(this.value)"><option value=s>Small<option value=l>Large<option disabled>Huge</select>
+      <x-upload></x-upload><x-button onmouseover="seen.push('over')" onpointerdown="seen.push('down')">Tip</x-button><x-chip role=button aria-label=Chip></x-chip>
+      <p><span role=button draggable=true ondragstart="event.dataTransfer.setData('text', 'pear')">Pear</span></p>
+      <p role=button ondragover="event.preventDefault()" ondrop="seen.push(event.dataTransfer.getData('text'))">Basket</p>
+      <p style="position: relative"><button>Under</button><span role=dialog style="position: absolute; inset: 0"></span></p>`,
+    },
+    { "docs/bill.txt": "52" },
+  );
+  const ref = await refs();
+  await call("browser_type", { ref: ref("Search"), text: "plum" });
+  await call("browser_press_key", { ref: ref("Search"), key: "Shift+s" });
+  expect(await call("browser_press_key", { key: "Enter" })).toContain("Pressed Enter on textbox “Search”.");
+  expect(await call("browser_wait", { text: "Found plumS" })).toContain("showed after");
+  expect(await call("browser_wait", { text_gone: "Chip", timeout: 1 })).toContain("“Chip” still shows after");
+  expect(await call("browser_wait", { selector: "p[" })).toContain('The page cannot use "p[" as a CSS selector: ');
+  await expect.poll(() => value("q.style.outline")).toBe("red dotted 1px");
+
+  expect(await call("browser_select", { ref: ref("Size"), values: ["Huge"] })).toContain(
+    "Its options: “Small”, “Large”.",
+  );
+  expect(await call("browser_select", { ref: ref("Size"), values: ["Large"] })).toContain(
+    "Selected “Large” in combobox",
+  );
+  expect(await call("browser_hover", { ref: ref("Tip") })).toContain("Hovered over button “Tip”.");
+  await call("browser_click", { ref: ref("Tip") });
+  expect(await call("browser_hover", { ref: ref("Chip") })).toContain("Hovered over button “Chip”.");
+  expect(await call("browser_drag", { from: ref("Pear"), to: ref("Under") })).toContain("dialog covers the middle of");
+  expect(await call("browser_drag", { from: ref("Pear"), to: ref("Basket") })).toContain("Dragged button “Pear” onto");
+  expect(await value("[...new Set(seen)]")).toEqual(["l", "over", "down", "pear"]);
+
+  symlinkSync(app.agentDir, join(folder, "out"));
+  const upload = (path: string) => call("browser_upload", { ref: ref("Receipt"), paths: [path] });
+  expect(await upload("out/auth.json")).toBe("out/auth.json is outside the session's folder.");
+  expect(await upload(".")).toBe(". is a folder, not a file.");
+  expect(await upload("docs/bill.txt")).toContain("Put docs/bill.txt into file “Receipt”. The page is now “bill.txt”");
+  expect(await call("browser_evaluate", { expression: "nothing.here" })).toContain("The code threw: ReferenceError");
+
+  const paneWidth = await value("innerWidth");
+  await call("browser_resize", { width: 2560, height: 1000 });
+  await call("browser_screenshot");
+  const [image] = app.server.requests.at(-1)?.messages.flatMap(({ images }) => images ?? []) ?? [];
+  const png = Buffer.from(image?.data ?? "", "base64");
+  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([1280, 500]);
+  await finish();
+  expect(await value("innerWidth")).toBe(paneWidth);
+});
+
+test("keys stop at a secret field that takes the focus, and one inside a component counts as a sign-in", async () => {
+  const { app, call, refs, value, finish, local, tabs } = await agentAt({
+    "/": `<input aria-label=Name onkeydown="pin.hidden = false; pin.focus(); setTimeout(() => pin.hidden = true, 300)">
+      <input id=pin type=password hidden>`,
+    "/code": `${COMPONENTS}<x-code></x-code><div contenteditable id=otp>111111</div>`,
+  });
+  expect(await call("browser_press_key", { ref: (await refs())("Name"), key: "x" })).toContain("stopped them there");
+  expect(await value("pin.value")).toBe("");
+  await finish(toolCall("browser_open", { url: `${local}/code` }));
+  expect(await tabs()).toMatchObject([{ signIn: true, control: { kind: "user" } }]);
+  await call("browser_read");
+  expect(JSON.stringify(app.server.requests.at(-1)?.messages)).not.toMatch(/424242|111111/);
+});
+
+test("a call that waits for a tab ends when the user stops the run or closes the tab", async () => {
+  const { app, call, begin, sessionId, snapshot, tabs } = await agentAt({});
+  await app.page.click(inPanel("Take over"));
+  await begin("browser_read");
+  await app.page.see({ text: "read the page" });
+  await app.request("session.abort", { sessionId });
+  await expect.poll(async () => (await snapshot()).running).toBe(false);
+  expect(await tabs()).toMatchObject([{ control: { kind: "user" } }]);
+
+  await call("browser_console");
+  await app.page.click(inPanel("Take over"));
+  const waiting = call("browser_screenshot");
+  await app.page.see({ text: "take a screenshot" });
+  await app.page.click({ label: /^Close localhost/ });
+  expect(await waiting).toBe("The user closed browser tab b1.");
+});
+
+test("pages that flood, loop or open windows without end leave the other tabs at work", async () => {
+  const { call, local, tabs } = await agentAt({
+    "/": "<p>Calm",
+    "/flood": "<script>for (let line = 1; line <= 100000; line++) console.log(line)</script>Flooded",
+    "/windows": `<button onclick="setInterval(() => window.open('/windows'), 20)">Go</button><script>open('/')</script>`,
+    "/loop": `<button onclick="for (;;);">Go</button>`,
+  });
+  await call("browser_open", { url: `${local}/windows`, new_tab: true });
+  await call("browser_read");
+  await call("browser_click", { ref: "e1" });
+  await expect.poll(tabs).toHaveLength(3);
+  await call("browser_open", { url: `${local}/loop` });
+  expect(await tabs()).toHaveLength(3);
+  await call("browser_read");
+  expect(await call("browser_click", { ref: "e1" })).toBe(
+    "The page in tab b2 did not answer within 15s: its scripts may be busy. Try again in a moment.",
+  );
+  await call("browser_open", { url: `${local}/flood` });
+  await expect.poll(() => call("browser_console"), { timeout: 60_000 }).toContain("[log] 100000 (flood:1)");
+  expect(await call("browser_read", { tab: "b1" })).toContain("Calm");
+}, 150_000);
+
+test.runIf(process.platform === "linux")("a browser that is killed says so, and its tabs come back", async () => {
+  const { app, call, local, tabs } = await agentAt({
+    "/": "<title>Shop</title><script>console.log('up')</script>Here",
+  });
+  const parts = processesWith("--type=");
+  for (const id of processesWith(`--user-data-dir=${join(app.shell.dataFolder, "browser")}`))
+    if (!parts.includes(id)) process.kill(id, "SIGKILL");
+  await expect.poll(tabs).toMatchObject([{ title: "The browser has stopped." }]);
+  expect(await call("browser_read")).toContain("The page in tab b1 is gone (the browser ended).");
+  expect(await call("browser_console")).toContain("Tolvan stopped recording this tab");
+
+  await app.page.click({ label: "Reload" });
+  await expect.poll(tabs).toMatchObject([{ url: `${local}/`, title: "Shop", loading: false, canGoBack: false }]);
+  expect(await call("browser_read")).toContain("Here");
+  await call("browser_open", { url: local, new_tab: true });
+  expect(await call("browser_console")).toContain("[log] up");
+});
