@@ -252,7 +252,7 @@ test("only a worktree without session and changes is removed, after a question, 
   await page.see({ text: "Remove spare? Its folder is deleted; the branch spare stays." });
   await app.screenshots("worktrees");
   await page.press("Enter");
-  await page.gone(".ui-note");
+  await page.gone(".ui-note[data-kind=asks]");
   expect([await focused(app), existsSync(spare)]).toEqual(["Remove worktree spare", true]);
 
   await page.press("Enter");

@@ -38,12 +38,14 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
   const shown = view.servers.find(({ name }) => name === selected) ?? view.servers[0];
   const projectFile = view.project?.trusted ? view.project.file : null;
 
-  const connecting = view.servers.some(awaitsTools);
+  // A session carries a command out in its own time, and may lose the tools that it has now.
+  const [commanded, setCommanded] = useState(false);
+  const watching = commanded || view.servers.some(awaitsTools);
   useEffect(() => {
-    if (!connecting) return;
+    if (!watching) return;
     const timer = setInterval(onReload, POLL_MS);
     return () => clearInterval(timer);
-  }, [connecting, onReload]);
+  }, [watching, onReload]);
 
   async function save(scope: McpScope, name: string, spec: McpServerSpec): Promise<void> {
     await request("mcp.save", { folder, scope, name, spec });
@@ -100,6 +102,7 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
             server={shown}
             view={view}
             folder={folder}
+            onCommand={() => setCommanded(true)}
             onEdit={() => setDialog({ server: shown })}
             onFail={onFail}
           />

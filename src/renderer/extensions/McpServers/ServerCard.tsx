@@ -15,11 +15,13 @@ interface ServerCardProps {
   readonly server: McpServerView;
   readonly view: McpView;
   readonly folder: string | null;
+  /** A command was sent to the session. */
+  readonly onCommand: () => void;
   readonly onEdit: () => void;
   readonly onFail: (failure: unknown) => void;
 }
 
-export function ServerCard({ server, view, folder, onEdit, onFail }: ServerCardProps) {
+export function ServerCard({ server, view, folder, onCommand, onEdit, onFail }: ServerCardProps) {
   const t = useT();
   const [removing, setRemoving] = useState(false);
   const { name, scope, file, enabled, override } = server;
@@ -29,7 +31,7 @@ export function ServerCard({ server, view, folder, onEdit, onFail }: ServerCardP
     follow(request("mcp.setEnabled", { folder, name, enabled, where }));
 
   function command(action: RequestParams<"mcp.command">["action"]): void {
-    if (view.session) follow(request("mcp.command", { sessionId: view.session.id, name, action }));
+    if (view.session) request("mcp.command", { sessionId: view.session.id, name, action }).then(onCommand, onFail);
   }
 
   const signInHelp = view.session
