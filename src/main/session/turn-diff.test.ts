@@ -88,7 +88,8 @@ test("compares the kept versions", async () => {
 
 test("reads nothing but true copies in a snapshot folder beside the session file", async () => {
   const { home, folder, blobs, diff } = snapshots("old", "new");
-  const elsewhere = join(tempFolder(blobs), "s.snapshots");
+  expect((await diff({ afterDir: "/where/the/data/was/s.snapshots" })).kind).toBe("text");
+  const elsewhere = join(tempFolder(blobs), "far.snapshots");
   symlinkSync(elsewhere, join(home, "link.snapshots"));
   writeFiles(home, { [`other/${sha("new")}`]: "new" });
   for (const afterDir of [elsewhere, join(home, "link.snapshots"), join(home, "other"), "s.snapshots", undefined]) {

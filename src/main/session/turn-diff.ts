@@ -100,7 +100,7 @@ function statusOf(before: FileVersion, after: FileVersion): TurnChange["status"]
   return after.kind === "missing" ? "deleted" : "modified";
 }
 
-/** A record may come from an imported file, so it can name only a snapshot folder beside the session file. */
+/** A record may come from an imported file, or name the place from which the data was moved: only its folder's name counts, beside the session file. */
 async function load(
   version: FileVersion,
   folder: string | undefined,
@@ -110,8 +110,7 @@ async function load(
   if (version.kind !== "snapshot" || !SHA.test(version.sha256) || !sessionFile) return undefined;
   if (!folder || !isAbsolute(folder) || !folder.endsWith(".snapshots")) return undefined;
   try {
-    const [parent, home] = await Promise.all([realpath(dirname(folder)), realpath(dirname(sessionFile))]);
-    return parent === home ? await readSnapshot(join(home, basename(folder)), version.sha256) : undefined;
+    return await readSnapshot(join(await realpath(dirname(sessionFile)), basename(folder)), version.sha256);
   } catch {
     return undefined;
   }

@@ -1,5 +1,5 @@
 // What undoing a turn would bring back, what stands in its way, and what no undo covers.
-import type { SessionEntry, TurnFile, TurnFileRecord } from "@tolvan-ai/cli";
+import { readTurnRecord, type SessionEntry, type TurnFile, type TurnFileRecord } from "@tolvan-ai/cli";
 import type { UndoPreview } from "../../shared/session";
 import { stringField } from "../base/fields";
 import { shortPath } from "../base/paths";
@@ -48,14 +48,32 @@ function refusalOf(undone: boolean, running: boolean, blocked: boolean): UndoPre
   return blocked ? "blocked" : null;
 }
 
+/** Where the turn that begins at `start` ends. Steering and follow-up messages belong to it. */
+function turnEnd(branch: readonly SessionEntry[], start: number, turnId: string): number {
+  const record = branch.findLastIndex((entry) => readTurnRecord(entry)?.turnId === turnId);
+  if (record > start) return record;
+  // One that changed only designs has no record: it ends at the first reply without calls after its last change.
+  const changes = (entry: SessionEntry) =>
+    entry.type === "message" &&
+    entry.message.role === "toolResult" &&
+    stringField(entry.message.details, "turnId") === turnId;
+  const last = Math.max(start, branch.findLastIndex(changes));
+  const end = branch.findIndex(
+    (entry, index) =>
+      index > last &&
+      entry.type === "message" &&
+      entry.message.role === "assistant" &&
+      entry.message.stopReason !== "toolUse",
+  );
+  return end < 0 ? branch.length : end;
+}
+
 function turnCommands(branch: readonly SessionEntry[], turnId: string): string[] {
   const start = branch.findIndex(({ id }) => id === turnId);
   if (start < 0) return [];
-  const messages = branch.slice(start + 1).flatMap((entry) => (entry.type === "message" ? [entry.message] : []));
-  const next = messages.findIndex(({ role }) => role === "user");
-  return messages
-    .slice(0, next < 0 ? undefined : next)
-    .flatMap((message) => (message.role === "assistant" ? message.content : []))
+  return branch
+    .slice(start + 1, turnEnd(branch, start, turnId))
+    .flatMap((entry) => (entry.type === "message" && entry.message.role === "assistant" ? entry.message.content : []))
     .flatMap((part) => (part.type === "toolCall" && COMMAND_TOOLS.includes(part.name) ? [part.arguments] : []))
     .map((args) => leadingLine(stringField(args, "command") ?? ""))
     .filter(Boolean);

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
-import { toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { defineTool, type ExtensionFactory, TURN_FILES_ENTRY, textResult } from "@tolvan-ai/cli";
 import { describe, expect, test } from "vitest";
 import type { SessionSnapshot } from "../../../shared/session";
@@ -144,4 +144,16 @@ describe("designs", () => {
     session.comments.remove(sent?.id ?? "");
     expect(() => session.conversation.image(imageId)).toThrow("This image is no longer available.");
   });
+});
+
+test("the commands of a turn include those that ran after a steering message", async () => {
+  const { create } = await hostProject({ settings });
+  const { session, say } = await create();
+  const hold = createHold();
+  const end = say("Go", { ...write("a.txt"), hold }, toolCall("bash", { command: "rm -f important" }), "Done.");
+  await hold.reached;
+  session.queue.prompt("And tidy up");
+  await expect.poll(() => session.snapshot.queue.steering).toHaveLength(1);
+  hold.release();
+  expect(session.turns.undoPreview(lastTurn(await end)).commands).toEqual(["rm -f important"]);
 });
