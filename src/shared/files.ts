@@ -165,3 +165,8 @@ export function paletteSession(
   const newestFirst = own.filter((session) => session.archivedAt === null).sort((a, b) => b.modified - a.modified);
   return newestFirst[0]?.id ?? null;
 }
+
+/** How a message names a file: "@" and its path, in quotes where that has blanks. */
+export function fileMention(path: string): string {
+  return /\s/.test(path) ? `@"${path}"` : `@${path}`;
+}

@@ -27,6 +27,8 @@ test.each([
   ["/co|xx  keep this", compact, "/compact |keep this"],
   ["see @a|b and", file("src/a.ts"), "see @src/a.ts |and"],
   ["@my|", file("my notes.md"), '@"my notes.md" |'],
+  ["@my|", file("my dir/"), '@"my dir/|"'],
+  ['@"my dir/|" next', file("my dir/a.md"), '@"my dir/a.md" |next'],
   ["@s| and", file("src/"), "@src/| and"],
 ])("a pick in %j replaces the word under the caret", (marked, option, expected) => {
   const trigger = findTrigger(typed(marked));

@@ -1,5 +1,5 @@
 // What stands before the caret and can be completed, and the edit that a picked suggestion makes.
-import type { CompletionHit } from "../../../shared/files";
+import { type CompletionHit, fileMention } from "../../../shared/files";
 import { optionName, type RankedCommand } from "../commands";
 
 export interface TextEdit {
@@ -17,6 +17,9 @@ export interface CompletionTrigger {
 export type CompletionOption = RankedCommand | { readonly kind: "file"; readonly hit: CompletionHit };
 
 export function findTrigger({ text, caret }: TextEdit): CompletionTrigger | null {
+  // A path with blanks stands in quotes, and goes on to the caret while those are open.
+  const quoted = /(?<=^|\s)@"([^"\n]*)$/.exec(text.slice(0, caret));
+  if (quoted) return { kind: "file", query: quoted[1] ?? "", start: quoted.index };
   let start = Math.min(caret, text.length);
   while (/\S/.test(text.charAt(start - 1))) start--;
   const word = text.slice(start, caret);
@@ -29,11 +32,13 @@ export function apply({ text, caret }: TextEdit, trigger: CompletionTrigger, opt
   const before = text.slice(0, trigger.start) + completed(option);
   const rest = text.slice(caret).replace(/^\S*/, "");
   // A folder gets no blank of its own, so the one before the next word must stay.
-  return { text: before + (before.endsWith(" ") ? rest.trimStart() : rest), caret: before.length };
+  const whole = before + (before.endsWith(" ") ? rest.trimStart() : rest);
+  // Inside a folder's quotes, the completion goes on with its entries.
+  return { text: whole, caret: before.length - (before.endsWith('"') ? 1 : 0) };
 }
 
 function completed(option: CompletionOption): string {
   if (option.kind === "command") return `/${optionName(option.option)} `;
   const { path, folder } = option.hit;
-  return `@${/\s/.test(path) ? `"${path}"` : path}${folder ? "" : " "}`;
+  return `${fileMention(path)}${folder ? "" : " "}`;
 }

@@ -1,4 +1,4 @@
-import type { LineRange } from "../../../shared/files";
+import { fileMention, type LineRange } from "../../../shared/files";
 
 export function markLine(marked: LineRange | null, line: number, extend: boolean): LineRange {
   if (!extend || !marked) return { start: line, end: line };
@@ -6,6 +6,7 @@ export function markLine(marked: LineRange | null, line: number, extend: boolean
 }
 
 export function mentionText(path: string, marked: LineRange | null): string {
-  if (!marked) return `@${path}`;
-  return marked.start === marked.end ? `@${path}:${marked.start}` : `@${path}:${marked.start}-${marked.end}`;
+  const file = fileMention(path);
+  if (!marked) return file;
+  return marked.start === marked.end ? `${file}:${marked.start}` : `${file}:${marked.start}-${marked.end}`;
 }
