@@ -47,6 +47,7 @@ export {
   projectMcpFile,
   readAgentFiles,
   readMcpServers,
+  reportedAnswer,
 } from "./extensions";
 export {
   type ConfiguredPackage,

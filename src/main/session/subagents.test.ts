@@ -1,6 +1,9 @@
+import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { applySubagentEvent } from "../../shared/session";
+import { hostProject, itemsOf } from "../../testing/host-project";
 import { followStream } from "../../testing/stream-follower";
+import type { HostedSession } from "./session-host";
 import { SubagentLogs } from "./subagents";
 
 test("bounds what a long subagent leaves in memory, while a window that followed it keeps every call", () => {
@@ -24,4 +27,18 @@ test("bounds what a long subagent leaves in memory, while a window that followed
     cut: { characters: 1000, full: false },
   });
   expect(early.snapshot.calls[0]?.status).toBe("running");
+});
+
+test("a background subagent's answer comes from its notification, live and after a reopening", async () => {
+  const { create, reopen, server } = await hostProject();
+  const { session, say } = await create();
+  const call = toolCall("agent", { description: "Look", prompt: "Look around", run_in_background: true });
+  // The parent and the subagent ask in either order.
+  server.reply(call, "It is tidy.", "It is tidy.", "It is tidy.");
+  const [agent] = itemsOf(await say("Go"), "agent");
+  const logOf = ({ conversation }: HostedSession) =>
+    followStream(conversation.subagents.stream(agent?.id ?? ""), applySubagentEvent).snapshot;
+  const ended = { answer: "It is tidy.", background: true };
+  await expect.poll(() => logOf(session)).toMatchObject(ended);
+  expect(logOf((await reopen(session)).session)).toMatchObject(ended);
 });

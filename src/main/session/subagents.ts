@@ -1,12 +1,19 @@
 // A log for each subagent and each script of a session: filled from live events, and rebuilt from the stored results.
 import type { NestedCallRecord, ToolResultMessage } from "@tolvan-ai/ai";
-import type { AgentSessionEvent, SessionEntry, ToolOutput } from "@tolvan-ai/cli";
+import {
+  AGENT_NOTIFICATION,
+  type AgentSessionEvent,
+  reportedAnswer,
+  type SessionEntry,
+  type ToolOutput,
+} from "@tolvan-ai/cli";
 import { itemKey } from "../../shared/channels";
 import { applySubagentEvent, type SubagentEvent, type SubagentLog } from "../../shared/session";
 import type { ToolItem } from "../../shared/transcript";
 import { stringField } from "../base/fields";
 import { Stream } from "../base/streams";
 import { AGENT_TOOL_NAME } from "../conversation/agent-rows";
+import { messageText } from "../conversation/message-text";
 import { contentText, endStep, outputCut, startStep, tail } from "../conversation/transcript-steps";
 
 const CALL_LIMIT = 256;
@@ -43,6 +50,7 @@ export class SubagentLogs {
 
   read(branch: readonly SessionEntry[]): void {
     const gone = new Set(this.logs.keys());
+    const reports = new Map(branch.flatMap(reportIn));
     for (const [id, { task, result }] of loggedCalls(branch)) {
       const records = result?.nestedCalls?.calls ?? [];
       const callsOf = (parentId: string) =>
@@ -50,8 +58,12 @@ export class SubagentLogs {
           .filter((record) => record.id.slice(0, Math.max(0, record.id.lastIndexOf("/"))) === parentId)
           .slice(-CALL_LIMIT)
           .map((record) => this.recordedCall(record, result?.timestamp ?? 0));
-      const answer = result && !inBackground(result) ? contentText(result) : null;
-      this.put(id, { task, calls: callsOf(id), answer }, result && taskIdOf(result));
+      const taskId = result && taskIdOf(result);
+      const end =
+        result && inBackground(result)
+          ? { answer: reports.get(taskId) ?? null, background: true as const }
+          : { answer: result ? contentText(result) : null };
+      this.put(id, { task, calls: callsOf(id), ...end }, taskId);
       gone.delete(id);
       for (const nested of records.filter((record) => TASK_ARGUMENTS.has(record.name))) {
         this.put(nested.id, { task: taskOf(nested.name, nested.arguments), calls: callsOf(nested.id), answer: null });
@@ -65,6 +77,14 @@ export class SubagentLogs {
     if (event.type === "tool_execution_start") this.started(event);
     else if (event.type === "tool_execution_update") this.changeCall(event, () => outputOf(event.partialResult));
     else if (event.type === "tool_execution_end") this.ended(event);
+    else if (event.type === "entry_appended") this.reported(event.entry);
+  }
+
+  private reported(appended: SessionEntry): void {
+    for (const [taskId, text] of reportIn(appended)) {
+      const entry = [...this.logs.values()].find((each) => each.taskId === taskId);
+      if (entry) publish(entry, { kind: "answer", text });
+    }
   }
 
   private started({ toolCallId: id, toolName, args, parentToolCallId }: EventOf<"tool_execution_start">): void {
@@ -83,7 +103,7 @@ export class SubagentLogs {
     });
     const entry = this.logs.get(event.toolCallId);
     if (!entry) return;
-    if (inBackground(result)) entry.taskId = taskIdOf(result);
+    if (inBackground(result)) this.put(event.toolCallId, { ...entry.log, background: true }, taskIdOf(result));
     else publish(entry, { kind: "answer", text: contentText(result) });
   }
 
@@ -155,6 +175,13 @@ function loggedCalls(branch: readonly SessionEntry[]) {
     }
   }
   return calls;
+}
+
+/** The task and the answer that a background subagent's notification tells of; none for any other entry. */
+function reportIn(entry: SessionEntry): [taskId: string | undefined, answer: string][] {
+  if (entry.type !== "custom_message" || entry.customType !== AGENT_NOTIFICATION) return [];
+  const taskId = stringField(entry.details, "id");
+  return taskId === undefined ? [] : [[taskId, reportedAnswer(messageText(entry.content))]];
 }
 
 function taskOf(toolName: string, args: unknown): string {

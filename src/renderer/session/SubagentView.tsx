@@ -57,7 +57,7 @@ export const SubagentView = memo(function SubagentView(props: SubagentProps & { 
           </ConversationImages>
           <TranscriptRow kind="notice">
             <SystemLine mark={<Dot tone="hollow" />}>
-              {t(background ? "subagent.readOnlyBackground" : "subagent.readOnly")}
+              {t(background || log?.background ? "subagent.readOnlyBackground" : "subagent.readOnly")}
             </SystemLine>
           </TranscriptRow>
         </div>

@@ -6,8 +6,10 @@ import { replaceOrAppend } from "./reducer";
 export interface SubagentLog {
   readonly task: string;
   readonly calls: readonly ToolItem[];
-  /** Null while it works, and for one that runs in the background. */
+  /** Null while it works. */
   readonly answer: string | null;
+  /** Its answer goes back as a notification, not as the result of its call. */
+  readonly background?: true;
 }
 
 export type SubagentEvent =

@@ -12,7 +12,7 @@ import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
 import { toolSearchExtension } from "./tool-search";
 
-export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles } from "./agents";
+export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
 

@@ -17,6 +17,13 @@ export interface BackgroundTask {
   readonly description: string;
 }
 
+/** The subagent's answer in the text of its notification. In older sessions it follows the first blank line. */
+export function reportedAnswer(notification: string): string {
+  const [, answer] =
+    /\n<subagent-report>\n(.*)\n<\/subagent-report>$/s.exec(notification) ?? /\n\n(.*)$/s.exec(notification) ?? [];
+  return answer ?? "";
+}
+
 /** Background subagents that the branch starts and never ends. */
 function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
   const open = new Map<unknown, BackgroundTask>();
