@@ -10,6 +10,7 @@ import {
   chooseForSession,
   DIALOG,
   focused,
+  inDialog,
   listedSession,
   NOTICE,
   ROWS,
@@ -123,4 +124,27 @@ test("a session whose folder is gone goes on in another project", async () => {
   await app.page.click({ label: "Open", within: DIALOG });
   await app.page.see(CURRENT_ROW);
   expect(await app.request("session.details", { sessionId })).toMatchObject({ cwd: join(app.home, "other") });
+});
+
+test("a desktop command leaves the attachments alone, and a fork gives them back as attachments", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  const sessionId = await app.createSession(workspaceId);
+  app.server.reply("It is not.");
+  const text = 'Why is it red?\n\n<file name="icons.qrc">\n<file>a.png</file>\n<file>b.png</file>\n</file>';
+  await app.request("session.prompt", { sessionId, text, images: [] });
+  await page.click(row("Why is it red?"));
+  await page.see({ text: "It is not." });
+  await page.fill({ label: "Message" }, "/fork ");
+  await page.press("Enter");
+  await page.click(inDialog("Why is it red?"));
+  await page.gone({ text: "It is not." });
+  await page.see({ text: "icons.qrc" });
+  await app.screenshots("forked-with-attachment");
+
+  await page.fill({ label: "Message" }, "/name Hello");
+  await page.press("Enter");
+  await page.see(row("Hello"));
+  await page.see({ text: "icons.qrc" });
 });

@@ -1,5 +1,5 @@
 // Workspaces and their sessions as the page sees them: the workspaces stream, and the answers about whole sessions.
-import type { SessionState } from "./session";
+import type { SessionState, WrittenMessage } from "./session";
 
 export interface WorkspaceView {
   readonly id: string;
@@ -69,10 +69,9 @@ export interface ForkPoint {
   readonly text: string;
 }
 
-export interface ForkResult {
+/** The new session, with the message that it stops before. */
+export interface ForkResult extends WrittenMessage {
   readonly sessionId: string;
-  /** The message that the fork stops before; it goes back into the composer. */
-  readonly text: string | null;
 }
 
 export interface ImportPreview {

@@ -96,6 +96,7 @@ export {
   SessionManager,
   splitUserMessage,
   type TreeNode,
+  titleWords,
   type UserWords,
 } from "./session-manager";
 export {

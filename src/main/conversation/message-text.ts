@@ -1,6 +1,8 @@
 // The text of a session's messages.
+import type { ImagePart, UserMessage } from "@tolvan-ai/ai";
 import { splitUserMessage, type UserWords } from "@tolvan-ai/cli";
 import { lastSegment } from "../../shared/last-segment";
+import type { WrittenAttachment, WrittenMessage } from "../../shared/session";
 import { field, stringField } from "../base/fields";
 
 const TITLE_LIMIT = 80;
@@ -17,9 +19,26 @@ export function messageText(content: unknown): string {
 }
 
 /** What the user typed, apart from the attached files and the skill's text that were sent with it. Files go by their base names. */
-export function userWords(content: unknown): UserWords {
+export function userWords(content: unknown): Omit<UserWords, "files"> & { readonly files: string[] } {
   const words = splitUserMessage(messageText(content));
-  return { ...words, files: words.files.map(lastSegment) };
+  return { ...words, files: words.files.map(({ name }) => lastSegment(name)) };
+}
+
+/** A user's message as it stood in the message box, to be changed and sent again. */
+export function writtenMessage(content: UserMessage["content"]): WrittenMessage {
+  const { text, files, skill } = splitUserMessage(messageText(content));
+  const images = typeof content === "string" ? [] : content.filter((part) => part.type === "image");
+  const attachments = files.flatMap(({ name, text }): WrittenAttachment | [] => {
+    if (text !== undefined) return { kind: "file", name, text };
+    const image = images.shift();
+    return image ? imageAttachment(name, image) : [];
+  });
+  attachments.push(...images.map((image) => imageAttachment(image.mimeType.replace("/", "."), image)));
+  return { text: skill === null ? text : `/skill:${skill} ${text}`.trim(), attachments };
+}
+
+function imageAttachment(name: string, { mimeType, data }: ImagePart): WrittenAttachment {
+  return { kind: "image", name, image: { mimeType, data } };
 }
 
 export function cutText(text: string, limit: number): string {

@@ -8,6 +8,7 @@ test("a refused file never stops the others", async () => {
     new File(["x".repeat(MAX_TEXT_BYTES + 1)], "over.txt"),
     new File(["BM\0"], "old.bmp", { type: "image/bmp" }),
     new File([], "empty.png", { type: "image/png" }),
+    Object.assign(new File([], "folder"), { text: () => Promise.reject(new Error("NotFoundError")) }),
     new File(["<svg/>"], "logo.svg", { type: "image/svg+xml" }),
   ]);
 
@@ -18,6 +19,7 @@ test("a refused file never stops the others", async () => {
     "over.txt too-large",
     "old.bmp not-text",
     "empty.png not-text",
+    "folder unreadable",
   ]);
 });
 

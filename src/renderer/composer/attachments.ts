@@ -1,5 +1,6 @@
 // Turns picked, pasted and dropped files into a draft's attachments, and a draft into the message that is sent.
 import { fileBlock } from "@tolvan-ai/cli/attached-files";
+import type { WrittenAttachment } from "../../shared/session";
 
 export const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 /** What one message may carry. */
@@ -23,7 +24,7 @@ export type Attachment =
 
 export interface Refusal {
   readonly name: string;
-  readonly reason: "too-large" | "not-text";
+  readonly reason: "too-large" | "not-text" | "unreadable";
 }
 
 export interface OutgoingMessage {
@@ -42,6 +43,15 @@ export function numbered(attachment: Unnumbered): Attachment {
 
 function isImageType(type: string): type is AttachedImage["mimeType"] {
   return IMAGE_TYPES.some((known) => known === type);
+}
+
+/** The attachments of a message that comes back into the box. */
+export function attachAgain(attachments: readonly WrittenAttachment[]): Attachment[] {
+  return attachments.flatMap((attachment) => {
+    if (attachment.kind === "file") return numbered(attachment);
+    const { mimeType, data } = attachment.image;
+    return isImageType(mimeType) ? numbered({ ...attachment, image: { mimeType, data } }) : [];
+  });
 }
 
 export function base64(file: File): Promise<string> {
@@ -73,7 +83,8 @@ export async function readFiles(files: Iterable<File>): Promise<{ attached: Atta
   const failed: Refusal[] = [];
   // A picker's list is live: it may be emptied while the first file is read.
   for (const file of [...files]) {
-    const read = await readFile(file);
+    // A dropped folder looks like a file until it is read.
+    const read = await readFile(file).catch((): Refusal => ({ name: file.name, reason: "unreadable" }));
     if ("reason" in read) failed.push(read);
     else attached.push(read);
   }

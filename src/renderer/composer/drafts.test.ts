@@ -6,14 +6,16 @@ test.each([
   ["see", "@a.ts:3", "see @a.ts:3 "],
   ["see\n", "@", "see\n@"],
 ])("a mention into %j stands apart from the words before it", (text, added, expected) => {
-  leaveDraft("s", text);
+  updateDraft("s", () => ({ text, attachments: [] }));
   mention("s", added);
   expect(draftOf("s").text).toBe(expected);
 });
 
 test("what comes back to the box never replaces what the user has typed since", () => {
   const unsent = { text: "lost", attachments: [] };
-  leaveDraft("s", "newer");
+  clearDraft("s");
+  leaveDraft("s", { text: "newer", attachments: [] });
+  leaveDraft("s", { text: "forked", attachments: [] });
   restoreDraft("s", unsent);
   takeBack("s", ["first", " ", "second"]);
   expect(draftOf("s").text).toBe("first\n\nsecond\n\nlost\n\nnewer");
@@ -30,4 +32,9 @@ test("a draft that moves to a session joins a refused message there, with the at
   moveDraft(null, "new");
   expect(draftOf("new")).toEqual({ text: "refused\n\ntyped meanwhile", attachments: [paste(1), paste(2)] });
   expect(draftOf(null)).toEqual({ text: "", attachments: [] });
+});
+
+test("a message taken off the queue has its files as attachments again, and names no image that it lost", () => {
+  takeBack("q", ['Look\n\n<file name="a.qrc">\n<file>x</file>\n</file>\n\n<file name="b.png"></file>']);
+  expect(draftOf("q")).toMatchObject({ text: "Look", attachments: [{ name: "a.qrc", text: "<file>x</file>" }] });
 });

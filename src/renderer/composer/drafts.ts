@@ -1,6 +1,8 @@
 // What was typed and attached but not sent yet, for each session and (under the key null) for the new-session page.
+import { withoutFiles } from "@tolvan-ai/cli/attached-files";
 import { useCallback, useSyncExternalStore } from "react";
-import type { Attachment } from "./attachments";
+import type { WrittenMessage } from "../../shared/session";
+import { type Attachment, attachAgain, numbered } from "./attachments";
 
 export interface Draft {
   readonly text: string;
@@ -39,9 +41,10 @@ export function clearDraft(key: DraftKey): void {
   updateDraft(key, () => EMPTY);
 }
 
-/** Sets the text and keeps the attachments. */
-export function leaveDraft(sessionId: string, text: string): void {
-  updateDraft(sessionId, (draft) => ({ ...draft, text }));
+/** Puts a message that was sent once into the box again, unless the user has typed there. */
+export function leaveDraft(sessionId: string, { text, attachments }: WrittenMessage): void {
+  if (text === null || draftOf(sessionId).text.trim() !== "") return;
+  updateDraft(sessionId, (draft) => ({ text, attachments: [...attachAgain(attachments), ...draft.attachments] }));
 }
 
 /** What the session's box holds already stays in front: its first message may have been refused and be back there. */
@@ -72,8 +75,18 @@ export function focusMessageBox(sessionId: string): void {
 
 /** Puts messages that were taken off the queue before what the draft holds by now; the keyboard returns to the box. */
 export function takeBack(key: DraftKey, texts: readonly string[]): void {
-  const joined = (typed: string) => [...texts, typed].filter((text) => text.trim()).join("\n\n");
-  if (texts.length > 0) updateDraft(key, (draft) => ({ ...draft, text: joined(draft.text) }));
+  const messages = texts.map(withoutFiles);
+  const words = messages.map(({ text, files }) => (files.length > 0 ? text.trim() : text));
+  // The queue keeps no image, and a message must not name one that it does not carry.
+  const attached = messages
+    .flatMap(({ files }) => files)
+    .flatMap(({ name, text }) => (text === undefined ? [] : numbered({ kind: "file", name, text })));
+  if (texts.length > 0) {
+    updateDraft(key, ({ text, attachments }) => ({
+      text: [...words, text].filter((part) => part.trim()).join("\n\n"),
+      attachments: attached.length > 0 ? [...attached, ...attachments] : attachments,
+    }));
+  }
   tell(mentionListeners, key);
 }
 

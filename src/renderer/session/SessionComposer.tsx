@@ -41,9 +41,16 @@ export const SessionComposer = memo(
     /** The box takes a refused message back. */
     const sender = (name: "session.prompt" | "session.followUp") => (message: Message) => {
       onSending();
-      const command = message.images.length === 0 && desktopCommand(message.text);
-      return command ? runCommand(command, { summary, actions, readReply }) : request(name, { sessionId, ...message });
+      return request(name, { sessionId, ...message });
     };
+    function commandOf(typed: string) {
+      const command = desktopCommand(typed);
+      if (!command) return null;
+      return () => {
+        onSending();
+        return runCommand(command, { summary, actions, readReply });
+      };
+    }
     const takeQueue = (action: QueueAction) =>
       request("session.queue", { sessionId, action }).catch((failure: unknown) => {
         report(failure);
@@ -91,6 +98,7 @@ export const SessionComposer = memo(
         }}
         onGoal={() => onGoal("set")}
         onDoubleEscape={() => void doubleEscape().catch(report)}
+        commandOf={commandOf}
         onSend={sender("session.prompt")}
       />
     );

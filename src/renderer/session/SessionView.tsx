@@ -1,10 +1,10 @@
 // The page of one session: its title bar over the conversation, with the side panel beside it.
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FileTarget } from "../../shared/files";
-import { itemById, type SessionSnapshot } from "../../shared/session";
+import { itemById, NO_MESSAGE, type SessionSnapshot, type WrittenMessage } from "../../shared/session";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
-import { mention, updateDraft } from "../composer/drafts";
+import { leaveDraft, mention } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
@@ -54,7 +54,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const title = summary.title ?? t("session.untitled");
 
   function titleBar() {
-    if (tree) return <TreeTitle sessionTitle={title} onBack={() => leaveTree(null)} />;
+    if (tree) return <TreeTitle sessionTitle={title} onBack={() => leaveTree(NO_MESSAGE)} />;
     if (agent) return <SubagentTitle sessionId={sessionId} sessionTitle={title} agent={agent} />;
     return (
       <SessionTitle
@@ -163,11 +163,11 @@ function useSessionActions(sessionId: string) {
 }
 
 /** Hears the keys that lead to the tree, and gives the way back: with a message's text for a draft that is still empty. */
-function useTreeWays(sessionId: string): (text: string | null) => void {
+function useTreeWays(sessionId: string): (message: WrittenMessage) => void {
   const { navigate } = useActions();
   useChord("Shift T", () => navigate({ kind: "tree", sessionId }));
-  return (text) => {
-    if (text !== null) updateDraft(sessionId, (draft) => (draft.text.trim() === "" ? { ...draft, text } : draft));
+  return (message) => {
+    leaveDraft(sessionId, message);
     navigate({ kind: "session", sessionId });
   };
 }

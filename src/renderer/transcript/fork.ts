@@ -4,7 +4,7 @@ import { request } from "../request";
 
 /** Forks a session and gives the new one's id. A fork before a message starts with that message in its box. */
 export async function forkSession(point: RequestParams<"session.fork">): Promise<string> {
-  const { sessionId, text } = await request("session.fork", point);
-  if (text) leaveDraft(sessionId, text);
+  const { sessionId, ...message } = await request("session.fork", point);
+  leaveDraft(sessionId, message);
   return sessionId;
 }

@@ -55,11 +55,24 @@ export type QueueAction =
   | { readonly kind: "take-all" }
   | { readonly kind: "edit" | "remove" | "send-now"; readonly steer: boolean; readonly text: string };
 
+export type WrittenAttachment =
+  | { readonly kind: "file"; readonly name: string; readonly text: string }
+  | {
+      readonly kind: "image";
+      readonly name: string;
+      readonly image: { readonly mimeType: string; readonly data: string };
+    };
+
+/** A user's message that goes back into the message box; `text` is null where there is none. */
+export interface WrittenMessage {
+  readonly text: string | null;
+  readonly attachments: readonly WrittenAttachment[];
+}
+
+export const NO_MESSAGE: WrittenMessage = { text: null, attachments: [] };
+
 export type TreeMove =
-  | { readonly kind: "here" }
-  | { readonly kind: "cancelled" }
-  /** `text` is a user message that goes back into the message box. */
-  | { readonly kind: "moved"; readonly text: string | null };
+  { readonly kind: "here" } | { readonly kind: "cancelled" } | ({ readonly kind: "moved" } & WrittenMessage);
 
 export function isMidRun(state: SessionState): boolean {
   return state === "running" || state === "waiting" || state === "question";

@@ -182,6 +182,7 @@ export const en = {
   "composer.noImages": "{model} can't read images; it will see a placeholder",
   "composer.tooLarge": "{name} is too large to attach.",
   "composer.tooManyImages": "A message can carry at most {count} images.",
+  "composer.unreadable": "{name} is a folder or can't be read.",
   "composer.notText": "{name} is neither text nor an image.",
   "composer.pasted": "Pasted text · {count} lines",
   "composer.pastedOne": "Pasted text · 1 line",

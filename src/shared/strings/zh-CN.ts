@@ -188,6 +188,7 @@ export const zhCN: typeof en = {
   "composer.noImages": "{model} 无法读取图片，只会看到占位符",
   "composer.tooLarge": "{name} 太大，无法附加。",
   "composer.tooManyImages": "一条消息最多可附带 {count} 张图片。",
+  "composer.unreadable": "{name} 是文件夹或无法读取。",
   "composer.notText": "{name} 既不是文本也不是图片。",
   "composer.pasted": "粘贴的文本 · {count} 行",
   "composer.pastedOne": "粘贴的文本 · 1 行",

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { currentTheme } from "../api/theme";
 import { getPackageDir } from "../environment";
-import { ownWords, type SessionEntry, type SessionManager } from "../session-manager";
+import { type SessionEntry, type SessionManager, titleWords } from "../session-manager";
 import { entryView } from "./entries";
 import { escapeHtml, loadMarkdown } from "./markup";
 
@@ -24,7 +24,7 @@ const shownTime = (iso: string) => escapeHtml(new Date(iso).toLocaleString());
 
 function typedText(entry: SessionEntry): string | undefined {
   if (entry.type !== "message" || entry.message.role !== "user") return undefined;
-  return ownWords(entry.message.content).replace(/\s+/g, " ").slice(0, MAX_TITLE);
+  return titleWords(entry).replace(/\s+/g, " ").slice(0, MAX_TITLE);
 }
 
 /** The current branch first, then every other by the last thing the user said on it. */

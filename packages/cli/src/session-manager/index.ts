@@ -1,4 +1,4 @@
 export * from "./entries";
 export { damagedSessionFiles } from "./list";
 export { SessionManager } from "./session-manager";
-export { ownWords, splitUserMessage, type UserWords } from "./text";
+export { splitUserMessage, titleWords, type UserWords } from "./text";

@@ -7,7 +7,7 @@ import { textOf } from "../api/messages";
 import type { SessionEntry, SessionHeader, SessionListItem } from "./entries";
 import { lineBlocks } from "./read";
 import { isEntry, isHeader } from "./schema";
-import { ownWords } from "./text";
+import { titleWords } from "./text";
 
 const FILES_AT_ONCE = 8;
 
@@ -23,23 +23,23 @@ const knownByFolder = new Map<string, Map<string, Known>>();
 /** What the list shows of a session, gathered entry by entry. */
 interface Tally {
   name: string;
-  firstMessage?: string;
+  firstMessage: string;
   messageCount: number;
   readonly texts: string[];
 }
 
 function addEntry(tally: Tally, entry: SessionEntry): void {
   if (entry.type === "session_info") tally.name = entry.name;
+  tally.firstMessage ||= titleWords(entry);
   if (entry.type !== "message") return;
   const { message } = entry;
   if (String(message.role) !== "system") tally.messageCount++;
-  if (message.role === "user") tally.firstMessage ??= ownWords(message.content);
   if (message.role === "user" || message.role === "assistant") tally.texts.push(textOf(message.content));
 }
 
 async function summarize(path: string, modified: Date): Promise<SessionListItem | undefined> {
   let header: SessionHeader | undefined;
-  const tally: Tally = { name: "", messageCount: 0, texts: [] };
+  const tally: Tally = { name: "", firstMessage: "", messageCount: 0, texts: [] };
   for (const lines of lineBlocks(await readRegularFile(path, MAX_FILE_BYTES))) {
     const values = lines.filter((line) => line.trim() !== "").map(tryParseJson);
     if (!header && values.length > 0) {
@@ -51,7 +51,7 @@ async function summarize(path: string, modified: Date): Promise<SessionListItem 
     await setImmediate();
   }
   if (!header) return undefined;
-  const { name, firstMessage = "", messageCount, texts } = tally;
+  const { name, firstMessage, messageCount, texts } = tally;
   const allMessagesText = texts.filter((text) => text !== "").join("\n");
   const { id, cwd } = header;
   return { id, path, cwd, ...(name && { name }), firstMessage, modified, messageCount, allMessagesText };

@@ -1,13 +1,14 @@
 // What the user typed, for a session's title.
 
-import { type MessageContent, textOf } from "../api/messages";
+import { isRecord } from "@tolvan-ai/base";
+import { textOf } from "../api/messages";
 import { parseSkillBlock } from "../api/skill-block";
-import { withoutFiles } from "../shared/attached-files";
+import { type AttachedFile, withoutFiles } from "../shared/attached-files";
+import type { SessionEntry } from "./entries";
 
 export interface UserWords {
   readonly text: string;
-  /** The names of the attached files. */
-  readonly files: string[];
+  readonly files: AttachedFile[];
   readonly skill: string | null;
 }
 
@@ -18,7 +19,16 @@ export function splitUserMessage(message: string): UserWords {
   return { text: text.trim(), files, skill: skill?.name ?? null };
 }
 
-/** What the user typed, without the text of a skill and without attached files. */
-export function ownWords(content: MessageContent): string {
-  return splitUserMessage(textOf(content)).text;
+/**
+ * The words by which an entry can title its session: what the user typed, or the goal or loop that a command of theirs
+ * began. Empty for any other entry.
+ */
+export function titleWords(entry: SessionEntry): string {
+  if (entry.type === "message") {
+    return entry.message.role === "user" ? splitUserMessage(textOf(entry.message.content)).text : "";
+  }
+  if (entry.type !== "custom_message" || !entry.display) return "";
+  if (entry.customType === "goal") return textOf(entry.content);
+  const label = entry.customType === "loop-prompt" && isRecord(entry.details) && entry.details["label"];
+  return typeof label === "string" ? label : "";
 }

@@ -1,6 +1,13 @@
 // How the files that a user attaches stand in the text of a message.
 
-const FILE_BLOCK = /<file name="([^"]*)">.*?<\/file>\n?/gs;
+/** A text block ends only where a whole block can: the file itself may hold "</file>", as XML does. */
+const FILE_BLOCK = /<file name="([^"]*)">(?:<\/file>|\n(.*?)\n<\/file>(?=\n\n|\n?$))\n?/gs;
+
+export interface AttachedFile {
+  readonly name: string;
+  /** Absent for an image. */
+  readonly text?: string;
+}
 
 /** The block for one attached file. An image has no `text`: it travels beside the message and is only named here. */
 export function fileBlock(name: string, text?: string): string {
@@ -12,8 +19,10 @@ export function firstFileAt(message: string): number {
   return message.search(/^<file name="[^"]*">/m);
 }
 
-/** Takes the attached files out of a message, and gives their names. */
-export function withoutFiles(message: string): { text: string; files: string[] } {
-  const files = Array.from(message.matchAll(FILE_BLOCK), ([, name = ""]) => name);
+/** Takes the attached files out of a message, and gives them beside what is left. */
+export function withoutFiles(message: string): { text: string; files: AttachedFile[] } {
+  const files = Array.from(message.matchAll(FILE_BLOCK), ([, name = "", text]) =>
+    text === undefined ? { name } : { name, text },
+  );
   return { text: message.replace(FILE_BLOCK, ""), files };
 }

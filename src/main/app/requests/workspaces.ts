@@ -4,7 +4,6 @@ import { resolveInside } from "../../files/file-service";
 import type { RequestHandlers } from "../../frame/requests";
 import {
   removeSite,
-  removeWorkspace,
   requireWorkspace,
   saveWorkspace,
   setDefaultFolder,
@@ -47,7 +46,7 @@ export function workspaceHandlers(services: Services) {
       return toWorkspace(workspace, t("workspace.default"));
     },
     "workspace.update": ({ workspaceId, ...look }) => published(() => updateWorkspace(store, workspaceId, look)),
-    "workspace.remove": ({ workspaceId }) => published(() => removeWorkspace(store, workspaceId)),
+    "workspace.remove": ({ workspaceId }) => directory.removeWorkspace(workspaceId),
     "workspace.flags": ({ workspaceId, flags }) => published(() => setWorkspaceFlags(store, workspaceId, flags)),
     "workspace.setDefaultFolder": async ({ folder }) => {
       setDefaultFolder(store, existing(folder));

@@ -2,7 +2,8 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
-import { SessionManager } from "@tolvan-ai/cli";
+import { builtInExtensions, SessionManager } from "@tolvan-ai/cli";
+import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { describe, expect, test, vi } from "vitest";
 import { allItems } from "../../../shared/session";
 import { applyWorkspacesEvent, type RunLocation } from "../../../shared/workspaces";
@@ -27,7 +28,10 @@ import { previewImport, SessionDirectory } from ".";
 const look = { name: "App", icon: "A", color: "#112233" };
 
 async function started() {
-  const { host, server } = await startHost({ onChange: () => directory.stream.publishOpen() });
+  const { host, server } = await startHost({
+    extensionFactories: builtInExtensions,
+    onChange: () => directory.stream.publishOpen(),
+  });
   const store = DesktopStore.open(join(tempFolder(), "state.json"));
   const trash = vi.fn((path: string) => rm(path, { recursive: true }));
   const options = { store, host, catalog: new SessionCatalog(), files: new FileIndex(), trash };
@@ -69,6 +73,43 @@ describe("the list", () => {
     ]);
     removeWorkspace(store, project.id);
     expect(directory.snapshot().sessions).toEqual([]);
+  });
+
+  test("a project is not removed under a run, and finds its sessions when it is added again", async () => {
+    const { directory, host, store, project, server, save, listed } = await started();
+    const { id } = await save(["Hi"]);
+    await directory.open(id);
+    const hold = createHold();
+    server.reply({ text: "Done.", hold });
+    host.session(id).queue.prompt("Go");
+    await hold.reached;
+    await expect(directory.removeWorkspace(project.id)).rejects.toThrow("Stop the runs");
+    hold.release();
+    await expect.poll(() => listed(id)?.state).toBe("idle");
+
+    await directory.removeWorkspace(project.id);
+    const again = saveWorkspace(store, project.folder, look);
+    await directory.refresh();
+    expect(listed(id)?.workspaceId).toBe(again.id);
+  });
+
+  test.each([
+    ["the first message with words", ['<file name="a.png"></file>', "Why is it red?"], "Why is it red?"],
+    ["its goal", ["/goal make the tests pass"], "Goal: make the tests pass"],
+    ["its loop", ["/loop 5m check the build"], expect.stringMatching(/^Loop .*: check the build$/)],
+  ])("a session has the title of %s, open and stored", async (_what, messages, title) => {
+    const { directory, host, server, create, listed } = await started();
+    const id = await create();
+    for (const [index, text] of messages.entries()) {
+      server.reply("Yes");
+      host.session(id).queue.prompt(text);
+      await expect.poll(() => server.requests.length).toBeGreaterThan(index);
+      await host.session(id).agent.abort();
+    }
+    expect(listed(id)?.title).toEqual(title);
+    await host.close(id);
+    await directory.refresh();
+    expect(listed(id)?.title).toEqual(title);
   });
 
   test("flags change one by one, and reading a read session publishes nothing", async () => {
@@ -167,6 +208,12 @@ describe("where a session runs", () => {
     const missing = { kind: "missing-folder", folder: gone.folder };
     expect(await directory.open(id)).toEqual(missing);
 
+    expect([await directory.clone(id), (await directory.fork(id, entries[1]?.id ?? "", "at")).sessionId]).toEqual([
+      id,
+      id,
+    ]);
+    expect(host.list()).toEqual([]);
+
     expect(await directory.relocate(id, project.id, "continue")).toBe(id);
     const branched = await directory.fork(id, entries[1]?.id ?? "", "at");
     expect([id, branched.sessionId].map((each) => directory.cwd(each))).toEqual([project.folder, project.folder]);
@@ -200,6 +247,34 @@ describe("copies", () => {
     await expect(fork("none", "at")).rejects.toThrow("No entry none to fork from.");
     expect(said(await directory.clone(id))).toEqual(["One", "Yes", "Two", "Yes"]);
     expect(readFileSync(file, "utf8")).toBe(source);
+  });
+
+  test("a message comes back with its attachments, and is listed by its own words or their names", async () => {
+    const { directory, project } = await started();
+    const image = { mimeType: "image/png", data: "AAAA" };
+    const qrc = "<file>a</file>\n<file>b</file>";
+    const manager = SessionManager.create(project.folder);
+    for (const text of [fileBlock("shot.png"), `Why?\n\n${fileBlock("a.qrc", qrc)}\n\n${fileBlock("b.png")}`]) {
+      manager.append(
+        entryContent(
+          asked([
+            { type: "text", text },
+            { type: "image", ...image },
+          ]),
+        ),
+      );
+      manager.append(entryContent(answered("Yes")));
+    }
+    await directory.refresh();
+    const points = directory.forkPoints(manager.getSessionId());
+    expect(points.map(({ text }) => text)).toEqual(["shot.png", "Why?"]);
+    expect(await directory.fork(manager.getSessionId(), points[1]?.entryId ?? "", "before")).toMatchObject({
+      text: "Why?",
+      attachments: [
+        { name: "a.qrc", text: qrc },
+        { name: "b.png", image },
+      ],
+    });
   });
 
   test("a session that was never saved clones into an empty one and cannot be forked", async () => {

@@ -5,7 +5,7 @@ import { samePath } from "@tolvan-ai/base";
 import { SessionManager } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import { isMidRun } from "../../../shared/session";
+import { isMidRun, NO_MESSAGE } from "../../../shared/session";
 import type { SessionDetails } from "../../../shared/session-details";
 import type {
   FileMatch,
@@ -24,9 +24,9 @@ import type { DesktopStore, Workspace } from "../../frame/store";
 import type { VouchedFor } from "../../git/git";
 import type { SessionHost } from "../../session/session-host";
 import type { CatalogEntry, SessionCatalog, SessionLocation } from "../session-catalog";
-import { addWorktree, requireWorkspace, workspaceLocations } from "../workspaces";
+import { addWorktree, removeWorkspace, requireWorkspace, workspaceLocations } from "../workspaces";
 import { changeFlags, dropFlags, type FlagChanges, flagsOf } from "./flags";
-import { type ForkPosition, forkFile, storedForkPoints } from "./fork";
+import { type ForkPosition, forkFile, forkPoints } from "./fork";
 import { locationFolder } from "./location";
 import { openSummary, workspacesSnapshot } from "./snapshot";
 import { WorkspacesStream } from "./stream";
@@ -158,19 +158,38 @@ export class SessionDirectory {
     this.mark(id, true);
   }
 
+  /** Where the folder is gone, this and `fork` give the session itself: opening it asks where to run, and offers a copy. */
   async clone(id: string): Promise<string> {
+    if (await this.needsFolder(id)) return id;
     const { workspaceId, cwd, file } = this.locate(id);
     return file ? this.adoptCopy(file, workspaceId, cwd) : this.host.create(workspaceId, cwd);
   }
 
   forkPoints(id: string): readonly ForkPoint[] {
-    return this.host.find(id)?.agent.getForkPoints() ?? storedForkPoints(this.stored(id).path);
+    const manager = this.host.find(id)?.agent.sessionManager ?? SessionManager.open(this.stored(id).path);
+    return forkPoints(manager.getBranch());
   }
 
   async fork(id: string, entryId: string, position: ForkPosition): Promise<ForkResult> {
+    if (await this.needsFolder(id)) return { sessionId: id, ...NO_MESSAGE };
     const place = this.locate(id);
-    const { manager, text } = forkFile(place, entryId, position);
-    return { sessionId: await this.host.adopt(place.workspaceId, manager), text };
+    const { manager, message } = forkFile(place, entryId, position);
+    return { sessionId: await this.host.adopt(place.workspaceId, manager), ...message };
+  }
+
+  /** Takes a workspace off the list and closes its sessions, which nobody could see or stop afterwards. */
+  async removeWorkspace(workspaceId: string): Promise<void> {
+    const open = this.host.list().filter((session) => session.workspaceId === workspaceId);
+    if (open.some(({ state }) => isMidRun(state))) throw new Error("Stop the runs of this project before removing it.");
+    try {
+      removeWorkspace(this.store, workspaceId);
+    } finally {
+      // A removal that could not be saved holds for this run all the same.
+      const removed = !this.store.state.workspaces.some(({ id }) => id === workspaceId);
+      const closing = removed ? open.map(({ id }) => this.host.close(id)) : [];
+      this.stream.publishAll();
+      await Promise.all(closing);
+    }
   }
 
   async delete(id: string): Promise<void> {
@@ -281,6 +300,15 @@ export class SessionDirectory {
     if (!this.options.remote) throw new Error(`No server ${workspace.remote.machine.serverId}.`);
     await this.options.remote.standIn(workspace.remote.machine.serverId, workspace.remote.path);
     return workspace;
+  }
+
+  /** Whether a stored session's folder is gone. An open session cannot be moved, so for that it is a failure. */
+  private async needsFolder(id: string): Promise<boolean> {
+    const { workspaceId, cwd } = this.locate(id);
+    await this.prepare(workspaceId);
+    if (isFolder(cwd)) return false;
+    if (this.host.isOpen(id)) throw new Error(`The folder ${cwd} no longer exists.`);
+    return true;
   }
 
   private adoptCopy(file: string, workspaceId: string, folder: string): Promise<string> {

@@ -2,11 +2,13 @@
 // and is the only writer of its stream.
 import { existsSync } from "node:fs";
 import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
+import { type SessionEntry, titleWords } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../../shared/goal";
 import {
   allItems,
   applySessionEvent,
   itemList,
+  NO_MESSAGE,
   type OpenSessionActivity,
   type OpenSessionInfo,
   type SessionEvent,
@@ -18,7 +20,7 @@ import type { SessionDetails } from "../../../shared/session-details";
 import type { SessionTree } from "../../../shared/session-tree";
 import type { NoticeLevel } from "../../../shared/transcript";
 import { Stream } from "../../base/streams";
-import { messageTitle } from "../../conversation/message-text";
+import { messageTitle, writtenMessage } from "../../conversation/message-text";
 import { cacheWarming, measureEntries, sessionUsage } from "../../conversation/session-details";
 import { entryCopyText, readTree, treeFilter } from "../../conversation/session-tree";
 import { draftCommitMessage } from "../../git/commit-message";
@@ -251,10 +253,16 @@ export class HostedSession implements SessionCore {
       // Else a session whose run has ended would stay "running": never to be deleted, and asked about at each quit.
       console.error(`Session ${this.id} could not follow the event ${event.type}`, error);
     }
-    if (event.type === "entry_appended" && event.entry.type === "message") this.messageCount += 1;
+    if (event.type === "entry_appended") this.appended(event.entry);
     else if (event.type === "session_info_changed" && event.name) this.setTitle(event.name);
     else if (event.type === "agent_start") this.setRunState("running");
     else if (event.type === "agent_settled") this.settled(event.outcome);
+  }
+
+  private appended(entry: SessionEntry): void {
+    if (entry.type === "message") this.messageCount += 1;
+    const title = this.title === null && messageTitle(titleWords(entry));
+    if (title) this.setTitle(title);
   }
 
   private settled(outcome: RunOutcome): void {
@@ -293,12 +301,14 @@ export class HostedSession implements SessionCore {
   /** The user's move in the tree, and an extension's. */
   private async move(entryId: string, options: NavigateOptions): Promise<TreeMove> {
     try {
-      const { cancelled, editorText } = await this.agent.navigateTree(entryId, options);
+      const target = this.agent.sessionManager.getEntry(entryId);
+      const { cancelled } = await this.agent.navigateTree(entryId, options);
       if (cancelled) return { kind: "cancelled" };
       this.publish({ kind: "reset", snapshot: this.read(this.snapshot) });
       this.panel.terminals.keepSteps(new Set(allItems(this.snapshot.items).map(({ id }) => id)));
       this.options.onChange();
-      return { kind: "moved", text: editorText ?? null };
+      const asked = target?.type === "message" && target.message.role === "user" && target.message;
+      return { kind: "moved", ...(asked ? writtenMessage(asked.content) : NO_MESSAGE) };
     } finally {
       this.queue.sendHeld();
     }
@@ -337,8 +347,8 @@ export class HostedSession implements SessionCore {
   private read(own: OwnState): SessionSnapshot {
     const { agent } = this;
     const items = this.conversation.readItems();
-    const first = items.find((item) => item.kind === "user" && item.text);
-    this.title = agent.sessionName ?? (first?.kind === "user" ? messageTitle(first.text) : null);
+    const first = agent.sessionManager.getBranch().find(titleWords);
+    this.title = agent.sessionName ?? (first ? messageTitle(titleWords(first)) : null);
     this.messageCount = agent.sessionManager.getEntries().filter(({ type }) => type === "message").length;
     return {
       ...own,

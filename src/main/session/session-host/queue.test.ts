@@ -96,7 +96,11 @@ describe("during a run", () => {
     expect(await session.navigateTree(session.agent.sessionManager.getLeafId() ?? "", null)).toEqual({ kind: "here" });
     session.agent.sessionManager.appendLabelChange(start?.entryId ?? "", "mark");
 
-    expect(await session.navigateTree(start?.entryId ?? "", null)).toEqual({ kind: "moved", text: "Start" });
+    expect(await session.navigateTree(start?.entryId ?? "", null)).toEqual({
+      kind: "moved",
+      text: "Start",
+      attachments: [],
+    });
     expect([window.snapshot.running, textsOf(window.snapshot, "user"), session.describe().title]).toEqual([
       false,
       [],

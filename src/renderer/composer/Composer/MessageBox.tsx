@@ -29,7 +29,7 @@ export function MessageBox(props: MessageBoxProps) {
   const t = useT();
   const keys = useSendKeys();
   const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting);
-  const { send, failure, showFailure } = useSending(sessionId);
+  const { send, runCommand, failure, showFailure } = useSending(sessionId);
   const attaching = useAttaching(sessionId, waiting, showFailure);
   const completion = useCompletion(waiting ? null : (props.completion ?? null), { text, caret }, (picked, enter) =>
     enter ? submit(picked.text, keys.queues(enter)) : edit(picked),
@@ -48,7 +48,10 @@ export function MessageBox(props: MessageBoxProps) {
   };
 
   function submit(typed: string, queue: boolean): void {
-    if (!refused) void send(typed, queue && run ? run.onQueue : props.onSend);
+    if (refused) return;
+    const command = props.commandOf?.(typed);
+    if (command) void runCommand(typed, command);
+    else void send(typed, queue && run ? run.onQueue : props.onSend);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

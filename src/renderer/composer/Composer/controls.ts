@@ -53,6 +53,8 @@ export interface BoxProps {
   readonly placeholder?: string | undefined;
   readonly onGoal?: (() => void) | undefined;
   readonly onDoubleEscape?: (() => void) | undefined;
+  /** For a text that is a command of the host: what runs in place of sending it. */
+  readonly commandOf?: ((typed: string) => (() => Promise<unknown>) | null) | undefined;
   readonly onSend: Send;
 }
 

@@ -7,7 +7,11 @@ import { useT } from "../../i18n";
 import { type Attachment, foldPaste, readFiles } from "../attachments";
 import { type DraftKey, updateDraft } from "../drafts";
 
-const REFUSALS = { "too-large": "composer.tooLarge", "not-text": "composer.notText" } as const;
+const REFUSALS = {
+  "too-large": "composer.tooLarge",
+  "not-text": "composer.notText",
+  unreadable: "composer.unreadable",
+} as const;
 
 /** Attaches picked, pasted and dropped files. `showFailure` gets each batch's refusals, an empty text for none. */
 export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text: string) => void) {

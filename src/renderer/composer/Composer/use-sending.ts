@@ -5,7 +5,7 @@ import { useState } from "react";
 import { useT } from "../../i18n";
 import { useReport, useShown } from "../../ui";
 import { MAX_IMAGES, outgoing } from "../attachments";
-import { type DraftKey, draftOf, restoreDraft, sendDraft } from "../drafts";
+import { type DraftKey, draftOf, restoreDraft, sendDraft, updateDraft } from "../drafts";
 import { keepOnTheWay } from "../kept-text";
 import type { Send } from "./controls";
 
@@ -35,5 +35,15 @@ export function useSending(key: DraftKey) {
     }
   }
 
-  return { send, failure, showFailure };
+  /** A command takes only the text: the attachments stay for the next message. */
+  async function runCommand(text: string, command: () => Promise<unknown>): Promise<void> {
+    updateDraft(key, (draft) => ({ ...draft, text: "" }));
+    showFailure("");
+    await command().catch((error: unknown) => {
+      restoreDraft(key, { text, attachments: [] });
+      report(error);
+    });
+  }
+
+  return { send, runCommand, failure, showFailure };
 }

@@ -1,5 +1,7 @@
 // A session's whole history, with every branch: to move to another point of it, fork, copy and label.
+
 import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { NO_MESSAGE, type WrittenMessage } from "../../../shared/session";
 import {
   branchStart,
   nearestRow,
@@ -28,7 +30,7 @@ const FILTER_KEYS: Readonly<Record<TreeFilter, StringKey>> = {
 interface TreeViewProps {
   readonly sessionId: string;
   /** With the text of the user message that the session moved to, if it did. */
-  readonly onLeave: (text: string | null) => void;
+  readonly onLeave: (message: WrittenMessage) => void;
 }
 
 export function TreeView({ sessionId, onLeave }: TreeViewProps) {
@@ -93,7 +95,7 @@ export function TreeView({ sessionId, onLeave }: TreeViewProps) {
     if (asked !== null) session.dropQuestion();
     else if (labeling) setLabeling(false);
     else if (search !== "") setSearch("");
-    else onLeave(null);
+    else onLeave(NO_MESSAGE);
   }
 
   return (

@@ -1,7 +1,7 @@
 // A session's tree as it stands now, and what can be done to its entries.
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { RequestParams } from "../../../shared/ipc";
-import { itemCount } from "../../../shared/session";
+import { itemCount, type WrittenMessage } from "../../../shared/session";
 import type { ListedEntry, SessionTree } from "../../../shared/session-tree";
 import type { StringKey } from "../../../shared/strings";
 import { useActions } from "../../actions";
@@ -12,7 +12,7 @@ import { useAction, useShown } from "../../ui";
 
 export type BranchSummary = RequestParams<"session.navigateTree">["summary"];
 
-export function useTree(sessionId: string, onLeave: (text: string | null) => void) {
+export function useTree(sessionId: string, onLeave: (message: WrittenMessage) => void) {
   const { report, openSession } = useActions();
   const { tree, read } = useReading(sessionId);
   /** The entry about whose move the user is asked. */
@@ -29,7 +29,7 @@ export function useTree(sessionId: string, onLeave: (text: string | null) => voi
       setAsked(null);
       if (result.kind !== "moved") setNote(result.kind === "here" ? "tree.here" : "tree.cancelled");
       // A summary takes a while: whoever went elsewhere meanwhile is not fetched back.
-      else if (shown.current) onLeave(result.text);
+      else if (shown.current) onLeave(result);
     } catch (failure) {
       report(failure);
     } finally {
