@@ -1,4 +1,5 @@
 // The user's HTTP proxy, for our own requests and for the programs that we start. This computer is never asked through it.
+import type { LookupFunction } from "node:net";
 import type { Dispatcher } from "undici";
 
 /** A connection outlasts the tool calls between two requests, which saves the second its handshake. */
@@ -44,6 +45,16 @@ export function proxiedFetch(proxy: string | undefined): typeof fetch {
   return async (input, init) => {
     // The platform's types name its own copy of the library.
     const way: object = { dispatcher: await proxyDispatcher(proxy) };
+    return fetch(input, { ...init, ...way });
+  };
+}
+
+/** The platform's `fetch` without a proxy, which connects to what `lookup` answers for a name and to nothing else. */
+export function fetchWithLookup(lookup: LookupFunction): typeof fetch {
+  let dispatcher: Promise<Dispatcher> | undefined;
+  return async (input, init) => {
+    dispatcher ??= import("undici").then(({ Agent }) => new Agent({ connect: { lookup } }));
+    const way: object = { dispatcher: await dispatcher };
     return fetch(input, { ...init, ...way });
   };
 }

@@ -75,7 +75,7 @@ async function natureOf(subject: ApprovalSubject | undefined, { tool, context }:
     const stated = tool.origin === "foreign" ? undefined : await tool.definition.placeOfFile?.(subject.path, context);
     return { kind: "edit", place: stated ?? placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
   }
-  if (subject.kind !== "command") return { kind: "other", name: tool.definition.name };
+  if (subject.kind !== "command") return { kind: "other", name: tool.definition.name, onlyReads: isReadOnly(tool) };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
   return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context) };
 }

@@ -14,7 +14,8 @@ export type CallNature =
       readonly unvouchedGit: boolean;
     }
   | { readonly kind: "edit"; readonly place: FilePlace }
-  | { readonly kind: "other"; readonly name: string };
+  /** One that only reads is judged because it reaches the network; a plan may need it. */
+  | { readonly kind: "other"; readonly name: string; readonly onlyReads?: boolean };
 
 export interface Rules {
   readonly mode: ApprovalMode;
@@ -57,7 +58,7 @@ function needsUser(call: CallNature): boolean {
 
 export function judge(call: CallNature, rules: Rules): Verdict {
   if (call.kind === "harmless" || rules.mode === "yolo") return { kind: "run" };
-  if (rules.mode === "plan") {
+  if (rules.mode === "plan" && !(call.kind === "other" && call.onlyReads)) {
     return call.kind === "command" ? { kind: "ask", cause: { kind: "plan-mode" } } : { kind: "refuse" };
   }
   const remember = scopeOf(call);

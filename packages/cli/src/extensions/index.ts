@@ -11,6 +11,7 @@ import { questionsExtension } from "./questions";
 import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
 import { toolSearchExtension } from "./tool-search";
+import { webFetchExtension } from "./web-fetch";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
@@ -26,6 +27,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "goals", builtin: true, factory: goalsExtension },
   { name: "cron", builtin: true, factory: cronExtension },
   { name: "hooks", builtin: true, factory: hooksExtension },
+  { name: "web-fetch", builtin: true, factory: webFetchExtension },
   { name: "tool-search", builtin: true, factory: toolSearchExtension },
   { name: "codemode", builtin: true, factory: codemodeExtension },
 ];

@@ -1,4 +1,5 @@
 // The rig for this package's tests. It stays out of the entry, which benchmarks load without vitest.
+import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished } from "vitest";
 import { textOf } from "../api/messages";
 import { type Rig, type RigOptions, startRig } from "./rig";
@@ -28,4 +29,12 @@ export function resultTexts(rig: Rig): string[] {
 export function sessionFileOf({ session }: Rig): string {
   expect.assert(session.sessionFile, "The session has no file yet.");
   return session.sessionFile;
+}
+
+/** A run in which the model makes this one call. Gives what it reads, after "error: " for a failure. */
+export async function resultOf(rig: Rig, tool: string, args: Record<string, unknown> = {}): Promise<string> {
+  rig.server.reply(toolCall(tool, args), "Done.");
+  await rig.session.prompt("Go");
+  const result = rig.toolResults().at(-1);
+  return `${result?.isError ? "error: " : ""}${textOf(result?.content ?? "")}`;
 }

@@ -1,0 +1,49 @@
+// Keeps requests that a model or a page asks for away from this computer and its network.
+import dns, { type LookupAddress } from "node:dns";
+import type { LookupFunction } from "node:net";
+import { fetchWithLookup, proxiedFetch } from "@tolvan-ai/ai";
+import ipaddr from "ipaddr.js";
+
+const LOCAL_NAME = /^[^.]+\.?$|\.(localhost|local|lan|internal|home\.arpa)\.?$/;
+/** Tunnelling proxies answer every name with an address of this block, which is no network's own. */
+const TUNNEL_BLOCK = ipaddr.parseCIDR("198.18.0.0/15");
+
+function isPublic(address: string): boolean {
+  const ip = ipaddr.process(address);
+  // A network without IPv4 reaches it through these, which end in the address itself.
+  if (ip.range() === "rfc6052") return isPublic(ip.toByteArray().slice(-4).join("."));
+  return ip.range() === "unicast" || (ip.kind() === "ipv4" && ip.match(TUNNEL_BLOCK));
+}
+
+function refusal(host: string): Error {
+  return new Error(`${host} is a private address, and web_fetch reaches only public ones.`);
+}
+
+function requirePublic(host: string, answers: readonly LookupAddress[]): void {
+  if (!answers.every(({ address }) => isPublic(address))) throw refusal(host);
+}
+
+/** The connection is made to the very answer that was checked: a name may give another one a moment later. */
+const lookupPublic: LookupFunction = (host, options, done) => {
+  const checked = async () => {
+    const answers = await dns.promises.lookup(host, { ...options, all: true });
+    requirePublic(host, answers);
+    return answers;
+  };
+  checked().then(
+    (answers) => (options.all ? done(null, answers) : done(null, answers[0]?.address ?? "", answers[0]?.family)),
+    (error) => done(error, ""),
+  );
+};
+
+const directFetch = fetchWithLookup(lookupPublic);
+
+/** One request, which follows no redirect. Fails for an address that is not public. */
+export async function fetchPublic(url: URL, proxy: string | undefined, init: RequestInit): Promise<Response> {
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  const isName = !ipaddr.isValid(host);
+  if (isName ? LOCAL_NAME.test(host) : !isPublic(host)) throw refusal(host);
+  // A proxy looks the name up by itself, and behind one there may be no other name service.
+  if (proxy && isName) requirePublic(host, await dns.promises.lookup(host, { all: true }).catch(() => []));
+  return (proxy ? proxiedFetch(proxy) : directFetch)(url, { ...init, redirect: "manual" });
+}
