@@ -45,6 +45,11 @@ export interface ModelServer {
   reply(...replies: Reply[]): void;
   /** Responders are asked before the queue, the newest first. */
   respond(responder: Responder): void;
+  /**
+   * The agent asks by itself, after each run, what to remember. Those requests go to this responder alone and are not
+   * among `requests`; without one they find nothing to keep, at no cost.
+   */
+  respondToMemory(responder: Responder): void;
   /** Answers a path by the test's own code, without a key. */
   route(path: string, handler: Route): void;
   /** The request of this index, once it has come. */
@@ -66,6 +71,10 @@ const DEFAULT_MODELS: ScriptedModel[] = [
   { id: "scripted-fast", name: "Scripted Fast" },
 ];
 
+const NOTHING_TO_KEEP: Reply = { text: "Done.", usage: { input: 0, output: 0 } };
+
+const isAboutMemory = ({ toolNames }: RecordedRequest) => toolNames.includes("save_memory");
+
 export async function startModelServer(
   options: { models?: ScriptedModel[]; apiKey?: string } = {},
 ): Promise<ModelServer> {
@@ -80,6 +89,7 @@ export async function startModelServer(
   const routes = new Map<string, Route>();
   const queue: Reply[] = [];
   const responders: Responder[] = [];
+  let memoryResponder: Responder | undefined;
   const arrivals = new EventEmitter().setMaxListeners(0);
 
   async function replyTo(request: RecordedRequest, dialect: Dialect): Promise<Reply> {
@@ -89,6 +99,7 @@ export async function startModelServer(
       refusals.push(fault);
       return { error: { status: 400, message: fault } };
     }
+    if (isAboutMemory(request)) return (await memoryResponder?.(request)) ?? NOTHING_TO_KEEP;
     for (const responder of responders) {
       const reply = await responder(request);
       if (reply !== undefined) return reply;
@@ -111,7 +122,7 @@ export async function startModelServer(
     const dialect = dialects.get(path);
     if (!dialect) return sendError(response, { status: 404, message: `Nothing is served at ${path}.` });
     const request = await record(incoming, response, dialect);
-    requests.push(request);
+    if (!isAboutMemory(request)) requests.push(request);
     arrivals.emit("request");
     const reply = await replyTo(request, dialect);
     await play(typeof reply === "string" ? { text: reply } : reply, request, dialect, response);
@@ -134,6 +145,9 @@ export async function startModelServer(
     baseUrl: (api) => (api === "anthropic-messages" ? origin : `${origin}/v1`),
     reply: (...replies) => void queue.push(...replies),
     respond: (responder) => void responders.unshift(responder),
+    respondToMemory(responder) {
+      memoryResponder = responder;
+    },
     route: (path, handler) => void routes.set(path, handler),
     async request(index) {
       for (; ; await once(arrivals, "request")) {

@@ -3,7 +3,7 @@ export { recordCrash } from "./crashes";
 export { withFileAdvice } from "./file-advice";
 export { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "./git-programs";
 export { type FilePlace, GUARDED_FOLDERS, placeOfFile, plansFolder } from "./guarded-places";
-export { expandHome, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";
+export { expandHome, folderKey, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";
 export { getPowerShellConfig, getShellConfig, type ShellConfig } from "./shells";
 export {
   findTrustRequiringProjectResources,

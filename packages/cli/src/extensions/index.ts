@@ -7,6 +7,7 @@ import { cronExtension } from "./cron";
 import { goalsExtension } from "./goals";
 import { hooksExtension } from "./hooks";
 import { createMcpExtension } from "./mcp";
+import { memoryExtension } from "./memory";
 import { questionsExtension } from "./questions";
 import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
@@ -30,6 +31,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "web-fetch", builtin: true, factory: webFetchExtension },
   { name: "tool-search", builtin: true, factory: toolSearchExtension },
   { name: "codemode", builtin: true, factory: codemodeExtension },
+  { name: "memory", builtin: true, factory: memoryExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {

@@ -1,8 +1,6 @@
 // Where session files lie and what they are called.
-import { createHash } from "node:crypto";
-import { basename, join } from "node:path";
-import { comparablePath } from "@tolvan-ai/base";
-import { getAgentDir } from "../environment";
+import { join } from "node:path";
+import { folderKey, getAgentDir } from "../environment";
 import { SettingsManager } from "../settings";
 import type { SessionHeader } from "./entries";
 
@@ -10,12 +8,7 @@ import type { SessionHeader } from "./entries";
 export function defaultSessionDir(cwd: string): string {
   const agentDir = getAgentDir();
   const chosen = SettingsManager.create(agentDir, agentDir, { projectTrusted: false }).getSessionDir();
-  if (chosen) return chosen;
-  // The hash tells projects of one name apart, and keeps the name short and valid on every system.
-  const folder = comparablePath(cwd);
-  const name = basename(folder).replace(/[^\p{L}\p{N}_-]+/gu, "-");
-  const hash = createHash("sha256").update(folder).digest("hex").slice(0, 12);
-  return join(agentDir, "sessions", `${name.slice(0, 40)}-${hash}`);
+  return chosen ?? join(agentDir, "sessions", folderKey(cwd));
 }
 
 export function sessionFileName({ timestamp, id }: SessionHeader): string {

@@ -1,0 +1,82 @@
+// When a session's memory agent runs, and what it gets to read.
+import type { Message } from "@tolvan-ai/ai";
+import { errorMessage, TaskQueue } from "@tolvan-ai/base";
+import type { ExtensionContext } from "../../api/extension-context";
+import { fastModel, transcriptText } from "../../conversation";
+import type { SessionEntry } from "../../session-manager";
+import { consolidatedAt, markConsolidated, memoryFolder, readMemories } from "./store";
+
+const RECENT_MESSAGES = 40;
+const TRANSCRIPT_LIMIT = 40_000;
+const CONSOLIDATE_AFTER = { ms: 24 * 60 * 60_000, changes: 10 };
+
+/**
+ * What the user and the agent said. Calls and their results stay out: a page or a file could plant in them an
+ * instruction for every later session.
+ */
+function spoken(entry: SessionEntry): Message[] {
+  if (entry.type !== "message") return [];
+  const { message } = entry;
+  if (message.role !== "assistant") return message.role === "user" ? [message] : [];
+  const content = message.content.filter((part) => part.type === "text");
+  return content.length > 0 ? [{ ...message, content }] : [];
+}
+
+async function isConsolidationDue(folder: string): Promise<boolean> {
+  const last = await consolidatedAt(folder);
+  if (Date.now() - last < CONSOLIDATE_AFTER.ms) return false;
+  const { memories } = await readMemories(folder);
+  return memories.filter(({ changedAt }) => changedAt > last).length >= CONSOLIDATE_AFTER.changes;
+}
+
+export class MemoryKeeper {
+  private readonly jobs = new TaskQueue();
+  private readonly ended = new AbortController();
+  /** The last entry that was read, or passed over: reading it again would bring back what the user has had forgotten. */
+  private readUpTo: string | null = null;
+  private hasWarned = false;
+
+  passOver({ sessionManager }: ExtensionContext): void {
+    this.readUpTo = sessionManager.getLeafId();
+  }
+
+  /** Never rejects: the user hears of the first failure. */
+  async afterRun(ctx: ExtensionContext, wanted: { save: boolean; dream: boolean }): Promise<void> {
+    const branch = ctx.sessionManager.getBranch();
+    const unread = branch.slice(branch.findLastIndex(({ id }) => id === this.readUpTo) + 1);
+    const messages = wanted.save ? unread.flatMap(spoken).slice(-RECENT_MESSAGES) : [];
+    this.passOver(ctx);
+    try {
+      if (messages.some(({ role }) => role === "user")) await this.save(messages, ctx);
+      if (wanted.dream && (await isConsolidationDue(memoryFolder(ctx)))) await this.consolidate(ctx);
+    } catch (error) {
+      if (this.ended.signal.aborted || this.hasWarned) return;
+      this.hasWarned = true;
+      ctx.ui.notify(`The memories could not be updated: ${errorMessage(error)}`, "warning");
+    }
+  }
+
+  consolidate(ctx: ExtensionContext): Promise<string[]> {
+    return this.jobs.run(async () => {
+      const { CONSOLIDATING, runMemoryAgent } = await import("./agent");
+      // Before too, so that neither another session nor a failure starts it again at once.
+      await markConsolidated(memoryFolder(ctx));
+      const changed = await runMemoryAgent(CONSOLIDATING, ctx, this.ended.signal);
+      await markConsolidated(memoryFolder(ctx));
+      return changed;
+    });
+  }
+
+  end(): void {
+    this.ended.abort();
+  }
+
+  private save(messages: readonly Message[], ctx: ExtensionContext): Promise<void> {
+    return this.jobs.run(async () => {
+      const { runMemoryAgent, saving } = await import("./agent");
+      const job = saving(transcriptText(messages, fastModel(ctx), TRANSCRIPT_LIMIT));
+      const changed = await runMemoryAgent(job, ctx, this.ended.signal);
+      if (changed.length > 0) ctx.ui.notify(`Memories updated: ${changed.join(", ")}.`);
+    });
+  }
+}
