@@ -11,5 +11,5 @@ export { CredentialSynchronizationError } from "./sign-in";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";
 export { THINKING_LEVELS, type ThinkingLevel } from "./thinking-levels";
 export type * from "./types";
-export { emptyUsage } from "./usage";
+export { emptyUsage, priceUsage } from "./usage";
 export { uuidv7 } from "./uuid";

@@ -13,6 +13,7 @@ import { skillsExtension } from "./skills";
 import { todoExtension } from "./todo";
 import { toolSearchExtension } from "./tool-search";
 import { webFetchExtension } from "./web-fetch";
+import { webSearchExtension } from "./web-search";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
@@ -32,6 +33,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "tool-search", builtin: true, factory: toolSearchExtension },
   { name: "codemode", builtin: true, factory: codemodeExtension },
   { name: "memory", builtin: true, factory: memoryExtension },
+  { name: "web-search", builtin: true, factory: webSearchExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {
