@@ -4,9 +4,11 @@ const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[
 /** Could still become a list, a heading, a rule, a fence, or the underline that makes a heading of the line above. */
 const MARKS_ALONE = /^[\s>]*(?:[-*+_=#`~$][-*+_=#`~$\s]*|\d+[.)]\s*|[-*+] \[[ xX]?\]?\s*)?$/;
 const TABLE_ROW = /^\s*\|/;
-const TABLE_RULE = /^\s*\|?[\s:|]*-[\s:|-]*$/;
+const TABLE_RULE = /^[\s:|]*-[\s:|-]*$/;
 const OPEN_LINK = /(^|[\s(*])!?\[([^[\]]*)(?:\]\([^()]*)?$/;
 const INLINE_MARK = /\\.|`+|\*+|~~|~$/g;
+/** Closing a line of nothing but marks costs the square of its length. */
+const LONGEST_CLOSED = 2000;
 
 /** Leaves out what cannot be told yet and closes what is open. Only lines at the end are touched. */
 export function completed(source: string): string {
@@ -45,6 +47,7 @@ function beginsTable(lines: readonly string[], last: string): boolean {
 }
 
 function closeInline(line: string): string {
+  if (line.length > LONGEST_CLOSED) return line;
   const open: string[] = [];
   for (const { 0: mark, index } of line.matchAll(INLINE_MARK)) {
     const inCode = open.at(-1)?.startsWith("`");

@@ -1,15 +1,27 @@
 // Markdown source to a syntax tree.
-import type { Nodes, Parents, RootContent } from "mdast";
+import type { Link, Nodes, Parents, RootContent } from "mdast";
+import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
+import { inlineRules } from "./inline-rules";
+import { STOP, withStops } from "./stops";
 
 /** Nobody reads what is nested deeper, and drawing it could overflow the stack. */
 const DEEPEST = 20;
 
-// One tilde is "about" or a range far more often than a strike-through.
-const parser = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(remarkMath).freeze();
+const parser = unified()
+  .use(remarkParse)
+  // One tilde is "about" or a range far more often than a strike-through.
+  .use(remarkGfm, { singleTilde: false })
+  .use(remarkMath)
+  .use(remarkCjkFriendly)
+  // What is added last is tried first.
+  .use(function addInlineRules() {
+    this.data().micromarkExtensions?.push(inlineRules);
+  })
+  .freeze();
 
 declare module "mdast" {
   interface CodeData {
@@ -21,8 +33,10 @@ declare module "mdast" {
 /** The blocks of `source`, which begins at `offset` of a longer text: the nodes' offsets count in that text. */
 export function parse(source: string, offset = 0): RootContent[] {
   try {
-    const root = parser.parse(source);
-    refine(root, source, offset, 0);
+    const { text, inSource } = withStops(source);
+    const root = parser.parse(text);
+    refine(root, text, (at) => inSource(at) + offset, 0);
+    if (text !== source) removeStops(root);
     return root.children;
   } catch (failure) {
     // The parser recurses, so a text nested thousands deep ends it.
@@ -35,31 +49,67 @@ export function startOf(node: Nodes): number {
   return node.position?.start.offset ?? Number.POSITIVE_INFINITY;
 }
 
+export function endOf(node: Nodes): number {
+  return node.position?.end.offset ?? Number.POSITIVE_INFINITY;
+}
+
 export function nodeText(node: Nodes): string {
   if ("children" in node) return node.children.map(nodeText).join("");
   return "value" in node ? node.value : "";
 }
 
-function refine(parent: Parents, source: string, offset: number, depth: number): void {
+/** The nodes and all that is in them, in the order of the text. */
+export function* descendants(nodes: readonly RootContent[]): Generator<RootContent> {
+  for (const node of nodes) {
+    yield node;
+    if ("children" in node) yield* descendants(node.children);
+  }
+}
+
+export function lineStart(text: string, offset: number): number {
+  return offset <= 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1;
+}
+
+function refine(parent: Parents, source: string, placed: (offset: number) => number, depth: number): void {
   const children: RootContent[] = parent.children;
   for (const [index, node] of children.entries()) {
-    const start = startOf(node);
-    const end = node.position?.end.offset ?? start;
-    const written = source.slice(start, end);
-    if (node.position) node.position.start = { ...node.position.start, offset: start + offset };
-    if (depth > DEEPEST || (node.type === "inlineMath" && !isMath(written, source.charAt(end)))) {
-      children[index] = { type: "text", value: written };
+    const written = source.slice(startOf(node), endOf(node));
+    if (node.position) {
+      const { start, end } = node.position;
+      node.position = {
+        start: { ...start, offset: placed(startOf(node)) },
+        end: { ...end, offset: placed(endOf(node)) },
+      };
+    }
+    if (depth > DEEPEST) {
+      children[index] = { type: "text", value: written || nodeText(node) };
     } else if (node.type === "paragraph" && isFormulaAlone(node, written)) {
       children[index] = { type: "math", value: nodeText(node), position: node.position };
     } else if (node.type === "code" || node.type === "math") {
       node.data = { unclosed: isUnclosed(written) };
-    } else if ("children" in node) refine(node, source, offset, depth + 1);
+      node.value = node.value.replaceAll("\r\n", "\n");
+    } else if ("children" in node) refine(node, source, placed, depth + 1);
   }
 }
 
-/** The parser takes anything between two dollar signs for math, prices and ranges too. */
-function isMath(written: string, next: string): boolean {
-  return written.startsWith("$$") || !(/^\$\s|\s\$$/.test(written) || /\d/.test(next));
+function removeStops(node: Nodes): void {
+  if ("value" in node) node.value = node.value.replaceAll(STOP, "");
+  if ("url" in node) node.url = node.url.replaceAll(STOP, "");
+  if ("alt" in node) node.alt = node.alt?.replaceAll(STOP, "");
+  if (!("children" in node)) return;
+  const parent: { children: RootContent[] } = node;
+  parent.children = parent.children.flatMap((child) => (child.type === "link" ? endedAtStop(child) : child));
+  parent.children.forEach(removeStops);
+}
+
+/** An address that the tokenizer passed over is found in the tree afterwards: it has no position, and ran to a blank. */
+function endedAtStop(link: Link): RootContent[] {
+  const [address = "", ...rest] = nodeText(link).split(STOP);
+  if (link.position || rest.length === 0) return [link];
+  return [
+    { ...link, url: link.url.slice(0, link.url.indexOf(STOP)), children: [{ type: "text", value: address }] },
+    { type: "text", value: rest.join("") },
+  ];
 }
 
 function isFormulaAlone({ children }: Parents, written: string): boolean {
