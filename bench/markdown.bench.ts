@@ -6,8 +6,14 @@ import { type Benchmark, type Row, ratioRow } from "./measure";
 
 const TOKENS_PER_SECOND = 1000;
 const TOKENS = 8000;
+const UPDATE_MS = 8;
 
-const SHAPES = {
+interface Shape {
+  readonly head: string;
+  readonly part: string;
+}
+
+const SHAPES: Record<string, Shape> = {
   prose: {
     head: "",
     part: "Each **attempt** now carries the `refund.id`, so the [gateway](https://example.com) pays once.\n\n",
@@ -18,6 +24,13 @@ const SHAPES = {
     head: "| File | Lines | Note |\n| --- | --: | --- |\n",
     part: "| `refund.ts` | 120 | each attempt carries the id |\n",
   },
+  "nested list": { head: "1. Steps\n", part: "   - Each **attempt** now carries the `refund.id`, so it pays once\n" },
+  "code in an item": {
+    head: "1. Run\n   ```ts\n",
+    part: "   await retry(3, () => gateway.pay({ key: refund.id }));\n",
+  },
+  quote: { head: "", part: "> Each **attempt** now carries the `refund.id`, so the gateway pays once.\n>\n" },
+  "quote of one paragraph": { head: "", part: "> Each **attempt** now carries the `refund.id`, so it pays once.\n" },
 };
 
 /** The processor time that the page has used so far, and how often it was laid out. */
@@ -27,8 +40,7 @@ async function work(app: RunningApp): Promise<{ ms: number; layouts: number }> {
   return { ms: metric("TaskDuration") * 1000, layouts: metric("LayoutCount") };
 }
 
-async function stream(app: RunningApp, sessionId: string, name: keyof typeof SHAPES): Promise<Row> {
-  const { head, part } = SHAPES[name];
+async function stream(app: RunningApp, sessionId: string, name: string, { head, part }: Shape): Promise<Row[]> {
   const text = (head + part.repeat(TOKENS)).slice(0, TOKENS * 4).match(/.{1,4}/gs) ?? [];
   const marks: ReturnType<typeof work>[] = [];
   const marked = [0.1, 0.3, 0.78, 0.98].map((share) => Math.round(share * TOKENS));
@@ -41,12 +53,11 @@ async function stream(app: RunningApp, sessionId: string, name: keyof typeof SHA
   const taken = await Promise.all(marks);
   const perUpdate = ([from, to]: typeof taken) =>
     from && to ? (to.ms - from.ms) / (to.layouts - from.layouts) : Number.NaN;
-  return ratioRow(
-    `${name} at 1,000 tokens/s: an update late against early`,
-    perUpdate(taken.slice(2)),
-    perUpdate(taken),
-    2,
-  );
+  const late = perUpdate(taken.slice(2));
+  return [
+    { what: `${name} at 1,000 tokens/s: a late update`, value: late, unit: "ms", aim: { atMost: UPDATE_MS } },
+    ratioRow(`${name}: an update late against early`, late, perUpdate(taken), 2),
+  ];
 }
 
 const benchmark: Benchmark = async () => {
@@ -55,7 +66,7 @@ const benchmark: Benchmark = async () => {
     const { sessionId } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
     await app.page.send("Performance.enable", { timeDomain: "threadTicks" });
     const rows: Row[] = [];
-    for (const name of ["prose", "code", "list", "table"] as const) rows.push(await stream(app, sessionId, name));
+    for (const [name, shape] of Object.entries(SHAPES)) rows.push(...(await stream(app, sessionId, name, shape)));
     return rows;
   } finally {
     await app.close();

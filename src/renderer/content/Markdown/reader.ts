@@ -1,107 +1,98 @@
-// Reads a text as it grows. What can no longer change is parsed once and keeps its identity, so the last token of a
+// Reads a text as it grows. What can no longer change is set aside and keeps its identity, so the last token of a
 // long reply costs as much as the first.
-import type { Code, List, RootContent, Table } from "mdast";
+import type { Nodes, Root, RootContent } from "mdast";
 import { RecentlyUsed } from "../../../shared/recently-used";
+import { type Cut, lastCut, PARAGRAPH_LEAD } from "./cut";
 import { completed } from "./half-written";
-import { parse, startOf } from "./parse";
+import { descendants, startOf } from "./parse";
+import { parseInPieces } from "./pieces";
 
 export type Blocks = readonly RootContent[];
 
-/** The finished items, rows or lines of a block that goes on, and the source that puts the parser back inside it. */
-interface Begun {
-  readonly block: List | Table | Code;
-  readonly lead: string;
-}
-
-interface Progress {
-  /** The source of `done` and `begun`; it ends with a line. */
+interface Progress extends Omit<Cut, "at"> {
+  /** The source before the cut, and its blocks. */
   readonly read: string;
-  readonly done: Blocks;
-  readonly begun: Begun | null;
+  readonly done: Root;
 }
 
-const START: Progress = { read: "", done: [], begun: null };
-/** Reference links and footnotes reach from one block into another. */
-const DEFINITION = /^[ >]*\[[^\]\n]+\]:/m;
+const START: Progress = { read: "", done: { type: "root", children: [] }, lead: "", depth: 0, rough: false };
 const KEPT = 200;
+/** A block that cannot be cut and is longer than this is parsed again only when it has grown by a share. */
+const LONG_BLOCK = 4000;
+const LONG_BLOCK_GROWTH = 0.02;
 
 const wholeTexts = new RecentlyUsed<Blocks>(KEPT);
 
-export function createReader(): (text: string, growing: boolean) => Blocks {
+export function createReader(): (text: string, streaming: boolean) => Blocks {
   let progress = START;
-  return (text, growing) => {
-    if (!text.startsWith(progress.read)) progress = START;
-    if (growing) {
-      const lead = progress.begun?.lead ?? "";
-      const rest = completed(lead + text.slice(progress.read.length)).slice(lead.length);
-      const blocks = continued(progress, rest);
-      const before = progress;
-      progress = advanced(before, blocks, before.read + rest);
-      return [...before.done, ...blocks];
+  let last: { readonly text: string; readonly blocks: Blocks } = { text: "", blocks: [] };
+
+  function readOn(text: string): Blocks {
+    const { lead, read } = progress;
+    const rest = completed(lead + text.slice(read.length)).slice(lead.length);
+    const root = continued(progress, rest);
+    if (!root) {
+      progress = START;
+      return readOn(text);
     }
-    if (DEFINITION.test(text)) progress = START;
-    const blocks = wholeTexts.get(text) ?? [...progress.done, ...continued(progress, text.slice(progress.read.length))];
+    const cut = lastCut(root, read + rest);
+    if (cut && cut.at > read.length && text.startsWith(rest.slice(0, cut.at - read.length), read.length)) {
+      const done = continued(progress, text.slice(read.length, cut.at));
+      if (done) progress = { ...cut, read: text.slice(0, cut.at), done, rough: progress.rough || cut.rough };
+    }
+    return root.children;
+  }
+
+  function readToEnd(text: string): Blocks {
+    const root = progress === START || progress.rough ? null : continued(progress, text.slice(progress.read.length));
+    return root && ![...descendants(root.children)].some(isDefinition) ? root.children : parseInPieces(text);
+  }
+
+  return (text, streaming) => {
+    if (!text.startsWith(progress.read)) progress = START;
+    if (streaming) {
+      const uncut = last.text.length - progress.read.length;
+      const waits = uncut > LONG_BLOCK && text.length - last.text.length < uncut * LONG_BLOCK_GROWTH;
+      if (!waits || !text.startsWith(last.text)) last = { text, blocks: readOn(text) };
+      return last.blocks;
+    }
+    const blocks = wholeTexts.get(text) ?? readToEnd(text);
     wholeTexts.set(text, blocks);
     return blocks;
   };
 }
 
-/** The blocks after `done`. */
-function continued({ read, begun }: Progress, rest: string): Blocks {
-  if (!begun) return parse(rest, read.length);
-  const [first, ...others] = parse(begun.lead + rest, read.length - begun.lead.length);
-  return first ? [...joined(begun.block, first), ...others] : [begun.block];
+/** Reference links and footnotes reach from one block into another. */
+function isDefinition(node: Nodes): boolean {
+  return node.type === "definition" || node.type === "footnoteDefinition";
 }
 
-function joined(head: Begun["block"], tail: RootContent): Blocks {
-  if (head.type === "list" && tail.type === "list") {
-    return [{ ...head, spread: head.spread || tail.spread, children: [...head.children, ...tail.children] }];
-  }
-  if (head.type === "table" && tail.type === "table") {
-    return [{ ...head, children: [...head.children, ...tail.children.slice(1)] }];
-  }
+/** The whole tree; null when `rest` makes something else of the block that was cut. */
+function continued({ read, done, lead, depth }: Progress, rest: string): Root | null {
+  const tail: Root = { type: "root", children: parseInPieces(lead + rest, read.length - lead.length) };
+  return joined(done, tail, depth, read.length);
+}
+
+/** The last child of `head` goes on in the first of `tail`, and so on for `depth` levels. */
+function joined<Node extends Nodes>(head: Node, tail: Nodes, depth: number, at: number): Node | null {
+  if (head.type !== tail.type) return null;
   if (head.type === "code" && tail.type === "code") {
-    return [{ ...tail, position: head.position, value: head.value + tail.value }];
+    return { ...head, data: tail.data, value: `${head.value}\n${tail.value}` };
   }
-  return [head, tail];
+  if (!("children" in head && "children" in tail)) return null;
+  const before: Blocks = head.children;
+  const after = withoutLead(tail.type, tail.children, at);
+  if (depth === 0) return { ...head, children: [...before, ...after] };
+  const [last, first] = [before.at(-1), after[0]];
+  const both = last && first && joined(last, first, depth - 1, at);
+  return both ? { ...head, children: [...before.slice(0, -1), both, ...after.slice(1)] } : null;
 }
 
-/** Something is finished once the thing after it has a whole first line: a half line can still turn out to belong to it. */
-function advanced(before: Progress, blocks: Blocks, text: string): Progress {
-  const wholeLines = text.lastIndexOf("\n");
-  const index = blocks.findLastIndex((block) => startOf(block) < wholeLines);
-  const block = blocks[index];
-  if (!block) return before;
-  const { begun, from } = finishedPart(block, text, wholeLines) ?? { begun: null, from: startOf(block) };
-  const done = index === 0 ? before.done : [...before.done, ...blocks.slice(0, index)];
-  return { read: text.slice(0, lineStart(text, from)), done, begun };
-}
-
-function finishedPart(block: RootContent, text: string, wholeLines: number): { begun: Begun; from: number } | null {
-  const start = lineStart(text, startOf(block));
-  const secondLine = text.indexOf("\n", start) + 1;
-  if (block.type === "code" && block.data?.unclosed && start === startOf(block)) {
-    const from = lineStart(text, wholeLines);
-    if (from < secondLine) return null;
-    return {
-      from,
-      begun: { block: { ...block, value: text.slice(secondLine, from) }, lead: text.slice(start, secondLine) },
-    };
+function withoutLead(parent: Nodes["type"], children: Blocks, at: number): Blocks {
+  const [first, ...others] = children;
+  if (parent === "paragraph" && first?.type === "text") {
+    return [{ ...first, value: first.value.slice(PARAGRAPH_LEAD.length) }, ...others];
   }
-  if (block.type !== "list" && block.type !== "table") return null;
-  const count = block.children.findLastIndex((child) => startOf(child) < wholeLines);
-  const next = block.children[count];
-  if (!next || count < 1) return null;
-  const begun =
-    block.type === "list"
-      ? { block: { ...block, children: block.children.slice(0, count) }, lead: "" }
-      : {
-          block: { ...block, children: block.children.slice(0, count) },
-          lead: text.slice(start, text.indexOf("\n", secondLine) + 1),
-        };
-  return { begun, from: startOf(next) };
-}
-
-function lineStart(text: string, offset: number): number {
-  return offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1;
+  const isLead = parent === "table" || (parent === "listItem" && first?.type === "heading" && startOf(first) < at);
+  return isLead ? others : children;
 }
