@@ -82,7 +82,7 @@ function Log({ log, live, detail }: { log: SubagentLog; live: boolean; detail: T
         {!first && live && <SystemLine mark={<Spinner />}>{t("subagent.starting")}</SystemLine>}
       </TranscriptRow>
       <TranscriptRow kind="text">
-        <Reply text={log.answer ?? ""} growing={false} />
+        <Reply text={log.answer ?? ""} />
       </TranscriptRow>
     </>
   );

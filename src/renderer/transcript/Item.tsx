@@ -1,6 +1,6 @@
 // The items that are words alone: messages, replies, notices and summaries.
 import { FoldVertical, GitBranch } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import { type ComponentProps, memo, type ReactNode } from "react";
 import { lastSegment } from "../../shared/last-segment";
 import type { Translate } from "../../shared/strings";
 import type { CustomItem, NoticeItem, SummaryItem, TextItem, UserItem } from "../../shared/transcript";
@@ -23,16 +23,18 @@ const NOTICES = {
 
 interface ItemProps {
   readonly item: UserItem | TextItem | NoticeItem | SummaryItem | CustomItem;
-  /** Whether a reply's text may still get longer. */
+  /** The item's run goes on. */
   readonly growing: boolean;
+  /** A reply's text may still get longer. */
+  readonly streaming: boolean;
 }
 
-export const Item = memo(function Item({ item, growing }: ItemProps) {
+export const Item = memo(function Item({ item, growing, streaming }: ItemProps) {
   switch (item.kind) {
     case "user":
       return <UserMessage item={item} />;
     case "text":
-      return <Reply text={item.text} growing={growing} />;
+      return <Reply text={item.text} growing={growing} streaming={streaming} />;
     case "notice":
       return (
         <SystemLine mark={NOTICES[item.level].dot} className={NOTICES[item.level].tone} alert={item.level === "error"}>
@@ -47,7 +49,7 @@ export const Item = memo(function Item({ item, growing }: ItemProps) {
           <SystemLine mark={<Dot tone="hollow" />}>
             <Badge>{item.customType}</Badge>
           </SystemLine>
-          <Reply text={item.text} growing={false} />
+          <Reply text={item.text} />
         </>
       );
     default:
@@ -55,11 +57,11 @@ export const Item = memo(function Item({ item, growing }: ItemProps) {
   }
 });
 
-export function Reply({ text, growing }: { text: string; growing: boolean }) {
-  if (!/\S/.test(text)) return null;
+export function Reply(props: ComponentProps<typeof Markdown>) {
+  if (!/\S/.test(props.text)) return null;
   return (
     <div className="item-reply" data-prose>
-      <Markdown text={text} growing={growing} />
+      <Markdown {...props} />
     </div>
   );
 }
@@ -120,7 +122,7 @@ function UserMessage({ item: { text, images, files, skill, at } }: { item: UserI
   );
 }
 
-function summaryLine({ source, tokensBefore }: SummaryItem, t: Translate): string {
+export function summaryLine({ source, tokensBefore }: SummaryItem, t: Translate): string {
   if (source === "branch") return t("transcript.branchSummary");
   if (tokensBefore === null) return t("transcript.compactedShort");
   return t("transcript.compacted", { tokens: contextText(tokensBefore) });
@@ -142,7 +144,7 @@ function Summary({ item }: { item: SummaryItem }) {
       </div>
       <Fold open={open}>
         <div className="item-summary-body">
-          <Reply text={item.text} growing={false} />
+          <Reply text={item.text} />
           <SummaryFiles label={t("transcript.filesRead")} paths={item.read} />
           <SummaryFiles label={t("transcript.filesModified")} paths={item.modified} />
         </div>

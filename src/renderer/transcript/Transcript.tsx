@@ -36,6 +36,8 @@ export function Transcript(props: TranscriptProps) {
   const t = useT();
   // Rows that are drawn because the reader scrolls to them are no news for a screen reader.
   const reading = use(Reading);
+  // While words arrive there is no other activity.
+  const streamed = running && activity.kind === "none" ? lastSaid(blocks) : null;
   return (
     <div className="transcript" role="log" aria-label={t("transcript.label")} aria-live={reading ? "off" : "polite"}>
       <ConversationImages value={sessionId}>
@@ -52,6 +54,7 @@ export function Transcript(props: TranscriptProps) {
                   after={above ? kindOf(above) : null}
                   live={running && index === blocks.length - 1}
                   growing={running && index >= blocks.runStart}
+                  streaming={index === streamed}
                   detail={detail}
                 />
               </Fragment>
@@ -67,6 +70,15 @@ export function Transcript(props: TranscriptProps) {
   );
 }
 
+/** The last block but for notices, which can arrive in the middle of a text. */
+function lastSaid(blocks: BlockList): number | null {
+  for (let index = blocks.length - 1; index >= blocks.runStart; index--) {
+    const block = blockAt(blocks, index);
+    if (block && kindOf(block) !== "notice") return index;
+  }
+  return null;
+}
+
 function Space({ height }: { height: number }) {
   return height > 0 && <div className="transcript-space" style={{ height }} />;
 }
@@ -77,6 +89,7 @@ interface BlockProps {
   /** The last block of a run that goes on. */
   readonly live: boolean;
   readonly growing: boolean;
+  readonly streaming: boolean;
   readonly detail: TranscriptDetail;
 }
 
@@ -85,7 +98,7 @@ interface RowProps extends BlockProps {
   readonly after: ReturnType<typeof kindOf> | null;
 }
 
-const PLAIN_PROPS = ["sessionId", "index", "after", "live", "growing", "detail"] as const;
+const PLAIN_PROPS = ["sessionId", "index", "after", "live", "growing", "streaming", "detail"] as const;
 
 const Row = memo(
   function Row({ index, after, ...props }: RowProps) {
@@ -102,7 +115,7 @@ const Row = memo(
   (a, b) => sameBlock(a.block, b.block) && PLAIN_PROPS.every((name) => a[name] === b[name]),
 );
 
-function Block({ sessionId, block, live, growing, detail }: BlockProps) {
+function Block({ sessionId, block, live, growing, streaming, detail }: BlockProps) {
   if (block.kind === "group") {
     return <StepGroup steps={block.steps} live={live || block.steps.some(isRunning)} detail={detail} />;
   }
@@ -122,6 +135,6 @@ function Block({ sessionId, block, live, growing, detail }: BlockProps) {
     case "visual":
       return <VisualCard sessionId={sessionId} item={item} />;
     default:
-      return <Item item={item} growing={growing} />;
+      return <Item item={item} growing={growing} streaming={streaming} />;
   }
 }

@@ -3,32 +3,18 @@ import type * as Tree from "mdast";
 import { createContext, memo, type ReactNode, use } from "react";
 import { unreachable } from "../../../shared/unreachable";
 import { CodeBlock } from "./CodeBlock";
+import type { Defined } from "./definitions";
 import { Formula } from "./Formula";
 import { InlineCode, Link } from "./Links";
 import { nodeText } from "./parse";
 
 const CELL_MIN_CH = 16;
+/** Rows stand in runs, so that only the last run of a growing table is drawn and laid out again. */
+const RUN_ROWS = 30;
 const WIDE_CHARACTERS = /[\u2e80-\uffdc]/g;
 
-interface Defined {
-  readonly addresses: ReadonlyMap<string, string>;
-  readonly footnotes: readonly Tree.FootnoteDefinition[];
-}
-
-/** Null while the text grows: what it refers to usually comes last. */
+/** Null while the text streams: what it refers to usually comes last. */
 export const Definitions = createContext<Defined | null>(null);
-
-export function definitionsIn(blocks: readonly Tree.RootContent[]): Defined {
-  const addresses = new Map<string, string>();
-  const footnotes: Tree.FootnoteDefinition[] = [];
-  function visit(node: Tree.RootContent): void {
-    if (node.type === "definition" && !addresses.has(node.identifier)) addresses.set(node.identifier, node.url);
-    if (node.type === "footnoteDefinition") footnotes.push(node);
-    if ("children" in node) node.children.forEach(visit);
-  }
-  blocks.forEach(visit);
-  return { addresses, footnotes };
-}
 
 export function Nodes({ nodes }: { nodes: readonly Tree.RootContent[] }) {
   return nodes.map((node, index) => (node.type === "text" ? node.value : <Node key={index} node={node} />));
@@ -115,19 +101,31 @@ function ListItem({ item, children }: { item: Tree.ListItem; children: ReactNode
 
 function Table({ table }: { table: Tree.Table }) {
   const [head, ...body] = table.children;
+  const runs = Array.from({ length: Math.ceil(body.length / RUN_ROWS) }, (_, run) => run * RUN_ROWS);
   return (
     <div className="markdown-table">
       <table>
         <thead>{head && <TableRow row={head} align={table.align} head />}</thead>
-        <tbody>
-          {body.map((row, index) => (
-            <TableRow key={index} row={row} align={table.align} />
-          ))}
-        </tbody>
+        {runs.map((first) => (
+          <TableRun key={first} rows={body.slice(first, first + RUN_ROWS)} align={table.align} />
+        ))}
       </table>
     </div>
   );
 }
+
+const TableRun = memo(
+  function TableRun({ rows, align }: { rows: readonly Tree.TableRow[]; align: Tree.Table["align"] }) {
+    return (
+      <tbody>
+        {rows.map((row, index) => (
+          <TableRow key={index} row={row} align={align} />
+        ))}
+      </tbody>
+    );
+  },
+  (a, b) => a.rows.length === b.rows.length && a.rows.every((row, index) => row === b.rows[index]),
+);
 
 interface TableRowProps {
   readonly row: Tree.TableRow;
@@ -137,16 +135,16 @@ interface TableRowProps {
 
 const TableRow = memo(function TableRow({ row, align, head }: TableRowProps) {
   const Cell = head ? "th" : "td";
+  const columns = align?.length ?? 0;
+  const missing = columns - row.children.length;
   return (
     <tr>
-      {align?.map((side, column) => {
-        const cell = row.children[column];
-        return (
-          <Cell key={column} style={{ textAlign: side ?? undefined, minWidth: cell && minimumWidth(nodeText(cell)) }}>
-            {cell && <Nodes nodes={cell.children} />}
-          </Cell>
-        );
-      })}
+      {row.children.slice(0, columns).map((cell, column) => (
+        <Cell key={column} style={{ textAlign: align?.[column] ?? undefined, minWidth: minimumWidth(nodeText(cell)) }}>
+          <Nodes nodes={cell.children} />
+        </Cell>
+      ))}
+      {missing > 0 && <Cell colSpan={missing} />}
     </tr>
   );
 });

@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import type { Nodes } from "mdast";
 import { expect, test } from "vitest";
-import { nodeText, parse, startOf } from "./parse";
+import { definitionsIn } from "./definitions";
+import { descendants, nodeText, parse, startOf } from "./parse";
+import { parseInPieces } from "./pieces";
 import { type Blocks, createReader } from "./reader";
 
 const REPLY = readFileSync(new URL("./fixtures/reply.md", import.meta.url), "utf8");
@@ -28,6 +30,14 @@ test.each([
   ],
   ["fences in fences", "````md\n\n\n```js\nx\n```\n\n````\n~~~\n```\n~~~\ntext\n```\nnever closed\n\n"],
   ["headings by underline", "Title\n=====\ntext\n---\na | b\n--|--\n1 | 2\n3 | 4\nrow\n\n<div>\n\n> q\n> r\nlazy\n"],
+  ["lists in lists", "- - a\n    b\n  - c\n    1. d\n\n       e\n    2. f\n  - [x] g\n\n  h\n- i\n\n\tj\n"],
+  [
+    "blocks in items",
+    "1. ```js\n   a\n\n\n    b\n   c\n   d\n   ```\n   | a |\n   | - |\n   | b |\n   | c |\n   | d |\n",
+  ],
+  ["blocks in quotes", "> a\n>\n> - b\n>   > c\n>   >\n>   > d\n> - ```\n>   e\n>   f\n>   g\n\nh\n"],
+  ["a label with a bracket", "[a\\]b]: /url\n\none\n\ntwo\n\n[a\\]b]\n"],
+  ["a label of two lines", "[a\n b]: /url\n\none\n\ntwo\n\n[a b]\n"],
 ])("streamed in any pieces, %s reads as it does whole", (_, source) => {
   for (const step of [1, 3, 17, 120]) {
     // A text of its own, so that it is not answered from what was read before.
@@ -50,15 +60,28 @@ test("no block changes its kind or shows its marks while a reply streams", () =>
   });
 });
 
-test("finished blocks, items and rows are not parsed again", () => {
-  const firstOf = (blocks: Blocks) =>
-    blocks.flatMap((block): Nodes[] => ("children" in block ? block.children : []))[0];
-  for (const text of ["one\n\ntwo\n\nthree", "- one\n- two\n- three", "| a |\n| - |\n| b |\n| c"]) {
-    const read = createReader();
-    const before = firstOf(read(text, true));
-    expect(before).toBeDefined();
-    expect(firstOf(read(`${text} more`, true))).toBe(before);
-  }
+test.each([
+  ["blocks", "one\n\ntwo\n\nthree"],
+  ["items", "- one\n- two\n- three"],
+  ["rows", "| a |\n| - |\n| b |\n| c"],
+  ["items in an item", "1. one\n   - two\n   - three\n   - four"],
+  ["lines of code in an item", "- one\n  ```\n  two\n  three\n  four"],
+  ["paragraphs of a quote", "> one\n>\n> two\n>\n> three"],
+  ["lines of a long paragraph", `${"> one **two** &amp; three\n".repeat(60)}> four`],
+])("finished %s are not parsed again", (_, text) => {
+  const firstOf = (blocks: Blocks) => [...descendants(blocks)].find(({ type }) => type === "text");
+  const read = createReader();
+  read(text, true);
+  const before = firstOf(read(`${text} and`, true));
+  const blocks = read(`${text} and more`, true);
+  expect(before).toBeDefined();
+  expect(firstOf(blocks)).toBe(before);
+  expect(sketch(blocks)).toBe(sketch(parse(`${text} and more`)));
+});
+
+test("marks that lie far apart in a long paragraph are paired in the end", () => {
+  const text = `*far ${"word and word\n".repeat(80)}away*`;
+  expect(sketch(streamed(text, 100))).toBe(`paragraph(emphasis(${text.slice(1, -1)}))`);
 });
 
 test("a text that is replaced is read from its start", () => {
@@ -82,7 +105,55 @@ test.each([
   ["$x$2 and $x^2$", "paragraph($x$2 and inlineMath(x^2))"],
   ["- so $$ x $$1", "list(listItem(paragraph(so inlineMath(x)1)))"],
   ["$$x$$", "math(x)"],
+  ["$5 for **basic** and $10, or $x$", "paragraph($5 for strong(basic) and $10, or inlineMath(x))"],
+  ["Use $HOME and `$PATH` here", "paragraph(Use $HOME and inlineCode($PATH) here)"],
+  ["**注意：**这里**“引号”**之后", "paragraph(strong(注意：)这里strong(“引号”)之后)"],
+  ["参见https://a.org/文，然后**继续**。", "paragraph(参见link(https://a.org/文)，然后strong(继续)。)"],
+  [
+    "**https://a.org/a**，或`https://a.org，`",
+    "paragraph(strong(link(https://a.org/a))，或inlineCode(https://a.org，))",
+  ],
+  ["见：www.a.org/a。然后", "paragraph(见：link(www.a.org/a)。然后)"],
+  ["> a ```b`` c", "blockquote(paragraph(a ```b`` c))"],
   ["3~5 or 6~8", "paragraph(3~5 or 6~8)"],
 ])("%j reads as %s", (text, shown) => {
   expect(sketch(parse(text))).toBe(shown);
+});
+
+test("an address keeps full-width punctuation that was written into it, and moves no later block", () => {
+  const text = "[a](https://a.org/甲（乙）)\n\nnext";
+  const blocks = parse(text);
+  expect([...descendants(blocks)][1]).toMatchObject({ url: "https://a.org/甲（乙）" });
+  expect(blocks.map(startOf)).toEqual([0, text.indexOf("next")]);
+});
+
+test("footnotes are in the order of their marks, and only those that have one", () => {
+  const text = "a[^y] b[^x] c[^y]\n\n[^x]: X[^z]\n[^unused]: U[^w]\n[^w]: W\n[^z]: Z\n[^y]: Y";
+  expect(definitionsIn(parse(text)).footnotes.map(nodeText)).toEqual(["Y", "X", "Z"]);
+});
+
+test.each([
+  ["emphasis", `${"*a **a ".repeat(3000)}a${" a** a*".repeat(3000)}`],
+  ["one row of stars", `${"*".repeat(20_000)}a${"*".repeat(20_000)}`],
+  ["lines", "*a **a\n".repeat(400)],
+  ["images", `${"![".repeat(8000)}a${"](b)".repeat(8000)}`],
+  ["backticks", Array.from({ length: 280 }, (_, length) => `e${"`".repeat(length)}`).join("")],
+  ["words after a bracket", `[${"a;".repeat(20_000)}**a**`],
+  ["columns", `${"|a".repeat(1500)}\n${"|-".repeat(1500)}\n${"a\n".repeat(100)}`],
+])("a block with far too much of %s is plain text, and the next is not", (_, text) => {
+  expect(sketch(parseInPieces(`${text}\n\n**b**`))).toBe(`paragraph(${text.trim()})paragraph(strong(b))`);
+});
+
+test.each([">", "- ", "> 1. "])("%j opens only so many blocks in one line", (mark) => {
+  const blocks = parseInPieces(`${mark.repeat(10_000)}end`);
+  expect(blocks[0]?.type).toMatch(/blockquote|list/);
+  expect(blocks.map(nodeText).join()).toMatch(/end$/);
+});
+
+test("a huge text reads in pieces as it does whole", () => {
+  const lists = "- a\n  - b\n\n> c\n\n".repeat(130);
+  const text = `[far] and[^note]\n\n${lists}\`\`\`\n${"code\n\n".repeat(1000)}\`\`\`\n${lists}[far]: /url\n[^note]: N`;
+  const [blocks, whole] = [parseInPieces(text), parse(text)];
+  expect(sketch(blocks)).toBe(sketch(whole));
+  expect(blocks.map(startOf)).toEqual(whole.map(startOf));
 });

@@ -104,7 +104,7 @@ function useFollowedEnd(question: string | undefined) {
 
 function SideItem({ item, growing }: { item: ShownItem; growing: boolean }) {
   if (item.kind === "tool") return <StepRow tool={item} opened={false} />;
-  if (item.kind !== "user") return <Item item={item} growing={growing} />;
+  if (item.kind !== "user") return <Item item={item} growing={growing} streaming={growing} />;
   return <Said text={item.text} />;
 }
 
