@@ -22,14 +22,12 @@ async function readSheets(bytes) {
   const workbook = read(bytes, { cellDates: true, sheetRows: MAX_SHEET_ROWS + 1 });
   return workbook.SheetNames.map((name) => {
     const sheet = workbook.Sheets[name];
-    if (!sheet?.["!ref"]) return { name, truncated: false, rows: [] };
+    if (!sheet?.["!ref"]) return { name, truncated: Boolean(sheet?.["!fullref"]), rows: [] };
     // The range is cut first: one far cell would otherwise fill every row up to it with empty texts.
-    const { s: first, e: last } = utils.decode_range(sheet["!ref"]);
-    const end = {
-      r: Math.min(last.r, first.r + MAX_SHEET_ROWS - 1),
-      c: Math.min(last.c, first.c + MAX_SHEET_COLUMNS - 1),
-    };
-    const range = { s: first, e: end };
+    const { e: last } = utils.decode_range(sheet["!ref"]);
+    const end = { r: Math.min(last.r, MAX_SHEET_ROWS - 1), c: Math.min(last.c, MAX_SHEET_COLUMNS - 1) };
+    // A sheet's own range begins at its first cell that holds something.
+    const range = { s: { r: 0, c: 0 }, e: end };
     /** @type {unknown[][]} */
     const rows = utils.sheet_to_json(sheet, { range, header: 1, raw: false, blankrows: true, defval: "" });
     const truncated = end.r < last.r || end.c < last.c;

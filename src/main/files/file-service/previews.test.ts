@@ -68,6 +68,12 @@ describe("previews", () => {
     });
   });
 
+  test("leave a sheet's first cell in its row and column", async () => {
+    const book = utils.book_new({ "!ref": "C2:C2", C2: { t: "s", v: "x" } });
+    const rows = [Array(3).fill(""), ["", "", "x"]];
+    expect(await view("a.xlsx", write(book, { type: "buffer" }))).toMatchObject({ sheets: [{ rows }] });
+  });
+
   test("give up on a conversion that takes too long", async () => {
     expect(await convertOffice("docx", LETTER, 0)).toEqual({ kind: "binary" });
   });
