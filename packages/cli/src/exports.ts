@@ -10,6 +10,7 @@ export * from "./api/tool-definition";
 export * from "./api/ui-context";
 export { CLASSIFIER_TIMEOUT_MS, repositoryNamesPrograms } from "./approvals";
 export {
+  excludeWorktrees,
   findTrustRequiringProjectResources,
   type GitProgram,
   getAgentDir,
@@ -20,6 +21,7 @@ export {
   getShellConfig,
   isOffline,
   LIST_GIT_SETTINGS,
+  linkIntoWorktree,
   ProjectTrustStore,
   parseGitPrograms,
   parseSubmodules,
@@ -27,6 +29,7 @@ export {
   recordCrash,
   type TrustOption,
   VERSION,
+  WORKTREES_FOLDER,
 } from "./environment";
 export {
   AGENT_ENDED_ENTRY,

@@ -1,14 +1,13 @@
 // A project folder's branches and worktrees, on this computer: what is needed before a session exists.
 import { existsSync } from "node:fs";
-import { appendFile, mkdir } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
-import { isMissing, readTextFile, realPath, samePath } from "@tolvan-ai/base";
+import { basename, join, resolve } from "node:path";
+import { realPath, samePath } from "@tolvan-ai/base";
+import { excludeWorktrees, getAgentDir, linkIntoWorktree, SettingsManager, WORKTREES_FOLDER } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
 import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
 import { runTool, runToolWith, succeeded } from "./tool-runner";
 
 const TIMEOUT_MS = 60_000;
-const WORKTREES_FOLDER = ".tolvan/worktrees";
 /** Git deletes a worktree's new files where the user's settings hide them from its status. */
 const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
 
@@ -78,27 +77,17 @@ export async function createBranch(folder: string, name: string, vouchedFor = NO
   await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", "-c", name);
 }
 
-/** Worktrees lie inside the project, where git would list them as new files and "stage all" would commit them. */
-async function excludeWorktrees(folder: string): Promise<void> {
-  const [prefix, excludePath] = await Promise.all([
-    git(folder, "rev-parse", "--show-prefix"),
-    git(folder, "rev-parse", "--git-path", "info/exclude"),
-  ]);
-  const file = resolve(folder, excludePath);
-  const pattern = `/${prefix.replace(/[\\*?[]/g, "\\$&")}${WORKTREES_FOLDER}/`;
-  const text = await readTextFile(file).catch((error: unknown) => (isMissing(error) ? "" : Promise.reject(error)));
-  if (lines(text).includes(pattern)) return;
-  await mkdir(dirname(file), { recursive: true });
-  await appendFile(file, `${text === "" || text.endsWith("\n") ? "" : "\n"}${pattern}\n`);
-}
-
-/** Makes a worktree on a new branch of the same name, and answers its folder. */
+/** Makes a worktree on a new branch of the same name, with the links that the settings ask for, and answers its folder. */
 export async function addWorktree(folder: string, name: string, vouchedFor = NOBODY): Promise<string> {
   const path = join(folder, WORKTREES_FOLDER, name);
   if (existsSync(path)) throw new Error(`${path} already exists.`);
   const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
   await git(folder, ...options, "worktree", "add", "-b", name, path);
+  const { worktree } = SettingsManager.create(folder, getAgentDir(), {
+    projectTrusted: vouchedFor(folder),
+  }).getSettings();
+  for (const problem of await linkIntoWorktree(folder, path, worktree?.symlinkDirectories ?? [])) console.warn(problem);
   return path;
 }
 
@@ -128,7 +117,10 @@ async function requireNoOwnCommits(folder: string, branch: string): Promise<void
   throw new Error(`The branch ${branch} has commits of your own that the pull request lacks; rename it first.`);
 }
 
-/** Makes a worktree with the pull request's head, from its number or address, and answers its folder. */
+/**
+ * Makes a worktree with the pull request's head, from its number or address, and answers its folder. It gets no links:
+ * through them a stranger's scripts would write into the user's own folders.
+ */
 export async function checkoutPullRequest(folder: string, reference: string, vouchedFor = NOBODY): Promise<string> {
   const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
   const number = plain ?? inAddress;

@@ -1,5 +1,5 @@
 // The bar over a session: its name and menu, and the ways into its panel.
-import { Ellipsis, ListChecks, PanelRight } from "lucide-react";
+import { Ellipsis, FolderGit2, ListChecks, PanelRight } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
@@ -15,6 +15,8 @@ import "./SessionTitle.css";
 interface SessionTitleProps {
   readonly summary: SessionSummary;
   readonly remote: Remote | null;
+  /** The name of the one that the agent works in, unless the user has had it hidden. */
+  readonly worktree: string | undefined;
   /** Undefined until the session's snapshot is there. */
   readonly panelShown: boolean | undefined;
   readonly overview: OverviewControl;
@@ -24,6 +26,7 @@ interface SessionTitleProps {
 export const SessionTitle = memo(function SessionTitle({
   summary,
   remote,
+  worktree,
   panelShown,
   overview,
   readReply,
@@ -38,6 +41,12 @@ export const SessionTitle = memo(function SessionTitle({
       <div className="session-title-name">
         <h1 className="cut">{summary.title ?? t("session.untitled")}</h1>
         {remote && <RemoteLine remote={remote} />}
+        {worktree && (
+          <small className="session-title-worktree">
+            <FolderGit2 size={11} />
+            <span className="cut">{t("home.worktreeAt", { name: worktree })}</span>
+          </small>
+        )}
       </div>
       <IconButton
         label={t("menu.session")}

@@ -60,6 +60,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
       <SessionTitle
         summary={summary}
         remote={workspace?.remote ?? null}
+        worktree={snapshot?.statuses.find(({ key }) => key === "worktree")?.text}
         panelShown={snapshot?.panel.shown}
         overview={overview}
         readReply={readReply}

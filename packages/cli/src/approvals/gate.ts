@@ -28,6 +28,7 @@ const FREE_TOOLS = new Set([
   "cron_list",
   "cron_delete",
   "loop_wakeup",
+  "exit_worktree",
   "agent",
   "codemode",
   "tool_search",

@@ -12,3 +12,4 @@ export {
   ProjectTrustStore,
   type TrustOption,
 } from "./trust";
+export { excludeWorktrees, linkIntoWorktree, WORKTREES_FOLDER } from "./worktrees";

@@ -14,6 +14,7 @@ import { todoExtension } from "./todo";
 import { toolSearchExtension } from "./tool-search";
 import { webFetchExtension } from "./web-fetch";
 import { webSearchExtension } from "./web-search";
+import { worktreeExtension } from "./worktree";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
@@ -34,6 +35,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "codemode", builtin: true, factory: codemodeExtension },
   { name: "memory", builtin: true, factory: memoryExtension },
   { name: "web-search", builtin: true, factory: webSearchExtension },
+  { name: "worktree", builtin: true, factory: worktreeExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {

@@ -52,6 +52,8 @@ export interface SessionControls extends ToolControls {
   isLocalTool(name: string): boolean;
   /** Switches these on and leaves the others as they are. A tool may come after its name. */
   activateTools(names: readonly string[]): void;
+  /** Gives the session's tools another working folder. Subagents that are under way stay in theirs. */
+  moveTools(folder: string): void;
   waitForIdle(): Promise<void>;
   /** Never rejects. */
   runSubagent(task: SubagentTask): Promise<SubagentEnd>;

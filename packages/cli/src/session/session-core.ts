@@ -11,13 +11,13 @@ import type { Extensions } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
-import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
+import { type CallScope, declarationOf, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
 import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
 import { TurnFiles } from "../turn-files";
 import { Binding } from "./binding";
 import { CacheWarmer } from "./cache-warmer";
 import { Choices } from "./choices";
-import { grantControls, type SessionControls } from "./controls";
+import { extendContext, grantControls, type SessionControls } from "./controls";
 import { runSubagent, type SubagentHost } from "./subagent";
 import { buildSystemPrompt, type PromptSources, readPromptSources } from "./system-prompt";
 import { toolControls } from "./tool-controls";
@@ -49,11 +49,14 @@ export class SessionCore {
   private readonly options: SessionOptions;
   /** Those of the latest run; subagents that outlive it go on with them. */
   private promptSources: PromptSources | undefined;
+  /** The session's own folder, or a worktree that the agent has entered. */
+  private toolFolder: string;
 
   constructor(options: SessionOptions) {
     const { cwd, sessionManager, extensions } = options;
     const { emit } = this.events;
     this.options = options;
+    this.toolFolder = cwd;
     this.choices = new Choices({ ...options, emit });
     this.turnFiles = new TurnFiles(sessionManager);
     this.background = new BackgroundCommands({
@@ -72,19 +75,27 @@ export class SessionCore {
 
     const gate = new ApprovalGate({ mode: () => this.gateMode(), setMode: (mode) => this.setApprovalMode(mode) });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => gate.permit(call) });
+    const toolFolder = () => this.toolFolder;
+    grantControls(
+      this.context,
+      this.controls(toolCalls, () => scope),
+    );
     const scope: CallScope = {
       tools: () => this.toolbox.active(),
       undeclared: () => this.toolbox.undeclared(),
-      context: this.context,
+      context: extendContext(this.context, {
+        get cwd() {
+          return toolFolder();
+        },
+      }),
       emit,
     };
-    grantControls(this.context, this.controls(toolCalls, scope));
     this.conversation = new Conversation({
       ...options,
       emit,
       model: () => this.choices.usableModel(),
       thinkingLevel: () => this.choices.thinkingLevel,
-      systemPrompt: (firstDate) => this.systemPrompt(scope.tools(), firstDate),
+      systemPrompt: (firstDate) => this.systemPrompt(scope, firstDate),
       tools: () => this.toolbox.declared().map(declarationOf),
       runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
       hooks: this.hooks(),
@@ -133,9 +144,14 @@ export class SessionCore {
     return { cwd: this.options.cwd, platform: process.platform, sections: [] };
   }
 
-  private systemPrompt(tools: readonly Tool[], firstDate: string, base?: string): string {
+  private shownFolder(folder: string): string {
+    return folder === this.options.cwd ? (this.promptSources?.cwd ?? folder) : folder;
+  }
+
+  private systemPrompt({ tools, context }: CallScope, firstDate: string, base?: string): string {
     const sources = this.promptSources ?? readPromptSources(this.options.resourceLoader, this.promptOptions());
-    return buildSystemPrompt({ ...sources, base: base ?? sources.base }, tools, firstDate);
+    const cwd = this.shownFolder(context.cwd);
+    return buildSystemPrompt({ ...sources, cwd, base: base ?? sources.base }, tools(), firstDate);
   }
 
   private hooks(): ConversationHooks {
@@ -169,7 +185,7 @@ export class SessionCore {
     };
   }
 
-  private controls(toolCalls: ToolCalls, scope: CallScope): SessionControls {
+  private controls(toolCalls: ToolCalls, scope: () => CallScope): SessionControls {
     const { extensions } = this.options;
     const host: SubagentHost = {
       extensions,
@@ -177,14 +193,14 @@ export class SessionCore {
       lifetime: this.lifetime.signal,
       emit: this.events.emit,
       reachableTools: () => this.toolbox.reachable(),
-      systemPrompt: (base, tools, firstDate) => {
-        const prompt = this.systemPrompt(tools, firstDate, base);
+      systemPrompt: (base, ownScope, firstDate) => {
+        const prompt = this.systemPrompt(ownScope, firstDate, base);
         // A subagent's own entries know nothing of the session's mode.
         return this.choices.approval.mode === "plan" ? `${prompt}\n\n${PLAN_MODE_ON}` : prompt;
       },
     };
     return {
-      ...toolControls(toolCalls, () => scope),
+      ...toolControls(toolCalls, scope),
       activateTools: (names) => this.toolbox.activate(names),
       prePlanMode: () => this.choices.approval.prePlanMode,
       setApprovalMode: (mode) => this.setApprovalMode(mode),
@@ -193,8 +209,11 @@ export class SessionCore {
       hasBuiltIn: (name) => extensions.hasBuiltIn(name),
       isLocalTool: (name) =>
         this.toolbox.all().some((tool) => tool.definition.name === name && tool.origin === "built-in"),
+      moveTools: (folder) => {
+        this.toolFolder = folder;
+      },
       waitForIdle: () => this.conversation.waitForIdle(),
-      runSubagent: (task) => runSubagent(host, scope, task),
+      runSubagent: (task) => runSubagent(host, scope(), task),
     };
   }
 }

@@ -17,7 +17,7 @@ export interface SubagentHost {
   readonly lifetime: AbortSignal;
   emit(event: ToolExecutionEvent): void;
   reachableTools(): Tool[];
-  systemPrompt(base: string, tools: readonly Tool[], firstDate: string): string;
+  systemPrompt(base: string, scope: CallScope, firstDate: string): string;
 }
 
 export function totalUsage(usages: readonly Usage[]): Usage {
@@ -52,7 +52,7 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
       const declared = new Set(scope.tools().map(({ definition }) => definition.name));
       return caller.undeclared().filter((tool) => isGiven(tool) && !declared.has(tool.definition.name));
     },
-    context: extendContext(caller.context, { model, thinkingLevel, signal }, controls),
+    context: extendContext(caller.context, { cwd: caller.context.cwd, model, thinkingLevel, signal }, controls),
     emit(event) {
       host.emit(event);
       task.onCall(event);
@@ -75,7 +75,7 @@ async function converse(
     emit: () => {},
     model: () => task.model,
     thinkingLevel: () => thinkingLevel,
-    systemPrompt: (firstDate) => host.systemPrompt(task.systemPrompt, scope.tools(), firstDate),
+    systemPrompt: (firstDate) => host.systemPrompt(task.systemPrompt, scope, firstDate),
     tools: () => scope.tools().map(declarationOf),
     runCalls: (calls, runSignal, onResult) => host.toolCalls.run(scope, calls, runSignal, onResult),
   });

@@ -27,10 +27,18 @@ function hasPowerShell(): boolean {
   }
 }
 
-export function createBuiltInTools(
-  cwd: string,
-  { background, beforeChange, taskStoppers }: BuiltInToolOptions,
-): ToolDefinition[] {
+/** Each call works in the folder of its context, which is `cwd` unless the agent has entered a worktree. */
+export function createBuiltInTools(cwd: string, options: BuiltInToolOptions): ToolDefinition[] {
+  return toolsIn(cwd, options).map((tool) => ({
+    ...tool,
+    execute(callId, args, signal, onUpdate, ctx) {
+      const moved = ctx.cwd === cwd ? undefined : toolsIn(ctx.cwd, options).find(({ name }) => name === tool.name);
+      return (moved ?? tool).execute(callId, args, signal, onUpdate, ctx);
+    },
+  }));
+}
+
+function toolsIn(cwd: string, { background, beforeChange, taskStoppers }: BuiltInToolOptions): ToolDefinition[] {
   return [
     createReadToolDefinition(cwd),
     createWriteToolDefinition(cwd, { beforeChange }),

@@ -15,7 +15,7 @@ import { Button } from "../../ui";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
-const SHOWN_ELSEWHERE = new Set([GOAL_STATUS, "approval-mode", "agents"]);
+const SHOWN_ELSEWHERE = new Set([GOAL_STATUS, "approval-mode", "agents", "worktree"]);
 
 interface ExtensionLines {
   readonly statuses: readonly ExtensionStatus[];

@@ -17,6 +17,8 @@ const DEFAULT_MAX_PARALLEL = 10;
 const SESSION_TOOLS = [
   "exit_plan_mode",
   "todo_write",
+  "enter_worktree",
+  "exit_worktree",
   "get_goal",
   "update_goal",
   "cron_create",

@@ -1,0 +1,135 @@
+// The tools "enter_worktree" and "exit_worktree", which move the tools' working folder and leave the session's alone.
+import { existsSync } from "node:fs";
+import { devNull } from "node:os";
+import { join } from "node:path";
+import { Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { programOutput, realPath } from "@tolvan-ai/base";
+import type { ExtensionFactory } from "../api/extension-api";
+import type { ExtensionContext } from "../api/extension-context";
+import { defineTool, textResult } from "../api/tool-definition";
+import { repositoryNamesPrograms } from "../approvals";
+import { excludeWorktrees, linkIntoWorktree, ProjectTrustStore, WORKTREES_FOLDER } from "../environment";
+import { controlsOf } from "../session";
+
+const WORKTREE_ENTRY = "tolvan.worktree";
+const STATUS = "worktree";
+/** A session that the application has started in a worktree. */
+const OWN_WORKTREE = /[\\/]\.tolvan[\\/]worktrees[\\/]([^\\/]+)$/;
+const CHECKOUT_LIMIT_MS = 600_000;
+
+const Name = Type.String({
+  pattern: "^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$",
+  description: 'Of the worktree and its new branch: letters, digits, "-" and "_"',
+});
+/** The entry holds a name and no folder, since a session file may come from elsewhere. */
+const Entered = Type.Object({ name: Name });
+const EnterArguments = Type.Object({ name: Name });
+const NoArguments = Type.Object({});
+
+/** The application checks pull requests out under such names; the project's trust does not cover what they hold. */
+const isPullRequest = (name: string) => /^pr-\d+$/i.test(name);
+
+/** Undefined where a link leads the folder elsewhere. */
+function placeOf(project: string, name: string): string | undefined {
+  const path = join(project, WORKTREES_FOLDER, name);
+  return realPath(path) === join(realPath(project), WORKTREES_FOLDER, name) ? path : undefined;
+}
+
+const isWorktree = (path: string) => existsSync(join(path, ".git"));
+
+/** The worktree that the branch says the tools are in, while it is there. */
+function entered({ sessionManager, cwd }: ExtensionContext): { name: string; path: string } | undefined {
+  const entry = sessionManager
+    .getBranch()
+    .findLast((one) => one.type === "custom" && one.customType === WORKTREE_ENTRY);
+  if (entry?.type !== "custom" || !Value.Check(Entered, entry.data) || isPullRequest(entry.data.name)) return undefined;
+  const path = placeOf(cwd, entry.data.name);
+  return path && isWorktree(path) ? { name: entry.data.name, path } : undefined;
+}
+
+async function create(name: string, path: string, signal: AbortSignal, ctx: ExtensionContext): Promise<string[]> {
+  const { cwd, agentDir, settingsManager } = ctx;
+  const isVouchedFor = new ProjectTrustStore(agentDir).get(cwd) === true;
+  if (!isVouchedFor && (await repositoryNamesPrograms(cwd))) {
+    throw new Error("This repository names programs that a checkout would run. The user must trust the folder first.");
+  }
+  await excludeWorktrees(cwd);
+  const hooks = isVouchedFor ? [] : ["-c", `core.hooksPath=${devNull}`];
+  const args = [...hooks, "worktree", "add", "-b", name, "--", path];
+  await programOutput("git", args, { cwd, signal, timeoutMs: CHECKOUT_LIMIT_MS });
+  return linkIntoWorktree(cwd, path, settingsManager.getSettings().worktree?.symlinkDirectories ?? []);
+}
+
+export const worktreeExtension: ExtensionFactory = (api) => {
+  /** The session's own context; that of a call has the tools' folder as its `cwd`. */
+  let session: ExtensionContext | undefined;
+  let shown: string | undefined;
+
+  function follow(ctx: ExtensionContext): void {
+    session = ctx;
+    const worktree = entered(ctx);
+    controlsOf(ctx).moveTools(worktree?.path ?? ctx.cwd);
+    const isHidden = ctx.settingsManager.getSettings().ui?.hideBuiltinWorktreeIndicator;
+    const status = isHidden ? undefined : (worktree?.name ?? OWN_WORKTREE.exec(ctx.cwd)?.[1]);
+    if (status !== shown) ctx.ui.setStatus(STATUS, status);
+    shown = status;
+  }
+
+  api.on("session_start", (_event, ctx) => {
+    shown = undefined;
+    follow(ctx);
+  });
+  // The user may have moved in the tree, or removed the worktree.
+  api.on("before_agent_start", (_event, ctx) => follow(ctx));
+  api.on("session_shutdown", (_event, ctx) => controlsOf(ctx).moveTools(ctx.cwd));
+
+  api.registerTool(
+    defineTool({
+      name: "enter_worktree",
+      label: "Worktree",
+      description:
+        "Makes a git worktree on a new branch from the last commit, or goes back into the one of that name, and has your tools work there. Only when the user asks for a worktree.",
+      parameters: EnterArguments,
+      executionMode: "sequential",
+      async execute(_callId, { name }, signal, _onUpdate, ctx) {
+        const own = session ?? ctx;
+        if (isPullRequest(name)) throw new Error("Such names are kept for pull requests. Choose another.");
+        const path = placeOf(own.cwd, name);
+        if (!path) throw new Error(`A link leads ${WORKTREES_FOLDER}/${name} elsewhere, so no worktree is made there.`);
+        const isNew = !isWorktree(path);
+        const problems = isNew ? await create(name, path, signal, own) : [];
+        api.appendEntry(WORKTREE_ENTRY, { name });
+        follow(own);
+        const state = isNew ? `It is on the new branch ${name}, without the project's uncommitted changes.` : "";
+        return textResult(
+          [
+            `Your file and shell tools now work in ${path}. Terminal tabs and panes stay in the project.`,
+            state,
+            ...problems,
+          ]
+            .filter(Boolean)
+            .join("\n"),
+        );
+      },
+    }),
+  );
+
+  api.registerTool(
+    defineTool({
+      name: "exit_worktree",
+      label: "Worktree",
+      description: "Has your tools work in the project's folder again. The worktree and its branch stay as they are.",
+      parameters: NoArguments,
+      executionMode: "sequential",
+      async execute(_callId, _args, _signal, _onUpdate, ctx) {
+        const own = session ?? ctx;
+        if (ctx.cwd === own.cwd) throw new Error("You have entered no worktree.");
+        const left = ctx.cwd;
+        api.appendEntry(WORKTREE_ENTRY, {});
+        follow(own);
+        return textResult(`Your tools work in ${own.cwd} again. The worktree ${left} and its branch are kept.`);
+      },
+    }),
+  );
+};
