@@ -40,6 +40,18 @@ const PHRASES: Readonly<Record<string, StringKey>> = {
   go: "editor.go",
 };
 
+/**
+ * Dropped files are the window's, which attaches them; the editor would insert their text. It can only be kept from
+ * that by taking the drop, which the window then leaves alone, so the window gets a drop of its own.
+ */
+function passFilesOn(event: DragEvent, view: EditorView): boolean {
+  const { dataTransfer } = event;
+  if (!dataTransfer?.types.includes("Files")) return false;
+  event.stopPropagation();
+  view.dom.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  return true;
+}
+
 export function features({ onMark, onSave }: EditorActions): Extension {
   function save(): boolean {
     onSave();
@@ -67,6 +79,7 @@ export function features({ onMark, onSave }: EditorActions): Extension {
     highlightSelectionMatches(),
     search({ top: true }),
     markedLines,
+    EditorView.domEventHandlers({ drop: passFilesOn }),
     EditorState.tabSize.of(4),
     keymap.of([
       { key: "Mod-s", run: save, scope: "editor search-panel" },
@@ -91,6 +104,6 @@ export function editability(readOnly: boolean): Extension {
   return [
     EditorState.readOnly.of(readOnly),
     EditorView.editable.of(!readOnly),
-    EditorView.contentAttributes.of({ tabindex: "0" }),
+    EditorView.contentAttributes.of({ tabindex: "0", "data-pane-keyboard": "" }),
   ];
 }

@@ -1,11 +1,13 @@
 // The editor of one file, tied to that file's draft.
 import { history } from "@codemirror/commands";
+import { indentUnit } from "@codemirror/language";
 import { Annotation, Compartment, EditorState, type Extension, StateEffect } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
 import type { LineRange } from "../../../shared/files";
 import { draftOf, keepDraft, keyOf } from "../../files/file-drafts";
 import { changeTo, type DiskText } from "./disk-text";
 import { type EditorActions, features } from "./features";
+import { indentUnitOf } from "./indentation";
 import { setMarked } from "./marked-lines";
 
 export interface DiskVersion extends DiskText {
@@ -14,6 +16,7 @@ export interface DiskVersion extends DiskText {
 
 const SWITCHES = { editability: new Compartment(), wording: new Compartment(), language: new Compartment() };
 const undoHistory = new Compartment();
+const indentation = new Compartment();
 const notTyped = Annotation.define<true>();
 
 interface Place {
@@ -40,6 +43,7 @@ export class FileEditor {
     const extensions = [
       features(actions),
       undoHistory.of(history()),
+      indentation.of(indentUnit.of(indentUnitOf(path, disk.doc))),
       Object.values(SWITCHES).map((part) => part.of([])),
       EditorView.updateListener.of((update) => this.changed(update)),
     ];
@@ -67,7 +71,10 @@ export class FileEditor {
     const { doc } = this.view.state;
     if (doc.eq(wanted)) return;
     // The steps of the undo history belong to the old text: replayed on the new one they would garble it.
-    const effects = undoHistory.reconfigure([]);
+    const effects = [
+      undoHistory.reconfigure([]),
+      indentation.reconfigure(indentUnit.of(indentUnitOf(this.path, wanted))),
+    ];
     this.view.dispatch({ changes: changeTo(doc, wanted), annotations: notTyped.of(true), effects });
     this.view.dispatch({ effects: undoHistory.reconfigure(history()) });
   }
