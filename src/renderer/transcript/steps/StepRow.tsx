@@ -14,7 +14,7 @@ import { fullCount } from "../usage-text";
 import { sameSteps } from "./group";
 import { Facts, StepLine } from "./StepLine";
 import { StepOutputs } from "./step-outputs";
-import { changeOf, editsText, lineFacts, stepText } from "./step-text";
+import { changeOf, editsText, lineFacts, shownOutput, stepText } from "./step-text";
 import { useAtEnd } from "./use-at-end";
 import "./StepRow.css";
 
@@ -176,7 +176,7 @@ function Output({ tool: { output, status } }: { tool: ToolItem }) {
   }, [status, output, keepEnd]);
   return (
     <pre ref={box} className="step-row-output" onScroll={onScroll}>
-      {output}
+      {shownOutput(output)}
     </pre>
   );
 }

@@ -10,6 +10,7 @@ export {
   lineFacts,
   NOTABLE_MS,
   type StepText,
+  shownOutput,
   stepText,
   thinkingTitle,
   thoughtLine,

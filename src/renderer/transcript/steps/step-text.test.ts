@@ -3,7 +3,7 @@ import { type Translate, translate } from "../../../shared/strings";
 import type { CommandOutcome, ToolItem } from "../../../shared/transcript";
 import { editItem, readItem, thinkingItem, toolItem } from "../../../testing/items";
 import { groupLine, groupRows } from "./group";
-import { stepText } from "./step-text";
+import { shownOutput, stepText } from "./step-text";
 import { toolLabel } from "./tool-label";
 
 const t: Translate = (key, values) => translate("en", key, values);
@@ -50,4 +50,8 @@ test("only finished edits of one file that follow each other share a row", () =>
   const steps = [edit("a"), edit("a"), edit("a"), edit("b"), edit("a"), thinkingItem("hm"), edit("a")];
   const rows = groupRows([...steps, edit("a", { status: "running" })]);
   expect(rows.map((row) => (row.kind === "edits" ? row.tools.length : 1))).toEqual([3, 1, 1, 1, 1, 1]);
+});
+
+test("of a line that was printed over, the last state shows", () => {
+  expect(shownOutput("get\r\n10%\r50%\r100%\r\n\n1/2\r2/2\r")).toBe("get\n100%\n\n2/2");
 });

@@ -191,3 +191,12 @@ function designArg({ action, name, resource }: StepOf<"design">, t: Translate): 
   if (action !== "read" || name) return t(DESIGN_ARGS[action]);
   return resource ? t("step.designResource", { resource }) : t("step.designList");
 }
+
+/** A carriage return starts its line over, which is how progress is printed: only the last state shows. */
+export function shownOutput(output: string): string {
+  if (!output.includes("\r")) return output;
+  return output
+    .split("\n")
+    .map((line) => line.split("\r").findLast(Boolean) ?? "")
+    .join("\n");
+}
