@@ -24,8 +24,17 @@ async function withApp<Value>(use: (app: RunningApp) => Promise<Value>): Promise
   }
 }
 
+/** The processor time of the page's main thread, which a busy machine changes far less than the rate of frames. */
+async function workMs({ page }: RunningApp): Promise<number> {
+  const { metrics } = await page.send<{ metrics: { name: string; value: number }[] }>("Performance.getMetrics");
+  return 1000 * (metrics.find(({ name }) => name === "ThreadTime")?.value ?? Number.NaN);
+}
+
 /** Runs the statement, which may use `frame`, once in each frame. */
-async function framesPerSecond({ page }: RunningApp, statement: string): Promise<number> {
+async function animate(app: RunningApp, statement: string): Promise<{ fps: number; work: string }> {
+  const { page } = app;
+  await page.send("Performance.enable");
+  const before = await workMs(app);
   const ms = await page.evaluate<number>(`(async () => {
     const start = await new Promise(requestAnimationFrame);
     let last;
@@ -35,7 +44,7 @@ async function framesPerSecond({ page }: RunningApp, statement: string): Promise
     }
     return last - start;
   })()`);
-  return (1000 * FRAMES) / ms;
+  return { fps: (1000 * FRAMES) / ms, work: `${(((await workMs(app)) - before) / FRAMES).toFixed(1)} ms a frame` };
 }
 
 function wheel(fields: string): string {
@@ -43,7 +52,13 @@ function wheel(fields: string): string {
   return `document.querySelector(".canvas").dispatchEvent(${event})`;
 }
 
+async function loadedFiles({ page }: RunningApp): Promise<number> {
+  const names = await page.evaluate<string[]>(`performance.getEntriesByType("resource").map(({ name }) => name)`);
+  return names.filter((name) => /Design|VisualCard|SandboxFrame/.test(name)).length;
+}
+
 async function canvas(app: RunningApp): Promise<Row[]> {
+  const atStart = await loadedFiles(app);
   const designs = Array.from({ length: DESIGNS }, (_, index) => prototype(`page-${index}`, PAGE + index, VIEWPORTS));
   const { sessionId } = await showCanvas(app, designs);
   await app.page.waitFor(
@@ -51,10 +66,17 @@ async function canvas(app: RunningApp): Promise<Row[]> {
     600_000,
   );
   const row = async (what: string, fields: string): Promise<Row> => {
-    const value = await framesPerSecond(app, wheel(fields));
-    return { what: `${what}, 150 artboards`, value, unit: "fps", aim: { atLeast: 55 } };
+    const { fps, work } = await animate(app, wheel(fields));
+    return { what: `${what}, 150 artboards`, value: fps, unit: "fps", aim: { atLeast: 55 }, detail: work };
   };
-  const rows = [
+  const rows: Row[] = [
+    {
+      what: "its files that load at the start",
+      value: atStart,
+      unit: "files",
+      aim: { atMost: 0 },
+      detail: `of ${await loadedFiles(app)}`,
+    },
     await row("panning at 5 %", "deltaY: frame < 120 ? 8 : -8"),
     await row("zooming from 5 % to 100 % and back", "ctrlKey: true, deltaY: frame < 120 ? -17 : 17"),
   ];
@@ -79,11 +101,11 @@ async function snapshots(app: RunningApp, sessionId: string): Promise<Row> {
   return compare("a snapshot, against the engine's load and capture", ours, bare, 1.5);
 }
 
-function scrolling(entries: Parameters<typeof openStoredSession>[1]): Promise<number> {
+function scrolling(entries: Parameters<typeof openStoredSession>[1]) {
   return withApp(async (app) => {
     await openStoredSession(app, entries);
     await app.page.see(".session-title [aria-label=Panel]:enabled");
-    return framesPerSecond(app, `document.querySelector(".conversation-scroller").scrollTop -= 60`);
+    return animate(app, `document.querySelector(".conversation-scroller").scrollTop -= 60`);
   });
 }
 
@@ -91,10 +113,10 @@ async function visuals(): Promise<Row> {
   const turns = Array.from({ length: VISUALS }, () => [asked("Explain"), answered("Picked in spring.\n\n".repeat(8))]);
   const without = await scrolling(branchOf(...turns.flat()));
   const among = await scrolling(branchWithVisuals(Array(VISUALS).fill(CARD)));
-  const detail = `${among.toFixed(1)} against ${without.toFixed(1)} fps`;
+  const detail = `${among.fps.toFixed(0)} fps (${among.work}) against ${without.fps.toFixed(0)} (${without.work})`;
   return {
     what: "scrolling past 100 visuals, against none",
-    value: among / without,
+    value: among.fps / without.fps,
     unit: "×",
     aim: { atLeast: 0.95 },
     detail,

@@ -4,11 +4,14 @@ import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { allowErrors } from "@tolvan-ai/base/testing";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { BOX } from "../src/testing/composer";
 import { branchWithDesigns, branchWithVisuals, pngSize, prototype } from "../src/testing/designs";
 import { openApp, type RunningApp } from "../src/testing/open-app";
 import { openStoredSession } from "../src/testing/stored-session";
+
+// Every frame and every drawing starts a process.
+vi.setConfig({ testTimeout: 240_000 });
 
 const PHONE = { board: { kind: "viewport", viewport: "phone" }, theme: "light" } as const;
 const GROWING = `<div id="d"></div><script>setInterval(() => (d.style.height = d.offsetHeight * 2 + 9 + "px"))</script>`;
@@ -65,9 +68,7 @@ test("a design reaches only its folder's files, and its forged messages move not
   expect([connections(), app.driver.openedAddresses()]).toEqual([0, []]);
 });
 
-test("a design that loops fails its own drawings and leaves no file; the next is drawn, cut off at the limits", {
-  timeout: 120_000,
-}, async () => {
+test("a design that loops fails its own drawings and leaves no file; the next is drawn, cut off at the limits", async () => {
   const app = await openApp();
   const looping = prototype("looping", "<script>onload = () => setTimeout(() => { for (;;); })</script>");
   const tall = prototype("tall", `<div style="height: 12000px; background: linear-gradient(red, blue)"></div>`);

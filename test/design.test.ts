@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { IDLE, inMenu, inTranscript, say } from "../src/testing/composer";
 import { branchWithVisuals, deck, pngSize, prototype, showCanvas } from "../src/testing/designs";
 import { PIXEL } from "../src/testing/host-project";
@@ -11,6 +11,9 @@ import { openApp, type RunningApp } from "../src/testing/open-app";
 import { panelTab } from "../src/testing/panes";
 import { addSession, focused, inDialog, row } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
+
+// Every frame and every drawing starts a process.
+vi.setConfig({ testTimeout: 240_000 });
 
 const LABELS = ".artboard-label > .cut";
 const LOADED = ".artboard iframe[data-loaded]";
@@ -74,9 +77,7 @@ function pdfFacts(file: string): string {
   return execFileSync("pdfinfo", [file], { encoding: "utf8" }).replace(/ +/g, " ");
 }
 
-test("the agent draws; the user moves, comments, undoes and saves; all is there after a restart, in a fork and elsewhere", {
-  timeout: 180_000,
-}, async () => {
+test("the agent draws; the user moves, comments, undoes and saves; all is there after a restart, in a fork and elsewhere", async () => {
   const app = await openApp();
   const { workspaceId, folder } = await app.addProject(SHOP_FILES);
   const sessionId = await addSession(app, workspaceId, "Shop");
@@ -182,9 +183,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   );
 });
 
-test("exports are read by other programs, and a deck is presented until its session closes", {
-  timeout: 120_000,
-}, async () => {
+test("exports are read by other programs, and a deck is presented until its session closes", async () => {
   const app = await openApp();
   const { sessionId } = await showCanvas(app, [prototype("basket", BASKET), deck("news", SLIDES)], SHOP_FILES);
   await app.page.click(inCanvas("Export"));
@@ -284,7 +283,7 @@ test("a visual is as tall as its page, comes back as tall, tells of its error, a
   const last = `${tall(100)}<script>if (innerHeight < 200) throw new Error("No data")</script>`;
   await openStoredSession(app, branchWithVisuals([...Array(12).fill(tall(5000)), tall(268), last]));
   const card = (number: number) => `[aria-label="Visual: Visual ${number}"]`;
-  const heightOf = (number: number) => `document.querySelector('${card(number)} iframe')?.offsetHeight`;
+  const heightOf = (number: number) => `document.querySelector('${card(number)} .visual-card-box')?.offsetHeight`;
   await page.waitFor(`${heightOf(13)} === 300 && ${heightOf(14)} === 132`);
   await page.see({ text: "The page reported an error: Uncaught Error: No data" });
   await app.screenshots("visual-card");

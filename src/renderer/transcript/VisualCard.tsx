@@ -1,6 +1,6 @@
 // A page that the agent shows in the conversation.
 import { Maximize2, Palette, RotateCw } from "lucide-react";
-import { memo, useRef, useState } from "react";
+import { memo, type RefObject, useEffect, useRef, useState } from "react";
 import { readVisualMessage } from "../../shared/frame-messages";
 import { RecentlyUsed } from "../../shared/recently-used";
 import type { VisualItem } from "../../shared/transcript";
@@ -18,6 +18,9 @@ const SMALLEST_HEIGHT = 40;
 const CARD_HEIGHT = 720;
 /** How long a page that comes back may take to build itself up to its old height. */
 const REBUILD_MS = 600;
+/** A card that moves further than this between two looks is being scrolled past, not read. */
+const READING_PIXELS = 100;
+const LOOK_MS = 100;
 
 interface Reported {
   readonly height: number;
@@ -97,6 +100,8 @@ function VisualFrame({ address, title, maxHeight, onEscape }: VisualFrameProps) 
   const fills = maxHeight === null;
   const [reported, setReported] = useState(() => (!fills && lastReported.get(address)) || UNREPORTED);
   if (!fills && reported !== UNREPORTED) lastReported.set(address, reported);
+  const box = useRef<HTMLDivElement>(null);
+  const slowed = useSlowedDown(box);
   const rebuilding = useRef(reported !== UNREPORTED);
   const shrinking = useRef<number>(undefined);
 
@@ -119,14 +124,31 @@ function VisualFrame({ address, title, maxHeight, onEscape }: VisualFrameProps) 
 
   return (
     <div className="visual-card-page">
-      <SandboxFrame
-        address={address}
-        title={title}
-        style={fills ? undefined : { height: reported.height }}
-        tabIndex={0}
-        onMessage={onMessage}
-      />
+      <div ref={box} className="visual-card-box" style={fills ? undefined : { height: reported.height }}>
+        {(fills || slowed) && <SandboxFrame address={address} title={title} tabIndex={0} onMessage={onMessage} />}
+      </div>
       <ErrorLine text={reported.error !== null ? t("visual.error", { message: reported.error }) : null} />
     </div>
   );
+}
+
+/** Whether the element has been still, or slow, once. Each page starts a process, which one that flies by is not worth. */
+function useSlowedDown(element: RefObject<HTMLElement | null>): boolean {
+  const [slowed, setSlowed] = useState(false);
+  useEffect(() => {
+    let last = Number.NaN;
+    let timer: number | undefined;
+    let frame = requestAnimationFrame(look);
+    function look(): void {
+      const top = element.current?.getBoundingClientRect().top ?? 0;
+      if (Math.abs(top - last) < READING_PIXELS) setSlowed(true);
+      else timer = window.setTimeout(() => (frame = requestAnimationFrame(look)), LOOK_MS);
+      last = top;
+    }
+    return () => {
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+    };
+  }, [element]);
+  return slowed;
 }

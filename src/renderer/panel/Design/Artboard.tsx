@@ -12,6 +12,8 @@ import type { Picked } from "./Comments";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
 import "./Artboard.css";
 
+/** Below it a label would stand on the row above, and shows only when it is wanted. */
+const CROWDED_ZOOM = 0.17;
 const DESIGN_GONE = "design.snapshot failed: There is no design";
 
 export interface ArtboardEvents {
@@ -31,8 +33,9 @@ interface ArtboardProps {
   readonly board: PlacedBoard;
   readonly theme: DesignTheme;
   readonly live: boolean;
-  /** Its name would stand on the row above, so it shows only when wanted. */
-  readonly crowded: boolean;
+  /** Null out of sight, so that zooming costs only what shows. */
+  readonly zoom: number | null;
+  readonly topmost: boolean;
   readonly selected: boolean;
   readonly picking: boolean;
   /** The box of the element that is being commented on. */
@@ -41,21 +44,22 @@ interface ArtboardProps {
 }
 
 export const Artboard = memo(function Artboard(props: ArtboardProps) {
-  const { token, board, theme, live, crowded, selected, aim, events } = props;
+  const { token, board, theme, live, zoom, topmost, selected, aim, events } = props;
   const t = useT();
   const label = boardName(board, t);
   const address = designUrl(token, board.board, theme, board.design.hash);
   const [failure, setFailure] = useState<{ readonly address: string; readonly message: string } | null>(null);
   if (failure && failure.address !== address) setFailure(null);
   const image = useSnapshot(props, address);
+  const style = { left: board.x, top: board.y, width: board.width, height: board.height, "--zoom": zoom ?? 1 };
 
   return (
     <div
       className="artboard"
       data-selected={selected || undefined}
-      data-crowded={crowded || undefined}
+      data-crowded={(zoom !== null && zoom < CROWDED_ZOOM && !topmost) || undefined}
       data-theme={theme}
-      style={{ left: board.x, top: board.y, width: board.width, height: board.height }}
+      style={style}
     >
       <button
         type="button"

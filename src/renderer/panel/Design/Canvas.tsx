@@ -1,28 +1,28 @@
 // The surface on which the artboards stand, and what the pointer and the keys do there.
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type PointerEvent,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { CANVAS_REACH, type DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
 import { usePaneKeyboard } from "../../pane-keyboard";
 import { Empty, type Report, stepIndex } from "../../ui";
 import { Artboard, type ArtboardEvents } from "./Artboard";
 import type { Picked } from "./Comments";
-import { afterWheel, type CanvasView, liveBoards, onScreen, type PlacedBoard, type Point, revealing } from "./layout";
+import {
+  afterWheel,
+  type CanvasView,
+  inSight,
+  liveBoards,
+  onScreen,
+  type PlacedBoard,
+  type Point,
+  revealing,
+} from "./layout";
 import type { Boards, Viewing } from "./use-canvas";
 import "./Canvas.css";
 
 /** Pages start and end only once the view has stood still this long: doing so on the way would make it stutter. */
 const REST_MS = 120;
-/** Below it the gap between two rows has no room for the names. */
-const CROWDED_ZOOM = 0.17;
+/** How far above its artboard a label reaches, in screen pixels. */
+const LABEL_REACH = 32;
 /** In screen pixels. */
 const KEY_PAN = 80;
 /** In canvas pixels. */
@@ -54,6 +54,7 @@ export function Canvas(props: CanvasProps) {
   const events = useArtboardEvents(props);
   const live = useLiveBoards(boards.all, viewing);
   const top = Math.min(...boards.all.map(({ y }) => y));
+  const withLabels = { ...viewing.size, height: viewing.size.height + LABEL_REACH };
   usePaneKeyboard("design", element);
   useWheel(viewing);
 
@@ -84,7 +85,7 @@ export function Canvas(props: CanvasProps) {
     >
       {boards.all.length === 0 && <Empty className="canvas-empty">{t("design.empty")}</Empty>}
       {fitted && (
-        <div className="canvas-layer" style={layerStyle(view)}>
+        <div className="canvas-layer" style={{ transform: `translate(${view.x}px, ${view.y}px) scale(${view.zoom})` }}>
           {boards.all.map((board) => (
             <Artboard
               key={board.key}
@@ -93,7 +94,8 @@ export function Canvas(props: CanvasProps) {
               board={board}
               theme={theme}
               live={live.has(board.key)}
-              crowded={view.zoom < CROWDED_ZOOM && board.y > top}
+              zoom={inSight(board, view, withLabels) ? view.zoom : null}
+              topmost={board.y === top}
               selected={board === boards.selected}
               picking={picking}
               aim={picked?.board.key === board.key ? picked.element.box : null}
@@ -104,10 +106,6 @@ export function Canvas(props: CanvasProps) {
       )}
     </div>
   );
-}
-
-function layerStyle({ x, y, zoom }: CanvasView): CSSProperties & { "--zoom": number } {
-  return { transform: `translate(${x}px, ${y}px) scale(${zoom})`, "--zoom": zoom };
 }
 
 function useLiveBoards(boards: readonly PlacedBoard[], { view, size, fitted }: Viewing): ReadonlySet<string> {

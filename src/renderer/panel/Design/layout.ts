@@ -118,17 +118,20 @@ export function revealing(view: CanvasView, board: PlacedBoard, size: Size): Can
 }
 
 /** The keys of the artboards that run as pages: those in sight that are nearest the middle. */
-export function liveBoards(boards: readonly PlacedBoard[], { x, y, zoom }: CanvasView, size: Size): Set<string> {
-  if (zoom < LIVE_ZOOM) return new Set();
-  const [left, top] = [-x / zoom, -y / zoom];
-  const [right, bottom] = [left + size.width / zoom, top + size.height / zoom];
-  const distance = (board: PlacedBoard) =>
-    Math.hypot(board.x + (board.width - left - right) / 2, board.y + (board.height - top - bottom) / 2);
-  const nearest = boards
-    .filter((board) => board.x < right && board.x + board.width > left)
-    .filter((board) => board.y < bottom && board.y + board.height > top)
-    .sort((a, b) => distance(a) - distance(b));
+export function liveBoards(boards: readonly PlacedBoard[], view: CanvasView, size: Size): Set<string> {
+  if (view.zoom < LIVE_ZOOM) return new Set();
+  function distance({ x, y, width, height }: PlacedBoard): number {
+    const middle = onScreen(view, { x: x + width / 2, y: y + height / 2 });
+    return Math.hypot(middle.x - size.width / 2, middle.y - size.height / 2);
+  }
+  const nearest = boards.filter((board) => inSight(board, view, size)).sort((a, b) => distance(a) - distance(b));
   return new Set(nearest.slice(0, LIVE_LIMIT).map(({ key }) => key));
+}
+
+/** Touching an edge is not enough. */
+export function inSight(board: PlacedBoard, view: CanvasView, { width, height }: Size): boolean {
+  const { x, y } = onScreen(view, board);
+  return x < width && x + board.width * view.zoom > 0 && y < height && y + board.height * view.zoom > 0;
 }
 
 export function boardName({ board, design }: PlacedBoard, t: Translate): string {

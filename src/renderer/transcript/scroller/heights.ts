@@ -17,6 +17,7 @@ function guess(block: TranscriptBlock): number {
   const { item } = block;
   if (item.kind === "user") return 62 + LINE * Math.ceil(item.text.length / LINE_LENGTH);
   if (item.kind === "text") return item.text ? 14 + LINE * Math.ceil(item.text.length / LINE_LENGTH) : 0;
+  if (item.kind === "visual") return 214;
   return item.kind === "notice" || item.kind === "summary" || item.kind === "agent" ? ONE_LINE_ROW : 100;
 }
 
