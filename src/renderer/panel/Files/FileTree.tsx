@@ -5,7 +5,7 @@ import { collapse, expand, parentOf, updateFilesView } from "../../files/files-v
 import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
 import { classes, FoldArrow } from "../../ui";
-import { isOpen, type Listings, treeLines } from "./tree-lines";
+import { type Listings, treeLines } from "./tree-lines";
 
 const FIRST_INDENT = 6;
 const INDENT = 14;
@@ -22,15 +22,19 @@ export function FileTree({ sessionId, listings, expanded, picked, onOpen }: File
   const t = useT();
   const [visited, setVisited] = useState(picked);
   const lines = useMemo(() => treeLines(listings, expanded), [listings, expanded]);
-  const paths = lines.flatMap((line) => (line.kind === "entry" ? [line.entry.path] : []));
-  const stop = paths.find((path) => path === visited) ?? paths[0];
+  const rows = lines.filter((line) => line.kind === "entry");
+  const current = rows.find(({ place }) => place === visited);
+  const stop = (current ?? rows[0])?.place;
+  const pickedPlace = current?.entry.path === picked ? current.place : picked;
 
   const pick = useCallback(
-    ({ kind, path, outside }: FolderEntry) => {
+    ({ kind, path, outside }: FolderEntry, place: string) => {
       if (outside) return;
       if (kind === "file") onOpen(path);
       else
-        updateFilesView(sessionId, (view) => (view.expanded.has(path) ? collapse(view, path) : expand(view, [path])));
+        updateFilesView(sessionId, (view) =>
+          view.expanded.has(place) ? collapse(view, place) : expand(view, [place]),
+        );
     },
     [sessionId, onOpen],
   );
@@ -45,12 +49,13 @@ export function FileTree({ sessionId, listings, expanded, picked, onOpen }: File
           </p>
         ) : (
           <TreeRow
-            key={line.entry.path}
+            key={line.place}
+            place={line.place}
             entry={line.entry}
             depth={line.depth}
-            open={isOpen(line.entry, expanded)}
-            picked={line.entry.path === picked}
-            tabStop={line.entry.path === stop}
+            open={line.open}
+            picked={line.place === pickedPlace}
+            tabStop={line.place === stop}
             onPick={pick}
             onVisit={setVisited}
           />
@@ -87,15 +92,16 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
 
 interface TreeRowProps {
   readonly entry: FolderEntry;
+  readonly place: string;
   readonly depth: number;
   readonly open: boolean;
   readonly picked: boolean;
   readonly tabStop: boolean;
-  readonly onPick: (entry: FolderEntry) => void;
-  readonly onVisit: (path: string) => void;
+  readonly onPick: (entry: FolderEntry, place: string) => void;
+  readonly onVisit: (place: string) => void;
 }
 
-const TreeRow = memo(function TreeRow({ entry, depth, open, picked, tabStop, onPick, onVisit }: TreeRowProps) {
+const TreeRow = memo(function TreeRow({ entry, place, depth, open, picked, tabStop, onPick, onVisit }: TreeRowProps) {
   const t = useT();
   const row = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -109,15 +115,16 @@ const TreeRow = memo(function TreeRow({ entry, depth, open, picked, tabStop, onP
       className="files-row"
       style={indent(depth)}
       tabIndex={tabStop ? 0 : -1}
+      data-pane-keyboard={tabStop || undefined}
       aria-level={depth + 1}
       aria-expanded={entry.kind === "folder" && !entry.outside ? open : undefined}
       aria-selected={picked}
       aria-disabled={entry.outside || undefined}
-      data-path={entry.path}
+      data-path={place}
       data-picked={picked || undefined}
       data-tip={entry.outside ? t("files.outside") : entry.path}
-      onClick={() => onPick(entry)}
-      onFocus={() => onVisit(entry.path)}
+      onClick={() => onPick(entry, place)}
+      onFocus={() => onVisit(place)}
     >
       <span className="files-fold" aria-hidden>
         {entry.kind === "folder" && <FoldArrow size={12} />}

@@ -3,7 +3,7 @@ import type { FolderEntry } from "../../../shared/files";
 import { treeLines } from "./tree-lines";
 
 function folder(path: string, outside = false): FolderEntry {
-  return { name: path, path, kind: "folder", status: null, ignored: false, outside };
+  return { name: path.split("/").at(-1) ?? "", path, kind: "folder", status: null, ignored: false, outside };
 }
 
 test("shows what open folders hold and what they leave out, but never what lies behind a link to the outside", () => {

@@ -2,7 +2,7 @@
 
 import { errorMessage } from "@tolvan-ai/base/portable";
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
-import { collapse, updateFilesView } from "../../files/files-view";
+import { collapse, parentOf, updateFilesView } from "../../files/files-view";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { useSearch } from "../../ui";
@@ -49,7 +49,11 @@ export function useListings(sessionId: string, expanded: ReadonlySet<string>): O
   useEffect(() => loadOpened(new Set(["", ...expanded])), [expanded]);
 
   function reload(only?: ReadonlySet<string>): void {
-    for (const path of wasOpen.current) if (!only || only.has(path)) load(path);
+    for (const place of wasOpen.current) {
+      // Where a link leads shows only in the paths of its entries, so an empty folder may be any.
+      const first = listings.get(place)?.entries[0];
+      if (!only || !first || only.has(place) || only.has(parentOf(first.path))) load(place);
+    }
   }
   return { listings, failure: listings.has("") ? null : failure, reload };
 }
