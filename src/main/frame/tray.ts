@@ -1,6 +1,4 @@
 // The icon in the system tray and its menu.
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import type { MenuItem, Shell, Tray } from "desktop-shell";
 import { hasLineAbove, type TrayEntry, trayLabel } from "../../shared/app-shell";
 import type { Translate } from "../../shared/strings";
@@ -13,9 +11,12 @@ export interface TrayActions {
   quit(): void;
 }
 
-export function createSystemTray(shell: Shell, onClick: () => void): Tray {
-  const icon = (size: number) => readFileSync(join(shell.facts.resourcesFolder, "icons", `tray-${size}.png`));
+/** Gives the logo as a PNG image. */
+type DrawLogo = (size: number, variant: "small" | "template") => Uint8Array;
+
+export function createSystemTray(shell: Shell, drawLogo: DrawLogo, onClick: () => void): Tray {
   const mac = shell.facts.platform === "darwin";
+  const icon = (size: number) => drawLogo(size, mac ? "template" : "small");
   return shell.createTray({
     images: [
       { scale: 1, png: icon(16) },

@@ -1,10 +1,13 @@
 import { useId } from "react";
-import { LOGO_LAYERS, LOGO_SPACE, logoScale } from "../../shared/logo";
+import { COLOR, LOGO_SPACE, pathData, SMALL } from "../../shared/logo";
 import "./Logo.css";
 
-function LogoSymbol({ size }: { size: number }) {
+const CENTRE = LOGO_SPACE / 2;
+const ENLARGED = `translate(${CENTRE} ${CENTRE}) scale(${SMALL}) translate(${-CENTRE} ${-CENTRE})`;
+const SMALL_BELOW = 48;
+
+export function LogoSymbol({ size }: { size: number }) {
   const id = useId();
-  const centre = LOGO_SPACE / 2;
   return (
     <svg
       className="ui-logo-symbol"
@@ -13,8 +16,8 @@ function LogoSymbol({ size }: { size: number }) {
       viewBox={`0 0 ${LOGO_SPACE} ${LOGO_SPACE}`}
       aria-hidden="true"
     >
-      <g transform={`translate(${centre} ${centre}) scale(${logoScale(size)}) translate(${-centre} ${-centre})`}>
-        {LOGO_LAYERS.map(({ name, outline, from, to, stops }) => (
+      <g transform={size < SMALL_BELOW ? ENLARGED : undefined}>
+        {COLOR.map(({ name, path, paint: { from, to, stops } }) => (
           <g key={name}>
             <linearGradient
               id={`${id}-${name}`}
@@ -24,11 +27,11 @@ function LogoSymbol({ size }: { size: number }) {
               x2={to[0]}
               y2={to[1]}
             >
-              {stops.map(({ at, color, opacity }) => (
-                <stop key={at} offset={at} stopColor={color} stopOpacity={opacity} />
+              {stops.map(([offset, color]) => (
+                <stop key={offset} offset={offset} stopColor={`rgba(${color})`} />
               ))}
             </linearGradient>
-            <polygon points={outline.join(" ")} fill={`url(#${id}-${name})`} />
+            <path d={pathData(path)} fill={`url(#${id}-${name})`} />
           </g>
         ))}
       </g>

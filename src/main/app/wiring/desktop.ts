@@ -5,6 +5,7 @@ import type { StringKey } from "../../../shared/strings";
 import { type NotifierOptions, notifyOfSession, showSession } from "../../frame/notifications";
 import { guardQuit, quitDetail, stopSessionsBeforeQuit } from "../../frame/quitting";
 import { createSystemTray, type TrayActions, trayTemplate } from "../../frame/tray";
+import { logoPng } from "../../support/logo-png";
 import type { Frame } from "../frame";
 import type { Sessions } from "./sessions";
 
@@ -38,7 +39,7 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped:
     pauseGoals: () => host.pauseGoals(),
     quit: () => shell.quit(),
   };
-  const tray = createSystemTray(shell, actions.open);
+  const tray = createSystemTray(shell, logoPng, actions.open);
   let shown = "";
 
   function refreshTray(): void {

@@ -1,0 +1,1 @@
+export { logoPng } from "./logo-png";
