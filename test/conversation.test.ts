@@ -153,6 +153,32 @@ test("the reader's place outlives the panel that covers it", async () => {
   await expect.poll(() => landmark(app)).toEqual(place);
 });
 
+test("the paragraph at the top edge stays there when the panel makes a long reply wrap anew", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await page.resize(1300, 800);
+  const reply = Array.from({ length: 60 }, (_, n) => `Part ${n}. ${"Words that wrap. ".repeat(25)}`).join("\n\n");
+  await openStoredSession(app, branchOf(asked("Tell"), answered(reply)));
+  await page.see({ text: /^Part 59/ });
+  const atEdge = `[...document.querySelectorAll(".markdown p")]
+    .find((part) => part.getBoundingClientRect().bottom > ${box}.getBoundingClientRect().top).innerText.slice(0, 7)`;
+  await scrollBy(app, -100);
+  await scrollBy(
+    app,
+    await page.evaluate<number>(
+      `document.querySelectorAll(".markdown p")[30].getBoundingClientRect().top - ${box}.getBoundingClientRect().top + 30`,
+    ),
+  );
+  const width = `document.querySelector(".markdown").clientWidth`;
+  const wide = await page.evaluate<number>(width);
+  for (const change of ["<", "==="]) {
+    await page.click({ label: "Panel" });
+    await page.waitFor(`${width} ${change} ${wide}`);
+    await page.evaluate(frames);
+    expect(await page.evaluate(atEdge)).toBe("Part 30");
+  }
+});
+
 test("a live group keeps its newest row in view, and does not fold while it is being read", async () => {
   const names = Array.from({ length: 12 }, (_, index) => `name-${index}`);
   const { app, page } = await openLong(20, Object.fromEntries(names.map((name) => [name, "text"])));

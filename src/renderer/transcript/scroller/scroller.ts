@@ -4,6 +4,7 @@
 import { flushSync } from "react-dom";
 import { type BlockList, blockAt, type TranscriptBlock, turnAt, turnCount } from "../blocks";
 import { Heights, lastWhere, type Span } from "./heights";
+import { type Passage, passageAt, shiftOf } from "./passage";
 import { drawnRows, indices, rowOf, selectedRows } from "./rows";
 
 const FOLLOW_DISTANCE = 80;
@@ -54,6 +55,8 @@ export class Scroller {
 
   /** The block at the top edge, and how much of it lies above. `lost` until the page is scrolled there. */
   private anchor = { index: 0, above: 0, lost: false };
+  /** The engine gives up its anchoring when the width changes, and a long row then wraps anew. */
+  private passage: Passage | undefined;
   private span: Span = { from: 0, to: 0 };
   /** Drawn wherever they lie. The row that had the focus last stays, for a dialog that it opened belongs to it. */
   private focused: number | undefined;
@@ -197,7 +200,9 @@ export class Scroller {
     const resting = this.pressed || this.pause !== undefined;
     // Content that shrinks pushes the position up as well, and may have grown again before we look.
     const byReader = resting || endOf(box) === this.last.end;
-    if (this.anchor.lost) box.scrollTop += this.heights.top(this.anchor.index) + this.anchor.above - viewTop();
+    const shift = this.following ? undefined : shiftOf(this.passage, box, list);
+    if (shift !== undefined) box.scrollTop += shift;
+    else if (this.anchor.lost) box.scrollTop += this.heights.top(this.anchor.index) + this.anchor.above - viewTop();
     else if (byReader && box.scrollTop < this.last.top && distanceToEnd(box) > END_SLACK) this.setFollowing(false);
     if (!resting && distanceToEnd(box) <= END_SLACK) this.setFollowing(true);
     if (pull && this.following && !resting) box.scrollTop = box.scrollHeight;
@@ -206,6 +211,7 @@ export class Scroller {
     const top = viewTop();
     const index = this.heights.indexAt(top);
     this.anchor = { index, above: top - this.heights.top(index), lost: false };
+    this.passage = this.following ? undefined : passageAt(drawnRows(list).get(index), box, list);
     return this.locate(box, top) || !this.covers(DRAWN_MARGIN);
   }
 
