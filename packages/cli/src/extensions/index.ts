@@ -6,6 +6,7 @@ import { codemodeExtension } from "./codemode";
 import { cronExtension } from "./cron";
 import { goalsExtension } from "./goals";
 import { hooksExtension } from "./hooks";
+import { lspExtension } from "./lsp";
 import { createMcpExtension } from "./mcp";
 import { memoryExtension } from "./memory";
 import { questionsExtension } from "./questions";
@@ -36,6 +37,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "memory", builtin: true, factory: memoryExtension },
   { name: "web-search", builtin: true, factory: webSearchExtension },
   { name: "worktree", builtin: true, factory: worktreeExtension },
+  { name: "lsp", builtin: true, factory: lspExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {
