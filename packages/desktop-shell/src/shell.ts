@@ -17,6 +17,7 @@ import { Site } from "./serving";
 import { DEFAULT_TEXTS, type ShellTexts } from "./texts";
 import { ShellTheme } from "./theme";
 import type * as Public from "./types";
+import { FeedClient } from "./updates";
 import { type ShellWindow, WindowList } from "./windows";
 
 const OWN_BACKGROUND = { light: "#FFFFFF", dark: "#1B1D25" };
@@ -50,6 +51,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   private releaseLock: (() => void) | undefined;
   private starting: Promise<void> | undefined;
   private lookKnown: Promise<void> | undefined;
+  private updates: FeedClient | undefined;
   private life: "running" | "quitting" | "ending" | "ended" = "running";
 
   constructor(private readonly options: Public.ShellOptions) {
@@ -185,7 +187,10 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     const agreed = this.agreesToQuit();
     if (this.life !== "quitting") return; // a listener has called `exit`
     this.life = agreed ? "ending" : "running";
-    if (agreed) void this.closeEngines().finally(() => this.exit(0));
+    if (!agreed) return;
+    void this.closeEngines()
+      .finally(() => this.updates?.startInstaller())
+      .finally(() => this.exit(0));
   }
 
   exit(code: number): void {
@@ -223,6 +228,12 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     this.dialogs.serve(window);
     if (!options.auxiliary) this.emit("page-created", window.page);
     return window;
+  }
+
+  updateClient(feed: Public.UpdateFeed): Public.UpdateClient {
+    const folder = join(this.folderOfData, "updates");
+    this.updates = new FeedClient(feed, { version: this.facts.version, folder, quit: () => this.quit() });
+    return this.updates;
   }
 
   windows(): ShellWindow[] {

@@ -90,6 +90,32 @@ export interface Shell {
   pointer(): Point;
   /** Null: not an installed app. */
   readonly loginItem: LoginItem | null;
+  /** What it downloads is installed when the app next quits. */
+  updateClient(feed: UpdateFeed): UpdateClient;
+}
+
+export interface UpdateFeed {
+  /** Of the folder that holds "latest.json". */
+  readonly address: string;
+  /** Ed25519, as PEM. Nothing of the feed is believed without its signature. */
+  readonly publicKey: string;
+  readonly fetch: typeof fetch;
+}
+
+export interface FoundUpdate {
+  readonly version: string;
+  readonly notes: string | { version: string; note: string | null }[] | null;
+  /** May be empty. */
+  readonly date: string;
+}
+
+export interface UpdateClient {
+  /** Null: the running version is the newest. */
+  check(): Promise<FoundUpdate | null>;
+  /** Fetches what the last check found; fails unless it has the promised size and hash. */
+  download(progress: (percent: number) => void): Promise<void>;
+  /** Quits, and has the installer start the app again. */
+  install(): void;
 }
 
 export type FolderName = "appData" | "home" | "documents" | "downloads" | "temp";
