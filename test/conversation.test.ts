@@ -20,7 +20,9 @@ function turns(count: number) {
     asked(`Question ${n}`),
     answered([call(`read${n}`, "read", { path: `file-${n}.txt` })]),
     returned(`read${n}`, `Contents of number ${n}.`),
-    answered(`Answer ${n} is **here** (a.b).\n\n${"- point\n".repeat(n % 7)}\n[docs](https://example.com/here)`),
+    answered(
+      `Answer ${n} is **here** (a.b).\n\n${"- point\n".repeat(n % 7)}\n[docs](https://example.com/here) 1 &lt; 2*x`,
+    ),
   ];
   return branchOf(...Array.from({ length: count }, (_, index) => turn(index + 1)).flat());
 }
@@ -238,6 +240,8 @@ test("find counts and reaches matches in rows that are not drawn", async () => {
   await expect.poll(() => page.texts(COUNT)).toEqual([expect.stringMatching(/^(199|200) of 301$/)]);
   await page.fill({ label: "Find" }, "e");
   await expect.poll(() => page.texts(COUNT)).toEqual(["1 of 1000+"]);
+  await page.fill({ label: "Find" }, "1 < 2*x");
+  await expect.poll(() => page.texts(COUNT)).toEqual([expect.stringMatching(/ of 300$/)]);
   await page.fill({ label: "Find" }, "Contents of");
   await page.see({ text: "Text inside collapsed groups is not searched." });
   await app.screenshot("find-none");

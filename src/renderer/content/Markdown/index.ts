@@ -1,1 +1,2 @@
 export { Markdown } from "./Markdown";
+export { plainText } from "./plain-text";

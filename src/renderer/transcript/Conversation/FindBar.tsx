@@ -37,15 +37,24 @@ export function FindBar({ box, focus, onClose, ...conversation }: FindBarProps) 
     setResult({ search: next });
   }
   const move = (step: 1 | -1) => change(search, (where) => search.move(where, step));
-  const searchNow = useEffectEvent(() => {
-    if (query === search.query) return change(search, (where) => search.run(where));
-    const next = new Search(query);
-    change(next, (where) => next.start(where));
+  const finish = useEffectEvent((next: Search) =>
+    change(next, (where) => (next === search ? next.run(where) : next.start(where))),
+  );
+  const searchNow = useEffectEvent(async (signal: AbortSignal) => {
+    const next = query === search.query ? search : new Search(query);
+    await next.prepare({ ...conversation, t }, signal);
+    if (!signal.aborted) finish(next);
   });
 
   useEffect(() => {
-    const timer = setTimeout(searchNow, SEARCH_DELAY_MS);
-    return () => clearTimeout(timer);
+    const outdated = new AbortController();
+    const timer = setTimeout(() => {
+      searchNow(outdated.signal).catch((failure: unknown) => console.error("Searching failed", failure));
+    }, SEARCH_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      outdated.abort();
+    };
   }, [query, conversation.blocks.content, conversation.detail]);
 
   useEffect(() => {

@@ -7,6 +7,7 @@ import { type Showing, shownText } from "./shown-text";
 /** A match counts as in view between these distances from the box's edges; the bar covers the top. */
 const TOP_MARGIN = 64;
 const BOTTOM_MARGIN = 24;
+const SLICE_MS = 25;
 
 /** The `nth` match in the block at `index`. A range of the page would not outlive its row. */
 interface Match {
@@ -26,20 +27,37 @@ export class Search {
   /** What rows held when they were drawn, so that the count does not change back when they go. */
   private readonly seen = new Map<string, { readonly block: TranscriptBlock; readonly count: number }>();
 
-  constructor(readonly query: string) {}
+  private readonly pattern: RegExp;
+
+  constructor(readonly query: string) {
+    this.pattern = patternOf(query);
+  }
+
+  /** Has the Markdown parsed that `run` will need, in slices between which the page answers. */
+  async prepare(where: Showing & Pick<Searched, "blocks">, signal: AbortSignal): Promise<void> {
+    let [count, since] = [0, performance.now()];
+    for (let index = 0; this.query && count < MATCH_LIMIT && !signal.aborted; index++) {
+      const block = blockAt(where.blocks, index);
+      if (!block) return;
+      count += this.promised(block, where);
+      if (performance.now() - since < SLICE_MS) continue;
+      await new Promise((resolve) => setTimeout(resolve));
+      since = performance.now();
+    }
+  }
 
   /** Keeps the current match's number. */
   run(where: Searched): void {
     const { blocks } = where;
-    const [rows, pattern] = [where.scroller.rows(), patternOf(this.query)];
+    const rows = where.scroller.rows();
     const matches: Match[] = [];
     for (let index = 0; this.query && index < blocks.length && matches.length < MATCH_LIMIT; index++) {
       const [block, row] = [blockAt(blocks, index), rows.get(index)];
       if (!block) break;
       if (row) this.seen.set(block.id, { block, count: findRanges(row, this.query).length });
       const seen = this.seen.get(block.id);
-      const count = seen && sameBlock(seen.block, block) ? seen.count : shownText(block, where).match(pattern)?.length;
-      for (let nth = 0; nth < (count ?? 0) && matches.length < MATCH_LIMIT; nth++) matches.push({ index, nth });
+      const count = seen && sameBlock(seen.block, block) ? seen.count : this.promised(block, where);
+      for (let nth = 0; nth < count && matches.length < MATCH_LIMIT; nth++) matches.push({ index, nth });
     }
     this.matches = matches;
     this.current = Math.max(0, Math.min(this.current, matches.length - 1));
@@ -75,6 +93,11 @@ export class Search {
     };
     const ranges = this.matches.map(rangeOf);
     return { all: ranges.filter((range) => range !== undefined), current: ranges[this.current] };
+  }
+
+  /** How many matches the block's text holds. */
+  private promised(block: TranscriptBlock, showing: Showing): number {
+    return shownText(block, showing, this.query).match(this.pattern)?.length ?? 0;
   }
 
   /** A row may turn out to hold fewer matches than its text promised; then the next in that direction is shown. */

@@ -2,10 +2,11 @@
 import { approvalLine } from "../../../../shared/decisions";
 import type { TranscriptDetail } from "../../../../shared/settings";
 import type { Translate } from "../../../../shared/strings";
-import type { QuestionAnswer, ToolItem } from "../../../../shared/transcript";
+import type { QuestionAnswer, ToolItem, TranscriptItem } from "../../../../shared/transcript";
 import { unreachable } from "../../../../shared/unreachable";
 import { type FoldChoices, foldKey, GROUP_FOLD, STEP_SCOPE, SUMMARY_FOLD } from "../../../content/folds";
 import type { TranscriptBlock } from "../../blocks";
+import { summaryLine } from "../../Item";
 import {
   changeOf,
   editsText,
@@ -15,12 +16,14 @@ import {
   type Step,
   type StepGroupRow,
   type StepText,
+  shownOutput,
   stepText,
   thinkingTitle,
   thoughtLine,
   toolsOf,
 } from "../../steps";
 import { usageLine } from "../../usage-text";
+import { shownMarkdown } from "./shown-markdown";
 
 /** About what two lines of a folded thought hold. */
 const CLAMPED_LENGTH = 200;
@@ -34,16 +37,19 @@ export interface Showing {
 interface InBlock {
   readonly verbose: boolean;
   readonly isOpen: (fold: string, opened: boolean, scope?: string) => boolean;
+  readonly markdown: (item: TranscriptItem, source: string) => string;
   readonly t: Translate;
 }
 
-export function shownText(block: TranscriptBlock, { detail, folds, t }: Showing): string {
+/** Markdown that cannot hold `query` is left out. */
+export function shownText(block: TranscriptBlock, { detail, folds, t }: Showing, query: string): string {
   const isOpen = (fold: string, opened: boolean, scope = block.id) => folds.get(foldKey(scope, fold)) ?? opened;
-  return linesOf(block, { verbose: detail === "verbose", isOpen, t }).join("\n");
+  const markdown = (item: TranscriptItem, source: string) => shownMarkdown(item, source, query);
+  return linesOf(block, { verbose: detail === "verbose", isOpen, markdown, t }).join("\n");
 }
 
 function linesOf(block: TranscriptBlock, view: InBlock): readonly string[] {
-  const { verbose, isOpen, t } = view;
+  const { verbose, isOpen, markdown, t } = view;
   if (block.kind === "group") return groupLines(block.steps, view);
   if (block.kind === "actions") return [usageLine(block.item.usage, t)];
   const { item } = block;
@@ -51,7 +57,7 @@ function linesOf(block: TranscriptBlock, view: InBlock): readonly string[] {
     case "user":
       return [item.skill ?? "", ...item.files, item.text];
     case "text":
-      return [withoutMarkup(item.text)];
+      return [markdown(item, item.text)];
     case "thinking": {
       const text = item.text.trim();
       const lines = isOpen(item.id, verbose) ? [text] : text.slice(0, CLAMPED_LENGTH).split("\n", 2);
@@ -60,7 +66,7 @@ function linesOf(block: TranscriptBlock, view: InBlock): readonly string[] {
     case "agent":
       return [item.agentType, item.description];
     case "plan":
-      return [withoutMarkup(item.plan)];
+      return [markdown(item, item.plan)];
     case "questions": {
       const answers = item.status.kind === "answered" ? item.status.answers.flatMap(answerLines) : [];
       return [...item.questions.flatMap(({ header, question }) => [header, question]), ...answers];
@@ -72,9 +78,9 @@ function linesOf(block: TranscriptBlock, view: InBlock): readonly string[] {
     case "notice":
       return [item.text];
     case "summary":
-      return isOpen(SUMMARY_FOLD, false) ? [withoutMarkup(item.text)] : [];
+      return [summaryLine(item, t), isOpen(SUMMARY_FOLD, false) ? markdown(item, item.text) : ""];
     case "custom":
-      return [item.customType, withoutMarkup(item.text)];
+      return [item.customType, markdown(item, item.text)];
     default:
       return unreachable(item);
   }
@@ -106,20 +112,6 @@ function rowLines(row: StepGroupRow, { verbose, isOpen, t }: InBlock): string[] 
 
 function bodyLines(tool: ToolItem): string[] {
   const change = changeOf(tool);
-  if (!change || tool.status !== "done") return [tool.output];
+  if (!change || tool.status !== "done") return [shownOutput(tool.output)];
   return change.diff.lines.map((line) => (line.kind === "gap" ? "" : line.text));
-}
-
-const CODE = /^ *(?:```|~~~)(.*\n[\s\S]*?)(?:^ *(?:```|~~~)|(?![\s\S]))|`([^`\n]+)`/;
-const LINK = /!?\[([^[\]\n]*)\]\([^()\n]*\)/;
-const MARKS = /\\([!-/:-@[-`{-~])|^ *(?:#+|>|[-*+]|\d+\.) |\*+(?! )|(?<! )\*+|~~|\b_+|_+\b/;
-const MARKUP = new RegExp([CODE, LINK, MARKS].map(({ source }) => source).join("|"), "gm");
-
-/** Close to what Markdown is rendered as, at a small part of the cost of parsing it. */
-export function withoutMarkup(markdown: string): string {
-  return markdown.replace(
-    MARKUP,
-    (_all, block?: string, code?: string, link?: string, escaped?: string) =>
-      block ?? code ?? escaped ?? (link ? withoutMarkup(link) : ""),
-  );
 }
