@@ -1,6 +1,7 @@
 // Reads a session file, keeping what is sound of a damaged one.
 
-import { MAX_FILE_BYTES, readRegularFileSync, tryParseJson } from "@tolvan-ai/base";
+import { setImmediate } from "node:timers/promises";
+import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson } from "@tolvan-ai/base";
 import { CURRENT_SESSION_VERSION, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
@@ -55,14 +56,38 @@ function leftOutWarning(lines: readonly number[], file: string): string {
 }
 
 export function readSessionFile(file: string): StoredSession {
-  const bytes = readRegularFileSync(file, MAX_FILE_BYTES);
+  const parsing = parseSession(readRegularFileSync(file, MAX_FILE_BYTES), file);
+  for (;;) {
+    const step = parsing.next();
+    if (step.done) return step.value;
+  }
+}
+
+/** The same, leaving the event loop free for others meanwhile. */
+export async function loadSessionFile(file: string): Promise<StoredSession> {
+  const parsing = parseSession(await readRegularFile(file, MAX_FILE_BYTES), file);
+  for (;;) {
+    const step = parsing.next();
+    if (step.done) return step.value;
+    await setImmediate();
+  }
+}
+
+/** Pauses after about a block of lines. */
+function* parseSession(bytes: Buffer, file: string): Generator<void, StoredSession> {
   const entries = new Map<string, SessionEntry>();
   const damaged: number[] = [];
   let header: SessionHeader | undefined;
   let previousId: string | null = null;
   let lineNumber = 0;
+  let sincePause = 0;
   for (const line of linesOf(bytes)) {
     lineNumber++;
+    sincePause += line.length;
+    if (sincePause > BLOCK_BYTES) {
+      sincePause = 0;
+      yield;
+    }
     if (line.trim() === "") continue;
     if (!header) {
       header = readHeader(line, file);
@@ -79,16 +104,23 @@ export function readSessionFile(file: string): StoredSession {
     previousId = entry.id;
   }
   if (!header) throw new Error(`${file} is not a session file.`);
+  return { header, entries, ...damageOf(bytes, file, damaged, lineNumber) };
+}
 
+/** A last line that a crash cut is no damage to warn of. */
+function damageOf(
+  bytes: Buffer,
+  file: string,
+  damaged: readonly number[],
+  lastLine: number,
+): Pick<StoredSession, "warnings" | "openEnd"> {
   const lastLineStart = bytes.lastIndexOf(LINE_FEED) + 1;
   const isOpen = lastLineStart < bytes.length;
   const isCut =
-    isOpen && damaged.at(-1) === lineNumber && tryParseJson(bytes.toString("utf8", lastLineStart)) === undefined;
-  if (isCut) damaged.pop();
+    isOpen && damaged.at(-1) === lastLine && tryParseJson(bytes.toString("utf8", lastLineStart)) === undefined;
+  const leftOut = isCut ? damaged.slice(0, -1) : damaged;
   return {
-    header,
-    entries,
-    warnings: damaged.length > 0 ? [leftOutWarning(damaged, file)] : [],
+    warnings: leftOut.length > 0 ? [leftOutWarning(leftOut, file)] : [],
     ...(isOpen && { openEnd: { fileBytes: bytes.length, soundBytes: isCut ? lastLineStart : bytes.length } }),
   };
 }

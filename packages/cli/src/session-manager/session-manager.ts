@@ -14,7 +14,7 @@ import {
 } from "./entries";
 import { listSessions } from "./list";
 import { defaultSessionDir, sessionFileName } from "./places";
-import { type OpenEnd, readSessionFile } from "./read";
+import { loadSessionFile, type OpenEnd, readSessionFile, type StoredSession } from "./read";
 import { appendEntryLine, closeOpenEnd, writeSessionFile } from "./write";
 
 function newHeader(cwd: string, parentSession?: string): SessionHeader {
@@ -65,7 +65,16 @@ export class SessionManager {
 
   /** `cwd` holds for this opening only; the file keeps its own. */
   static open(file: string, sessionDir?: string, cwd?: string): SessionManager {
-    const { header, entries, warnings, openEnd } = readSessionFile(file);
+    return SessionManager.holding(readSessionFile(file), file, sessionDir, cwd);
+  }
+
+  /** Like `open`, without holding up the event loop for a long file. */
+  static async load(file: string, cwd?: string): Promise<SessionManager> {
+    return SessionManager.holding(await loadSessionFile(file), file, undefined, cwd);
+  }
+
+  private static holding(stored: StoredSession, file: string, sessionDir?: string, cwd?: string): SessionManager {
+    const { header, entries, warnings, openEnd } = stored;
     const manager = new SessionManager(cwd ?? header.cwd, resolve(sessionDir ?? dirname(file)), header);
     manager.hold(header, entries, resolve(file));
     manager.warnings = warnings;
@@ -79,8 +88,8 @@ export class SessionManager {
     return manager;
   }
 
-  static forkFrom(file: string, cwd: string, sessionDir?: string): SessionManager {
-    const source = SessionManager.open(file);
+  static forkFrom(from: string | SessionManager, cwd: string, sessionDir?: string): SessionManager {
+    const source = typeof from === "string" ? SessionManager.open(from) : from;
     const manager = SessionManager.create(cwd, sessionDir);
     manager.holdCopy(newHeader(cwd, source.file), source.getEntries(), source.file);
     manager.warnings = source.warnings;

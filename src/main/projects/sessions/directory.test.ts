@@ -151,9 +151,14 @@ describe("the list", () => {
     await directory.rename(id, "Named");
 
     await expect.poll(() => listed(id)?.title).toBe("Named");
-    expect(directory.details(id)).toMatchObject({ title: "Named", file, messages: { user: 2 }, cacheWarming: null });
+    expect(await directory.details(id)).toMatchObject({
+      title: "Named",
+      file,
+      messages: { user: 2 },
+      cacheWarming: null,
+    });
     expect(host.isOpen(id)).toBe(false);
-    expect(() => directory.details("none")).toThrow("No session none.");
+    await expect(directory.details("none")).rejects.toThrow("No session none.");
   });
 
   test("the search finds sessions and files, but nothing of an archived project", async () => {
@@ -236,7 +241,7 @@ describe("copies", () => {
       return [said(sessionId), text, host.session(sessionId).agent.sessionManager.getHeader().parentSession];
     };
 
-    expect(directory.forkPoints(id)).toEqual([
+    expect(await directory.forkPoints(id)).toEqual([
       { entryId: first, text: "One" },
       { entryId: second, text: "Two" },
     ]);
@@ -266,7 +271,7 @@ describe("copies", () => {
       manager.append(entryContent(answered("Yes")));
     }
     await directory.refresh();
-    const points = directory.forkPoints(manager.getSessionId());
+    const points = await directory.forkPoints(manager.getSessionId());
     expect(points.map(({ text }) => text)).toEqual(["shot.png", "Why?"]);
     expect(await directory.fork(manager.getSessionId(), points[1]?.entryId ?? "", "before")).toMatchObject({
       text: "Why?",
@@ -317,7 +322,7 @@ describe("deleting", () => {
     hold.release();
     await run;
     await directory.refresh();
-    const file = directory.details(id).file ?? "";
+    const file = (await directory.details(id)).file ?? "";
     directory.markUnread(id);
     await directory.delete(id);
     expect(trash.mock.calls).toEqual([[file], [file.replace(".jsonl", ".snapshots")]]);

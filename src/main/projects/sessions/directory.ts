@@ -135,7 +135,7 @@ export class SessionDirectory {
     await this.host.inTurn(this.locate(id).file ?? id, async () => {
       const open = this.host.find(id);
       if (open) open.rename(name);
-      else SessionManager.open(this.stored(id).path).appendSessionInfo(name);
+      else (await SessionManager.load(this.stored(id).path)).appendSessionInfo(name);
     });
     this.refreshInBackground();
   }
@@ -165,15 +165,15 @@ export class SessionDirectory {
     return file ? this.adoptCopy(file, workspaceId, cwd) : this.host.create(workspaceId, cwd);
   }
 
-  forkPoints(id: string): readonly ForkPoint[] {
-    const manager = this.host.find(id)?.agent.sessionManager ?? SessionManager.open(this.stored(id).path);
+  async forkPoints(id: string): Promise<readonly ForkPoint[]> {
+    const manager = this.host.find(id)?.agent.sessionManager ?? (await SessionManager.load(this.stored(id).path));
     return forkPoints(manager.getBranch());
   }
 
   async fork(id: string, entryId: string, position: ForkPosition): Promise<ForkResult> {
     if (await this.needsFolder(id)) return { sessionId: id, ...NO_MESSAGE };
     const place = this.locate(id);
-    const { manager, message } = forkFile(place, entryId, position);
+    const { manager, message } = await forkFile(place, entryId, position);
     return { sessionId: await this.host.adopt(place.workspaceId, manager), ...message };
   }
 
@@ -215,12 +215,12 @@ export class SessionDirectory {
     return this.host.importFile(file, workspaceId, folder);
   }
 
-  details(id: string): SessionDetails {
+  async details(id: string): Promise<SessionDetails> {
     const open = this.host.find(id);
     if (open) return open.details();
     const { title, path, cwd, workspaceId } = this.stored(id);
     const { remote } = requireWorkspace(this.store, workspaceId);
-    const measure = measureEntries(SessionManager.open(path).getEntries());
+    const measure = measureEntries((await SessionManager.load(path)).getEntries());
     return { id, title, cwd: remote?.path ?? cwd, file: path, ...measure, cacheWarming: null };
   }
 
@@ -311,9 +311,9 @@ export class SessionDirectory {
     return true;
   }
 
-  private adoptCopy(file: string, workspaceId: string, folder: string): Promise<string> {
+  private async adoptCopy(file: string, workspaceId: string, folder: string): Promise<string> {
     const sessionDir = this.sessionDir(requireWorkspace(this.store, workspaceId));
-    return this.host.adopt(workspaceId, SessionManager.forkFrom(file, folder, sessionDir));
+    return this.host.adopt(workspaceId, SessionManager.forkFrom(await SessionManager.load(file), folder, sessionDir));
   }
 
   private async trashFile(file: string): Promise<void> {

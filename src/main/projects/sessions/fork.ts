@@ -21,16 +21,16 @@ export function forkPoints(branch: readonly SessionEntry[]): ForkPoint[] {
 }
 
 /** Forks a stored session. Gives the new one, and the message that it stops before. */
-export function forkFile(
+export async function forkFile(
   { file, cwd }: { readonly file: string | undefined; readonly cwd: string },
   entryId: string,
   position: ForkPosition,
-): { manager: SessionManager; message: WrittenMessage } {
+): Promise<{ manager: SessionManager; message: WrittenMessage }> {
   if (!file || !existsSync(file)) {
     throw new Error("This session has not been saved yet. Send a message before forking it.");
   }
   // The fork runs where the session runs, also when the folder that its file records is gone.
-  const manager = SessionManager.open(file, undefined, cwd);
+  const manager = await SessionManager.load(file, cwd);
   const entry = manager.getEntry(entryId);
   if (!entry) throw new Error(`No entry ${entryId} to fork from.`);
   const message = position === "at" ? NO_MESSAGE : userMessage(entry);

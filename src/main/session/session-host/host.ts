@@ -87,7 +87,7 @@ export class SessionHost {
   open(file: string, workspaceId: string, folder?: string): Promise<string> {
     return this.inTurn(file, async () => {
       const open = this.all().find(({ agent }) => agent.sessionFile && samePath(agent.sessionFile, file));
-      return open?.id ?? this.adopt(workspaceId, SessionManager.open(file, undefined, folder));
+      return open?.id ?? this.adopt(workspaceId, await SessionManager.load(file, folder));
     });
   }
 
