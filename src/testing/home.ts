@@ -2,8 +2,11 @@
 const OUTSIDE =
   /_(API_KEY|TOKEN)$|^(TOLVAN_(?!BROWSER$)|XDG_(?!RUNTIME_DIR$)|GIT_|LC_|DBUS_)|^(LANGUAGE|VISUAL|EDITOR|DISPLAY|WAYLAND_DISPLAY|NODE_ENV)$/;
 
+/** Keeps a model server that runs on the developer's machine out of the catalog. */
+const CLOSED_PORT = "1";
+
 /** This process's environment, as that of an English-speaking user with this home folder and no display. */
 export function homeEnvironment(home: string): NodeJS.ProcessEnv {
   const kept = Object.entries(process.env).filter(([name]) => !OUTSIDE.test(name));
-  return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash" };
+  return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash", LLAMA_ARG_PORT: CLOSED_PORT };
 }

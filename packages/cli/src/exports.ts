@@ -43,6 +43,7 @@ export {
   type HookEvent,
   type HookRow,
   isMcpOverride,
+  lookForLlamaServer,
   type McpServer,
   type McpServerSpec,
   mcpNamespace,

@@ -1,6 +1,12 @@
 // What the agent may run on: the providers, their credentials and models, and the user's defaults, as one record.
 import { join } from "node:path";
-import { getSupportedThinkingLevels, type Model, ModelRuntime, type Provider } from "@tolvan-ai/ai";
+import {
+  getSupportedThinkingLevels,
+  type Model,
+  ModelRuntime,
+  type Provider,
+  type ProviderDefinition,
+} from "@tolvan-ai/ai";
 import type {
   CatalogRefresh,
   CustomApi,
@@ -41,6 +47,7 @@ export interface ModelCatalogOptions {
 export class ModelCatalog {
   readonly stream = new Stream<ModelCatalogSnapshot>("models", null, () => this.current);
   private current: ModelCatalogSnapshot;
+  private local: { provider: ProviderDefinition; remove(): void } | undefined;
 
   private constructor(
     readonly runtime: ModelRuntime,
@@ -73,6 +80,14 @@ export class ModelCatalog {
   /** Takes in what was changed by hand or by the agent's terminal program. */
   async reload(): Promise<void> {
     await this.readFiles();
+    await this.update();
+  }
+
+  /** The model server that answers on this computer now, or none. */
+  async setLocalProvider(provider: ProviderDefinition | undefined): Promise<void> {
+    if (provider === this.local?.provider) return;
+    this.local?.remove();
+    this.local = provider && { provider, remove: this.runtime.registerProvider(provider) };
     await this.update();
   }
 

@@ -106,7 +106,7 @@ function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecor
     address,
     variables: builtIn?.variables ?? [],
     configuredKey: entry?.apiKey ?? definition?.apiKey,
-    keyOptional: !builtIn && !definition && entry?.apiKey === undefined && isNearby(address),
+    keyOptional: !builtIn && wantsNoCredentials(definition) && entry?.apiKey === undefined && isNearby(address),
     oauth,
     lister: address ? listerOf(layers) : undefined,
     isUnlisted: () => builtIn !== undefined && !definition && listedModels(layers, address) === undefined,
@@ -121,6 +121,12 @@ function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecor
 function usableAddress(baseUrl: string | undefined): string {
   const url = URL.parse(baseUrl ?? "");
   return url && /^https?:$/.test(url.protocol) ? url.origin + url.pathname.replace(/\/+$/, "") + url.search : "";
+}
+
+/** A definition says so by an `auth` that names no way to sign in. */
+function wantsNoCredentials(definition: ProviderDefinition | undefined): boolean {
+  const { auth, apiKey } = definition ?? { auth: {} };
+  return auth !== undefined && Object.keys(auth).length === 0 && apiKey === undefined;
 }
 
 /** This computer or its own network. */

@@ -6,6 +6,7 @@ import { codemodeExtension } from "./codemode";
 import { cronExtension } from "./cron";
 import { goalsExtension } from "./goals";
 import { hooksExtension } from "./hooks";
+import { LLAMA_EXTENSION, llamaExtension } from "./llama";
 import { lspExtension } from "./lsp";
 import { createMcpExtension } from "./mcp";
 import { memoryExtension } from "./memory";
@@ -19,6 +20,7 @@ import { worktreeExtension } from "./worktree";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
+export { lookForLlamaServer } from "./llama";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
 
 export const builtInExtensions: readonly NamedExtension[] = [
@@ -38,6 +40,7 @@ export const builtInExtensions: readonly NamedExtension[] = [
   { name: "web-search", builtin: true, factory: webSearchExtension },
   { name: "worktree", builtin: true, factory: worktreeExtension },
   { name: "lsp", builtin: true, factory: lspExtension },
+  { name: LLAMA_EXTENSION, builtin: true, factory: llamaExtension },
 ];
 export { HOOK_EVENTS, type HookEvent, type HookRow, parseHooks } from "./hooks";
 export {

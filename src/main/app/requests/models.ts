@@ -10,6 +10,7 @@ export function modelHandlers(services: Services) {
   return {
     "models.list": ({ sessionId }) => (sessionId === null ? catalog.models() : host.session(sessionId).model.models()),
     "models.refresh": async ({ sessionId }) => {
+      await services.models.findLocalModels();
       if (sessionId !== null) return refreshCatalogs(host.session(sessionId).agent.modelRuntime);
       const refresh = await refreshCatalogs(catalog.runtime);
       await services.models.modelsChanged();
@@ -18,6 +19,7 @@ export function modelHandlers(services: Services) {
     "models.reload": async () => {
       await host.syncModels();
       await catalog.reload();
+      await services.models.findLocalModels();
     },
   } satisfies RequestHandlers;
 }

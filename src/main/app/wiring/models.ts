@@ -1,4 +1,5 @@
 // Sign-ins, and how a change of settings or credentials reaches the open sessions and the catalog.
+import { lookForLlamaServer } from "@tolvan-ai/cli";
 import type { CatalogRefresh } from "../../../shared/models";
 import type { ModelCatalog } from "../../models/model-catalog";
 import type { ModelSettings } from "../../models/model-settings";
@@ -12,7 +13,7 @@ interface ModelLinks {
   readonly modelSettings: ModelSettings;
 }
 
-export function wireModels({ system }: Frame, { sessions: { host }, catalog, modelSettings }: ModelLinks) {
+export function wireModels({ system, agentDir }: Frame, { sessions: { host }, catalog, modelSettings }: ModelLinks) {
   async function settingsChanged(): Promise<void> {
     await host.reloadSettings();
     await catalog.update();
@@ -23,6 +24,12 @@ export function wireModels({ system }: Frame, { sessions: { host }, catalog, mod
     await host.syncModels(providers);
     await catalog.update();
   }
+
+  /** Whenever the user is about to see the models, since a local server comes and goes. */
+  async function findLocalModels(): Promise<void> {
+    await catalog.setLocalProvider(await lookForLlamaServer(agentDir));
+  }
+  findLocalModels().catch((error: unknown) => console.error("Looking for a local model server failed", error));
 
   const signIns = new SignIns({
     runtime: catalog.runtime,
@@ -36,5 +43,5 @@ export function wireModels({ system }: Frame, { sessions: { host }, catalog, mod
     },
   });
 
-  return { signIns, settingsChanged, modelsChanged };
+  return { signIns, settingsChanged, modelsChanged, findLocalModels };
 }
