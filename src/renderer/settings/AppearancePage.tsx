@@ -4,12 +4,13 @@ import { errorMessage } from "@tolvan-ai/base/portable";
 import { useState } from "react";
 import type { DesktopChange } from "../../shared/ipc";
 import { ACCENTS, APPEARANCES, CODE_FONTS, type DesktopSettings, UI_FONTS } from "../../shared/settings";
+import { inAgentFolder } from "../agent-folder";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
 import { Select } from "../ui";
 import type { SettingsPageProps } from "./controls";
-import { Choice, FootNote, inAgentFolder, Page, SettingRow, SettingsSection, useFieldFocus } from "./controls";
+import { Choice, FootNote, Page, SettingRow, SettingsSection, useFieldFocus } from "./controls";
 import "./AppearancePage.css";
 
 type Accent = DesktopSettings["accent"];

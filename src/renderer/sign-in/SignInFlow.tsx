@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { FlowStep, FlowStepOf, SignInField, SignInNote, SignInState } from "../../shared/sign-in";
 import { unreachable } from "../../shared/unreachable";
+import { useAgentFile } from "../agent-folder";
 import { useT } from "../i18n";
 import { openInBrowser } from "../open-in-browser";
 import { request } from "../request";
@@ -230,7 +231,8 @@ function DeviceStep({ flow, step: { code, url, expiresAt } }: StepProps<"device"
 function FieldStep({ flow, step: { field } }: StepProps<"field">) {
   const t = useT();
   const forKey = flow.state.method === "api_key";
-  const { form, send } = useFieldForm(flow, field, forKey && field.secret ? t("signIn.keyHelp") : undefined);
+  const file = useAgentFile("auth.json");
+  const { form, send } = useFieldForm(flow, field, forKey && field.secret ? t("signIn.keyHelp", { file }) : undefined);
   return (
     <StepDialog
       flow={flow}

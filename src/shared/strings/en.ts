@@ -269,7 +269,7 @@ export const en = {
   "trust.session": "Only this session",
   "trust.deny": "Don't trust",
   "trust.intro":
-    "Trust decides whether a folder's .tolvan settings, MCP servers, extensions, skills, prompts, themes and system-prompt files load, and whether missing project packages install. It does not limit what tools can reach. AGENTS.md and CLAUDE.md load either way.",
+    "Trust decides whether a folder's .tolvan settings, MCP servers, extensions, skills, prompts and system-prompt files load, and whether missing project packages install. It does not limit what tools can reach. AGENTS.md and CLAUDE.md load either way.",
   "trust.currentSession": "{name} · current session",
   "trust.currentWorkspace": "{name} · workspace",
   "trust.trusted": "trusted",
@@ -291,7 +291,7 @@ export const en = {
   "trust.ask": "Ask",
   "trust.always": "Always trust",
   "trust.never": "Never trust",
-  "trust.defaultHelp": "User setting only. Without a prompt (automation) Ask behaves like Never.",
+  "trust.defaultHelp": "User setting only.",
   "trust.saved": "Saved decisions",
   "trust.folder": "Folder",
   "trust.decision": "Decision",
@@ -304,7 +304,7 @@ export const en = {
   "trust.removeLabel": "Remove the decision for {path}",
   "trust.none": "No saved decisions yet.",
   "trust.file":
-    "Stored in {file}, shared with the terminal. The closest folder wins. Also needed for: /goal set, project subagents, .tolvan/loop.md, LSP servers.",
+    "Stored in {file}. The closest folder wins. Also needed for: /goal set, project subagents, .tolvan/loop.md, LSP servers.",
   "recovery.windowReopened":
     "The window stopped unexpectedly and was opened again. Your sessions kept running and what you typed is still here, so go on where you were.",
   "recovery.gaveUp": "Tolvan's window keeps stopping",
@@ -343,7 +343,7 @@ export const en = {
   "delete.keep": "Keep",
   "export.title": "Export session",
   "export.html": "HTML viewer",
-  "export.htmlHint": "Whole tree, current theme, filters and search built in",
+  "export.htmlHint": "Whole tree, with filters and search built in",
   "export.jsonl": "JSONL",
   "export.jsonlHint": "Current branch only; Import brings it back",
   "export.warning":
@@ -518,7 +518,7 @@ export const en = {
   "providers.signInOne": "Sign in",
   "providers.none": "No provider matches.",
   "providers.precedence":
-    "Precedence: a key passed for this run, then stored credentials, then models.json, then environment variables. Signing out removes only what Tolvan stored; environment variables stay, and the provider is not told.",
+    "Precedence: stored credentials, then models.json, then environment variables. Signing out removes only what Tolvan stored; environment variables stay, and the provider is not told.",
   "defaults.tab": "Defaults",
   "defaults.model": "Default model",
   "defaults.modelHelp":
@@ -537,13 +537,13 @@ export const en = {
   "defaults.warmRunning": "While running",
   "defaults.warmIdle": "Idle too",
   "perModel.title": "Default thinking per model",
-  "perModel.help": "Used when a session switches to the model. Subagents use their own setting (Settings › Subagents).",
+  "perModel.help": "Used when a session switches to the model. Subagents think at their session's level.",
   "perModel.for": "Thinking for {model}",
   "perModel.default": "Default",
   "perModel.none": "no thinking",
   "custom.tab": "Custom providers",
   "custom.none": "No custom providers yet.",
-  "custom.where": "Saved to ~/.tolvan/agent/models.json; editing the file by hand also works and reloads here.",
+  "custom.where": "Saved to {file}; edits by hand show when this page opens.",
   "custom.summary": "{url} · {count} models",
   "custom.summaryOne": "{url} · 1 model",
   "custom.noBaseUrl": "no base URL",
@@ -562,7 +562,7 @@ export const en = {
     "This provider uses the {api} API; Tolvan edits OpenAI- and Anthropic-compatible providers here. Edit models.json for the others.",
   "custom.baseUrl": "Base URL",
   "custom.apiKey": "API key",
-  "custom.keyWhere": "Stored in ~/.tolvan/agent/auth.json",
+  "custom.keyWhere": "Stored in {file}",
   "custom.keyKept": "A key is set; leave empty to keep it",
   "custom.fetch": "Fetch models",
   "custom.fetching": "Fetching…",
@@ -640,8 +640,7 @@ export const en = {
   "signIn.waitingExpires": "Waiting for approval · expires in {time}",
   "signIn.deviceExpired": "Device authorization expired. Start again.",
   "signIn.keyTitle": "Save API key",
-  "signIn.keyHelp":
-    "Stored in ~/.tolvan/agent/auth.json (owner-only). A value starting with ! runs a command; $NAME reads a variable.",
+  "signIn.keyHelp": "Stored in {file} (owner-only). A value starting with ! runs a command; $NAME reads a variable.",
   "signIn.signedIn": "Signed in to {name}",
   "signIn.savedKey": "Saved API key for {name}",
   "signIn.catalogRefreshed": "Model catalog refreshed.",
@@ -2007,7 +2006,7 @@ export const en = {
   "goal.trustFolder": "Trust this folder",
   "loop.offSetting": "Loops are off: experimental.cron is false or TOLVAN_DISABLE_CRON is set.",
   "loop.offExtension":
-    "Loops are off: the scheduled tasks extension (builtin:cron) is not loaded. Settings › Extensions turns it on.",
+    "Loops are off: the scheduled tasks extension (builtin:cron) is not loaded. Turn it on under Extensions in the sidebar.",
   "loop.notice":
     "Loops run only while this session is open and idle, and the app runs; closing, reloading or forking the session stops them.",
   "loop.title": "New loop",
@@ -2027,7 +2026,7 @@ export const en = {
   "loop.autonomous": "Keep working on its own",
   "loop.autonomousHelp": "Autonomous loop over the session's work",
   "loop.noteSelfPaced":
-    "Runs now; each time Tolvan decides whether to come back, 1 to 60 minutes later. A chain of returns stops after 24 hours, and Esc during a turn cancels the next one.",
+    "Runs now; each time Tolvan decides whether to come back, 1 to 60 minutes later. A chain of returns stops after 24 hours, and stopping a turn cancels the next one.",
   "loop.noteAutonomous":
     "Runs now and keeps the session's work moving at Tolvan's pace, without starting new work; it says so when nothing is left.",
   "loop.noteInvalid": "The interval must be a whole number of at least 1.",
@@ -2072,8 +2071,7 @@ export const en = {
   "quit.confirm": "Quit",
   "onboarding.nav": "Setup steps",
   "onboarding.welcome": "Welcome to Tolvan",
-  "onboarding.cliNote":
-    "Already use the tolvan CLI? Its sign-ins, settings and sessions are picked up, and done steps are skipped.",
+  "onboarding.cliNote": "Steps that are already done are skipped.",
   "onboarding.step": "Step {number} of 7",
   "onboarding.skip": "Skip",
   "onboarding.finish": "Finish",
@@ -2089,12 +2087,11 @@ export const en = {
   "onboarding.languageBody":
     "Tolvan's interface only; it answers in the language you write in. Change it later in Settings › General.",
   "onboarding.signInTitle": "Sign in to a model provider",
-  "onboarding.signInBody":
-    "Tolvan runs on your own account or API key. Sign-ins are kept where the tolvan CLI keeps them, so both use them.",
+  "onboarding.signInBody": "Tolvan runs on your own account or API key. Sign-ins are stored on this computer.",
   "onboarding.signedIn": "Signed in: {providers}",
   "onboarding.signInButton": "Sign in…",
   "onboarding.modelTitle": "Pick a default model",
-  "onboarding.modelBody": "New sessions start with it, and each session can switch. It is the CLI's default model too.",
+  "onboarding.modelBody": "New sessions start with it, and each session can switch.",
   "onboarding.noModels": "Sign in to a provider first; its models show here.",
   "onboarding.models": "Models",
   "onboarding.workspaceTitle": "Where do you want Tolvan to work first?",
@@ -2114,7 +2111,7 @@ export const en = {
   "onboarding.lookBody": "Light, dark, or as your system is; Settings › Appearance has accents and fonts.",
   "onboarding.analytics": "Share anonymous usage data",
   "onboarding.analyticsHelp":
-    "Off by default. It is the CLI's setting: opting in stores an anonymous tracking id in settings.json; /privacy in the CLI shows what is shared.",
+    "Off by default. This version collects and sends no usage data; opting in only stores an anonymous id in settings.json.",
   "onboarding.toolsTitle": "Check the tools Tolvan uses",
   "onboarding.toolsBody":
     "Sessions run these programs on this machine. A missing optional one only turns off what needs it.",

@@ -1,12 +1,12 @@
 // The sections whose every setting lies in settings.json.
 import { MERMAID_MODES, TRANSPORTS } from "../../../shared/settings";
+import { inAgentFolder } from "../../agent-folder";
 import { useT } from "../../i18n";
 import { Badge } from "../../ui";
 import {
   Choice,
   Figure,
   Figures,
-  inAgentFolder,
   SettingRow,
   SettingsSection,
   SharedChoice,

@@ -2,6 +2,7 @@
 import { type FormEvent, useRef, useState } from "react";
 import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl, sameOrigin } from "../../../shared/models";
 import type { StringKey, Translate } from "../../../shared/strings";
+import { useAgentFile } from "../../agent-folder";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Beside, Button, Checkbox, ErrorLine, Field, Input, Lines, Select, useAction } from "../../ui";
@@ -45,6 +46,7 @@ interface CustomProviderFormProps {
 
 export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const t = useT();
+  const keyFile = useAgentFile("auth.json");
   const keyField = useRef<HTMLInputElement>(null);
   const [name, setName] = useState(entry?.id ?? "");
   const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
@@ -121,7 +123,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
           ref={keyField}
           type="password"
           autoComplete="new-password"
-          placeholder={t(keepsKey ? "custom.keyKept" : "custom.keyWhere")}
+          placeholder={keepsKey ? t("custom.keyKept") : t("custom.keyWhere", { file: keyFile })}
         />
       </Field>
       <Beside>

@@ -3,6 +3,7 @@ import { Brain, Image, Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { CustomModelView, CustomProvidersView, CustomProviderView } from "../../../shared/models";
+import { useAgentFile } from "../../agent-folder";
 import { useT } from "../../i18n";
 import { CustomModelDialog, type EditedModel } from "../../models/CustomModelDialog";
 import { contextText } from "../../models/model-text";
@@ -26,6 +27,7 @@ export function CustomProvidersPanel({ custom, error }: { custom: CustomProvider
 
 function Providers({ providers }: { providers: readonly CustomProviderView[] }) {
   const t = useT();
+  const file = useAgentFile("models.json");
   const removal = useAction();
   const [editedId, setEditedId] = useState<string | null>(null);
   const [editedModel, setEditedModel] = useState<EditedModel | null>(null);
@@ -59,7 +61,7 @@ function Providers({ providers }: { providers: readonly CustomProviderView[] }) 
           ))}
         </ul>
         <ErrorLine text={removal.error} />
-        <FootNote>{t("custom.where")}</FootNote>
+        <FootNote>{t("custom.where", { file })}</FootNote>
       </div>
       <CustomProviderForm key={edited?.id} entry={edited} onDone={endEditing} />
       {editedModel && <CustomModelDialog {...editedModel} onClose={() => setEditedModel(null)} />}

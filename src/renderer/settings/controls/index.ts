@@ -1,5 +1,4 @@
 // What every settings page is built from.
-export { inAgentFolder } from "./agent-folder";
 export { Choice, TextField, Toggle } from "./Controls";
 export { FileErrors, FileErrorsNote } from "./FileErrors";
 export { PickList, PickRow } from "./PickList";
