@@ -74,6 +74,26 @@ test("hostile text stays text", async () => {
   await app.screenshot("hostile");
 });
 
+test("a reply made to stall the parser streams in as plain text, and can be searched", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  const reply = [
+    `${"*a **a ".repeat(3000)}a${" a** a*".repeat(3000)}`,
+    `${"|a".repeat(1500)}\n${"|-".repeat(1500)}\n${"a\n".repeat(1500)}`,
+    `${"- ".repeat(5000)}a`,
+    "The **end**.",
+  ].join("\n\n");
+  app.server.reply({ text: reply.match(/.{1,2000}/gs) ?? [], tokensPerSecond: 30 });
+  await say(app, "Read this");
+  await page.see({ selector: "strong", text: "end" });
+  await page.see(IDLE);
+  expect(await page.texts(".markdown :is(em, td)")).toEqual([]);
+  await page.press("Control+F");
+  await page.type("*a a a**");
+  await page.see({ text: "1 of 1" });
+});
+
 test("while a reply streams, long code stays open and a diagram waits for its closing fence", async () => {
   const app = await openApp();
   const { page } = app;
@@ -96,6 +116,42 @@ test("while a reply streams, long code stays open and a diagram waits for its cl
   await page.click({ text: "Show all 31 lines" });
   await page.see({ text: /line31/ });
   await page.see({ text: "Show less" });
+});
+
+test("a text is whole once a call follows it, while the run goes on", async () => {
+  const app = await openApp();
+  await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  const hold = createHold();
+  const text = "1. Count[^n]\n\n[^n]: By hand.\n\nThe count is:\n42";
+  app.server.reply({ text, toolCalls: [{ name: "ls", arguments: {} }] }, { text: "Done.", hold });
+  await say(app, "Count");
+  await app.page.see({ selector: "p", text: /^The count is:\s42$/ });
+  expect(await app.page.texts(".markdown-footnotes li")).toEqual(["By hand."]);
+  hold.release();
+  await app.page.see(IDLE);
+});
+
+test("the dates of a chart do not touch, and a numbered task's box stands beside its words", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await page.resize(1300, 1000);
+  const reply = [
+    "```mermaid\ngantt\n  dateFormat YYYY-MM-DD\n  section Work\n  Build :2026-01-05, 14d\n  Try :2026-01-19, 21d\n```",
+    "```mermaid\nmindmap\n  root((Plan))\n    Build\n    Try\n```",
+    "1. [x] Find the cause\n2. [ ] Mend it",
+    "It costs $5 for **basic** and $10 for pro. **注意：**参见https://example.com/a，然后继续。",
+  ];
+  await openStoredSession(app, branchOf(asked("Plan"), answered(reply.join("\n\n"))));
+  await page.see(".tick text");
+  await page.see(".mindmap-node-label");
+  const gaps = await page.evaluate<number[]>(`[...document.querySelectorAll(".tick text")]
+    .map((date) => date.getBoundingClientRect())
+    .flatMap((date, index, all) => (index ? date.left - all[index - 1].right : []))`);
+  expect(gaps.length).toBeGreaterThan(4);
+  expect(Math.min(...gaps)).toBeGreaterThan(0);
+  const [box, words] = [await page.box(".markdown-task input"), await page.box(".markdown-task p")];
+  expect(box.y).toBeGreaterThanOrEqual(words.y);
+  await app.screenshots("charts");
 });
 
 test("thumbnails open a viewer that walks over all images of a message", async () => {

@@ -14,6 +14,10 @@ export type DiagramResult =
 
 const REASON_LIMIT = 200;
 const COLUMN_WIDTH = 740;
+/** A date on the axis of a Gantt chart: what comes before it, its middle and its text. */
+const DATE = /(<g class="tick"[^>]*>(?:<line [^>]*>)?)<text x="([\d.]+)"[^>]*>([^<]*)<\/text>/g;
+const DATE_LETTER_WIDTH = 6;
+const DATE_GAP = 6;
 
 let drawings = 0;
 
@@ -32,10 +36,21 @@ export async function draw({ text, theme }: DiagramSource): Promise<DiagramResul
         deterministic: true,
       },
     });
-    return { kind: "svg", svg, width };
+    return { kind: "svg", svg: withoutCrowdedDates(svg), width };
   } catch (failure) {
     return { kind: "error", reason: reasonOf(errorMessage(failure)) };
   }
+}
+
+/** The renderer names every tick, however near the last. One that would touch its neighbour keeps only its line. */
+function withoutCrowdedDates(svg: string): string {
+  let named = Number.NEGATIVE_INFINITY;
+  return svg.replace(DATE, (whole, tick: string, middle: string, date: string) => {
+    // A second axis begins at the left again.
+    if (Math.abs(Number(middle) - named) < date.length * DATE_LETTER_WIDTH + DATE_GAP) return tick;
+    named = Number(middle);
+    return whole;
+  });
 }
 
 /** The lines between the first and the last quote the source, which the block shows anyway. */
