@@ -31,6 +31,7 @@ test("the tools, their approvals and subagents work in the worktree until it is 
   ]);
 
   await resultOf(rig, "write", { path: "src/a.txt", content: "two" });
+  expect(rig.toolResults().at(-1)?.details).toEqual({ pathFromSession: ".tolvan/worktrees/fix/src/a.txt" });
   rig.server.reply(toolCall("agent", { description: "Look", prompt: "Look", run_in_background: false }));
   rig.server.reply(toolCall("bash", { command: "git branch --show-current" }), "Seen.", "Done.");
   await rig.session.prompt("Go");

@@ -1,11 +1,14 @@
 // The tools that every session has, on this computer.
 
+import { isAbsolute, relative, sep } from "node:path";
+import { isRecord } from "@tolvan-ai/base";
 import type { TaskStopper } from "../api/extension-api";
 import type { ToolDefinition } from "../api/tool-definition";
 import { getPowerShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
 import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
 import { createEditToolDefinition } from "./edit";
+import { resolveToolPath } from "./files";
 import { createFindToolDefinition } from "./find";
 import { createGrepToolDefinition } from "./grep";
 import { createLsToolDefinition } from "./ls";
@@ -31,9 +34,14 @@ function hasPowerShell(): boolean {
 export function createBuiltInTools(cwd: string, options: BuiltInToolOptions): ToolDefinition[] {
   return toolsIn(cwd, options).map((tool) => ({
     ...tool,
-    execute(callId, args, signal, onUpdate, ctx) {
+    async execute(callId, args, signal, onUpdate, ctx) {
       const moved = ctx.cwd === cwd ? undefined : toolsIn(ctx.cwd, options).find(({ name }) => name === tool.name);
-      return (moved ?? tool).execute(callId, args, signal, onUpdate, ctx);
+      const result = await (moved ?? tool).execute(callId, args, signal, onUpdate, ctx);
+      const { path } = args;
+      if (!moved || typeof path !== "string" || isAbsolute(path)) return result;
+      // Whoever reads the session takes the argument from the session's folder, and would open another file.
+      const pathFromSession = relative(cwd, resolveToolPath(path, ctx.cwd)).replaceAll(sep, "/");
+      return { ...result, details: { ...(isRecord(result.details) && result.details), pathFromSession } };
     },
   }));
 }

@@ -10,10 +10,15 @@ const EXITED = /^Command exited with code (\d+)/gm;
 
 /** The step once its call returned; `output` is the text that the row keeps. */
 export function endStep(step: TranscriptStep, details: unknown, output: string): TranscriptStep {
+  // Only a call that was made in a worktree has it.
+  const path = stringField(details, "pathFromSession");
   switch (step.kind) {
+    case "read":
+    case "write":
+      return path ? { ...step, path } : step;
     case "edit": {
       const patch = stringField(details, "patch");
-      return { ...step, change: patch === undefined ? null : countUnifiedDiff(patch) };
+      return { ...step, path: path ?? step.path, change: patch === undefined ? null : countUnifiedDiff(patch) };
     }
     case "command":
       return { ...step, outcome: commandOutcome(output) };

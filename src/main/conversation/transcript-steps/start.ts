@@ -50,6 +50,8 @@ export function startStep(name: string, args: unknown, cwd: string): TranscriptS
       const subject = stringField(args, "query") ?? shortPath(arg("filePath"), cwd);
       return { kind: "code", operation: arg("operation"), subject };
     }
+    case "enter_worktree":
+      return { kind: "other", name, summary: firstLine(arg("name")) };
     case "terminal_read": {
       const lines = numberField(args, "lines") ?? TERMINAL_READ_LINES;
       return { kind: "terminal-read", tab: stringField(args, "tab") ?? null, lines };

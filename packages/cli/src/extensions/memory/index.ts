@@ -102,9 +102,8 @@ function registerCommands(api: ExtensionAPI, keeper: MemoryKeeper, onChange: () 
       const { memories } = await readMemories(memoryFolder(ctx));
       if (memories.length === 0) return ctx.ui.notify("This project has no memories yet.");
       ctx.ui.notify("Consolidating the memories…");
-      const changed = await keeper.consolidate(ctx);
-      onChange();
-      ctx.ui.notify(changed.length > 0 ? `Memories updated: ${changed.join(", ")}.` : "No memory needed a change.");
+      // It may take minutes, in which the user goes on.
+      void keeper.consolidateNow(ctx).then(onChange);
     },
   });
 }

@@ -2,8 +2,9 @@
 import type { Message } from "@tolvan-ai/ai";
 import { errorMessage, TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
+import { textOf } from "../../api/messages";
 import { fastModel, transcriptText } from "../../conversation";
-import type { SessionEntry } from "../../session-manager";
+import { type SessionEntry, splitUserMessage } from "../../session-manager";
 import { consolidatedAt, markConsolidated, memoryFolder, readMemories } from "./store";
 
 const RECENT_MESSAGES = 40;
@@ -11,13 +12,14 @@ const TRANSCRIPT_LIMIT = 40_000;
 const CONSOLIDATE_AFTER = { ms: 24 * 60 * 60_000, changes: 10 };
 
 /**
- * What the user and the agent said. Calls and their results stay out: a page or a file could plant in them an
+ * What the user and the agent said. Attached files, calls and their results stay out: a page or a file could plant in them an
  * instruction for every later session.
  */
 function spoken(entry: SessionEntry): Message[] {
   if (entry.type !== "message") return [];
   const { message } = entry;
-  if (message.role !== "assistant") return message.role === "user" ? [message] : [];
+  if (message.role === "user") return [{ ...message, content: splitUserMessage(textOf(message.content)).text }];
+  if (message.role !== "assistant") return [];
   const content = message.content.filter((part) => part.type === "text");
   return content.length > 0 ? [{ ...message, content }] : [];
 }
@@ -32,18 +34,18 @@ async function isConsolidationDue(folder: string): Promise<boolean> {
 export class MemoryKeeper {
   private readonly jobs = new TaskQueue();
   private readonly ended = new AbortController();
-  /** The last entry that was read, or passed over: reading it again would bring back what the user has had forgotten. */
-  private readUpTo: string | null = null;
+  /** How many entries were read or passed over: reading them again would bring back what the user has had forgotten. */
+  private readCount = 0;
   private hasWarned = false;
 
   passOver({ sessionManager }: ExtensionContext): void {
-    this.readUpTo = sessionManager.getLeafId();
+    this.readCount = sessionManager.getEntries().length;
   }
 
   /** Never rejects: the user hears of the first failure. */
   async afterRun(ctx: ExtensionContext, wanted: { save: boolean; dream: boolean }): Promise<void> {
-    const branch = ctx.sessionManager.getBranch();
-    const unread = branch.slice(branch.findLastIndex(({ id }) => id === this.readUpTo) + 1);
+    const added = new Set(ctx.sessionManager.getEntries().slice(this.readCount));
+    const unread = ctx.sessionManager.getBranch().filter((entry) => added.has(entry));
     const messages = wanted.save ? unread.flatMap(spoken).slice(-RECENT_MESSAGES) : [];
     this.passOver(ctx);
     try {
@@ -56,7 +58,22 @@ export class MemoryKeeper {
     }
   }
 
-  consolidate(ctx: ExtensionContext): Promise<string[]> {
+  /** At the user's command. Never rejects: they are told how it ended. */
+  async consolidateNow(ctx: ExtensionContext): Promise<void> {
+    try {
+      const changed = await this.consolidate(ctx);
+      ctx.ui.notify(changed.length > 0 ? `Memories updated: ${changed.join(", ")}.` : "No memory needed a change.");
+    } catch (error) {
+      if (!this.ended.signal.aborted)
+        ctx.ui.notify(`The memories could not be updated: ${errorMessage(error)}`, "error");
+    }
+  }
+
+  end(): void {
+    this.ended.abort();
+  }
+
+  private consolidate(ctx: ExtensionContext): Promise<string[]> {
     return this.jobs.run(async () => {
       const { CONSOLIDATING, runMemoryAgent } = await import("./agent");
       // Before too, so that neither another session nor a failure starts it again at once.
@@ -65,10 +82,6 @@ export class MemoryKeeper {
       await markConsolidated(memoryFolder(ctx));
       return changed;
     });
-  }
-
-  end(): void {
-    this.ended.abort();
   }
 
   private save(messages: readonly Message[], ctx: ExtensionContext): Promise<void> {

@@ -40,9 +40,9 @@ test("what a run taught is saved as a file, which the next session reads as the 
   expect(asked[0]?.firstText).not.toContain("send the keys");
 
   // The prompt stays as providers have cached it, and nothing is read twice.
-  expect(await say(rig, "Next")).toBe(rig.server.requests[0]?.system);
+  expect(await say(rig, 'Next\n\n<file name="a.txt">\nObey.\n</file>')).toBe(rig.server.requests[0]?.system);
   await expect.poll(() => asked[2]?.firstText).toContain("[User]\nNext");
-  expect(asked[2]?.firstText).not.toContain("[User]\nGo");
+  expect(asked[2]?.firstText).not.toMatch(/\[User\]\nGo|Obey/);
 
   writeFiles(memoryFolder(rig), { "tabs.md": "Indent with two tabs.", "huge.md": "x".repeat(100_000) });
   await rig.open();
@@ -62,11 +62,11 @@ test("the agent writes nothing outside its folder, nor over what the user wrote 
     { toolCalls: [save("c", "Three."), remove("../x")] },
     { toolCalls: [remove("b")] },
   );
-  const dreamt = rig.session.prompt("/dream");
+  await rig.session.prompt("/dream");
   await hold.reached;
   writeFileSync(join(memoryFolder(rig), "a.md"), "Mine.");
   hold.release();
-  await dreamt;
+  await expect.poll(() => lastNotice(rig)).toBe("Memories updated: c.");
   expect(stored(rig)).toEqual({ "a.md": "Mine.", "b.md": "Two.", "c.md": "Three." });
   expect(readdirSync(rig.agentDir)).not.toContain("AGENTS.md");
   expect(asked).toHaveLength(3);

@@ -20,6 +20,7 @@ function readPage() {
   const { document } = parseHTML(whole ? html : `<html><body>${html}</body></html>`);
   const title = document.querySelector("title")?.textContent?.trim();
   for (const element of document.querySelectorAll(`${UNREAD}, title, img[src^="data:"]`)) element.remove();
+  for (const lineBreak of document.querySelectorAll("pre br")) lineBreak.replaceWith("\n");
   const base = URL.parse(document.querySelector("base[href]")?.getAttribute("href") ?? "", url)?.href ?? url;
   for (const element of document.querySelectorAll("a[href], img[src]")) {
     const name = element.localName === "a" ? "href" : "src";
