@@ -9,7 +9,12 @@ const IDLE_SECONDS = 2;
 
 async function watching(root: string): Promise<Row[]> {
   const start = performance.now();
-  const watch = watchFolder(root, () => {}, console.error);
+  const watch = watchFolder(
+    root,
+    () => {},
+    console.error,
+    () => false,
+  );
   await watch.ready;
   const startMs = performance.now() - start;
   // Lets the garbage of the start be collected first.

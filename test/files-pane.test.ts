@@ -286,3 +286,64 @@ test("edits made in a panel's own window outlive that window", async () => {
   await app.page.click(inPanel("Save"));
   await expect.poll(() => readFileSync(join(folder, "a.txt"), "utf8")).toBe("typed over there");
 });
+
+test("a link to a folder opens by itself, also one to a parent, and follows the disk", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { folder } = await showProjectSession(app, { "lib/a.ts": "" });
+  symlinkSync("lib", join(folder, "alias"));
+  symlinkSync("..", join(folder, "lib/root"));
+  await page.press("Control+Shift+E");
+  await page.click(inPanel("alias"));
+  await page.click(inPanel("root"));
+  await shownTree(app).toEqual(["alias", "root", "alias", "lib", "a.ts", "lib"]);
+  writeFiles(folder, { "lib/b.ts": "" });
+  await shownTree(app).toEqual(["alias", "root", "alias", "lib", "a.ts", "b.ts", "lib"]);
+  await page.click("[role=treeitem][data-path=alias]");
+  await shownTree(app).toEqual(["alias", "lib"]);
+});
+
+test("what is looked at in an ignored folder follows the disk, also when the folder is made anew", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId, folder } = await showProjectSession(app, {
+    ".gitignore": "out\n",
+    "out/logs/log.txt": "old",
+    "out/deep/a": "",
+  });
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  // A folder's watch begins a moment after its first reading, so the change is made until it shows.
+  function afterWriting(path: string, text: string, selector: string) {
+    return expect.poll(() => {
+      writeFiles(folder, { [path]: text });
+      return page.texts(selector);
+    });
+  }
+  await app.request("files.open", { sessionId, path: "out/logs/log.txt", lines: null });
+  await shownLines(app).toBe("old");
+  await afterWriting("out/logs/log.txt", "new", ".cm-line").toEqual(["new"]);
+  rmSync(join(folder, "out/logs"), { recursive: true });
+  await page.gone(".cm-line");
+  writeFiles(folder, { "out/logs/log.txt": "again" });
+  await shownLines(app).toBe("again");
+
+  await page.press("Control+Shift+E");
+  await page.click(inPanel("deep"));
+  await page.see(inPanel("a"));
+  await afterWriting("out/deep/b", "", "[role=treeitem]").toContain("b");
+});
+
+test("the editor indents as its file does, and leaves a dropped file to the message", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId, folder } = await showProjectSession(app, {
+    "a.go": "func f() {\n\ta := 1",
+    "note.txt": "dropped",
+  });
+  await app.request("files.open", { sessionId, path: "a.go", lines: null });
+  await page.dropFiles(".cm-content", [join(folder, "note.txt")]);
+  await page.see({ text: /^note\.txt/, within: ".composer" });
+  await page.click(".cm-content");
+  await page.press("Control+End", "Enter", "Tab", "b", "Control+S");
+  await expect.poll(() => readFileSync(join(folder, "a.go"), "utf8")).toBe("func f() {\n\ta := 1\n\t\tb");
+});

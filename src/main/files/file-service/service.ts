@@ -1,6 +1,6 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
 import { readdir, realpath, stat } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { dirname, join, relative, resolve } from "node:path";
 import { isInside, isMissing, MAX_FILE_BYTES, readFileStart, readRegularFile, withPathLock } from "@tolvan-ai/base";
 import { overwrite } from "@tolvan-ai/cli";
 import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../../shared/files";
@@ -82,6 +82,7 @@ export class FileService {
 
   async list(input: string): Promise<FolderListing> {
     const [listed, root] = await Promise.all([this.resolve(input), realpath(this.folder)]);
+    this.watcher.include(listed.path);
     const [found, status] = await Promise.all([readdir(listed.full, { withFileTypes: true }), this.treeStatus()]);
     const entries: FolderEntry[] = [];
     for (const entry of found) {
@@ -95,6 +96,7 @@ export class FileService {
     // Checked by its name first, so that the answer never tells whether something outside the folder exists.
     const named = resolve(this.folder, input);
     if (!isInside(this.folder, named)) throw outsideError(input);
+    if (named !== resolve(this.folder)) this.watcher.include(relative(this.folder, dirname(named)));
     try {
       const { size } = await stat(named);
       const { full } = await this.file(input);

@@ -5,6 +5,7 @@ import { type FolderWatch, type WatchHandle, watchFolder } from "./system-watch"
 const QUIET_MS = 150;
 const MAX_WAIT_MS = 1_000;
 const MAX_PATHS = 200;
+const MAX_WANTED = 500;
 
 interface FolderWatcherOptions {
   readonly onChange: (change: FolderChange) => void;
@@ -14,6 +15,8 @@ interface FolderWatcherOptions {
 export class FolderWatcher {
   private handle: WatchHandle | undefined;
   private readonly paths = new Set<string>();
+  /** The folders that were looked into and those above them, the latest last. */
+  private readonly wanted = new Set<string>();
   private overflow = false;
   private quiet: NodeJS.Timeout | undefined;
   private longest: NodeJS.Timeout | undefined;
@@ -34,11 +37,30 @@ export class FolderWatcher {
       onChange({ kind: "reset" });
     };
     try {
-      this.handle = watch(folder, (name) => this.received(name), failed);
+      this.handle = watch(
+        folder,
+        (name) => this.received(name),
+        failed,
+        (path) => this.wanted.has(path),
+      );
     } catch (error) {
       console.error(`Could not watch ${folder}`, error);
     }
     return this.watching;
+  }
+
+  /** Has a folder watched although git may ignore it. This outlasts `stop`: a pane may read before it follows. */
+  include(path: string): void {
+    if (path === "") return;
+    const known = this.wanted.has(path);
+    const names = path.split("/");
+    for (let depth = names.length; depth > 0; depth--) {
+      const folder = names.slice(0, depth).join("/");
+      this.wanted.delete(folder);
+      this.wanted.add(folder);
+    }
+    for (const oldest of [...this.wanted].slice(0, -MAX_WANTED)) this.wanted.delete(oldest);
+    if (!known) this.handle?.reach?.(path);
   }
 
   /** Drops what was not reported yet. */

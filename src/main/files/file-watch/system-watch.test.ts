@@ -8,7 +8,7 @@ import { watchFolder } from ".";
 async function watched(folder: string) {
   const names: unknown[] = [];
   const note = (name: unknown) => names.push(name);
-  const handle = watchFolder(folder, note, note);
+  const handle = watchFolder(folder, note, note, () => false);
   onTestFinished(() => handle.close());
   await handle.ready;
   const noticed = (path: string) => expect.poll(() => names).toContain(path);

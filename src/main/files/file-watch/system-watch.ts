@@ -5,6 +5,8 @@ import { findRepository, inheritedRules } from "./repository";
 import { WatchTree } from "./watch-tree";
 
 export interface WatchHandle {
+  /** Takes in a folder that `isWanted` has begun to name, where the watch leaves any out. */
+  reach?(path: string): void;
   close(): void;
 }
 
@@ -13,9 +15,10 @@ export type FolderWatch = (
   folder: string,
   onNotice: (name: string | null) => void,
   onError: (error: unknown) => void,
+  isWanted: (path: string) => boolean,
 ) => WatchHandle;
 
-export function watchFolder(...[folder, onNotice, onError]: Parameters<FolderWatch>): WatchHandle & {
+export function watchFolder(...[folder, onNotice, onError, isWanted]: Parameters<FolderWatch>): WatchHandle & {
   /** Resolves when the whole tree is watched. */
   readonly ready: Promise<void>;
 } {
@@ -28,7 +31,7 @@ export function watchFolder(...[folder, onNotice, onError]: Parameters<FolderWat
   // without yielding. Elsewhere it is a single one.
   const tree =
     process.platform === "linux"
-      ? new WatchTree(folder, "", { onNotice, onError: fail })
+      ? new WatchTree(folder, "", { onNotice, onError: fail, isWanted })
       : watch(folder, { recursive: true }, (_event, name) => onNotice(name)).on("error", fail);
 
   async function watchTheRest(): Promise<void> {
@@ -41,6 +44,9 @@ export function watchFolder(...[folder, onNotice, onError]: Parameters<FolderWat
 
   return {
     ready: watchTheRest().catch(fail),
+    reach(path) {
+      if (tree instanceof WatchTree) void tree.reach(path.split("/"));
+    },
     close() {
       closed = true;
       tree.close();

@@ -1,4 +1,4 @@
-// A tree watched with one of the system's watches for each folder that git does not ignore.
+// A tree watched with one of the system's watches for each folder that git does not ignore, or that is looked at.
 import { type FSWatcher, watch } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
@@ -11,6 +11,8 @@ const NEVER_ENTERED = new Set([".git", "node_modules"]);
 interface Listeners {
   readonly onNotice: (name: string | null) => void;
   readonly onError: (error: unknown) => void;
+  /** Whether the folder, given by its path from the top, is watched even where it would be left out. */
+  readonly isWanted: (path: string) => boolean;
 }
 
 export class WatchTree {
@@ -22,6 +24,8 @@ export class WatchTree {
   /** Changes to `children` are made one after another, in the order of their causes. */
   private work = Promise.resolve();
   private closed = false;
+  /** This folder is watched only because it is wanted, so the same goes for those below. */
+  private leftOut = false;
 
   /** `prefix` is the folder's path from the top of the tree, with a final "/" unless it is the top. */
   constructor(
@@ -46,6 +50,14 @@ export class WatchTree {
     });
   }
 
+  /** Watches the folders along a path that has become wanted. */
+  reach([name, ...rest]: readonly string[]): Promise<void> {
+    if (name === undefined) return Promise.resolve();
+    return this.inTurn(async () => {
+      await (this.children.get(name)?.reach(rest) ?? this.lookAgain(name, false));
+    });
+  }
+
   close(): void {
     this.closed = true;
     this.watcher.close();
@@ -61,14 +73,14 @@ export class WatchTree {
     this.listeners.onNotice(name === null ? null : this.prefix + name);
     if (name === null) return;
     if (name === ".gitignore" && this.rules) void this.descend(this.inherited);
-    else if (event === "rename") void this.inTurn(() => this.lookAgain(name));
+    else if (event === "rename") void this.inTurn(() => this.lookAgain(name, true));
   }
 
   /** Something of this name came, went or was replaced. */
-  private async lookAgain(name: string): Promise<void> {
+  private async lookAgain(name: string, announce: boolean): Promise<void> {
     this.leave(name);
     const found = await lstat(join(this.folder, name)).catch(() => null);
-    if (found?.isDirectory()) await this.enter(name, true);
+    if (found?.isDirectory()) await this.enter(name, announce);
   }
 
   private leave(name: string): void {
@@ -79,9 +91,11 @@ export class WatchTree {
   private async enter(name: string, announce: boolean): Promise<void> {
     if (this.closed || !this.rules) return;
     const folder = join(this.folder, name);
-    if (NEVER_ENTERED.has(name) || ignoresFolder(this.rules, folder)) return this.leave(name);
+    const leftOut = this.leftOut || NEVER_ENTERED.has(name) || ignoresFolder(this.rules, folder);
+    if (leftOut && !this.listeners.isWanted(this.prefix + name)) return this.leave(name);
     try {
       const child = this.children.get(name) ?? new WatchTree(folder, `${this.prefix}${name}/`, this.listeners);
+      child.leftOut = leftOut;
       this.children.set(name, child);
       await child.descend(this.rules, announce);
     } catch (error) {

@@ -10,7 +10,8 @@ import type { PaneProps } from "../panes";
 import { FileComparison } from "./FileComparison";
 
 function concerns(change: FolderChange, { path, comparison }: OpenFile): boolean {
-  if (change.kind === "changed") return change.paths.includes(path);
+  // A folder that is moved away is reported without what it holds.
+  if (change.kind === "changed") return change.paths.some((changed) => `${path}/`.startsWith(`${changed}/`));
   return change.kind === "reset" || comparison?.source.kind === "git";
 }
 
