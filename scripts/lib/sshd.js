@@ -6,11 +6,10 @@ import { ROOT } from "./project.js";
 
 export const UNPACKED_SSHD = join(ROOT, "node_modules", ".cache", "sshd");
 
-/**
- * The server, the libraries that it needs beyond those of the client, and one that gives it a list of accounts of its
- * own, since it would otherwise need one added to the system's. Not every release has the last.
- */
-const PACKAGES = ["openssh-server", "openssh-sftp-server", "libwrap0", "libnss-wrapper", "libwtmpdb0"];
+/** The last gives the server a list of accounts of its own; it would otherwise need one added to the system's. */
+const PACKAGES = ["openssh-server", "openssh-sftp-server", "libwrap0", "libnss-wrapper"];
+/** What some releases need beyond the libraries of the client, and others do not have. */
+const LIBRARIES = ["libnsl2", "libtirpc3", "libwtmpdb0"];
 
 /** Where this fails, the tests that need the server say so. */
 export function unpackSshd() {
@@ -18,12 +17,24 @@ export function unpackSshd() {
   console.log("Unpacking OpenSSH's server for the tests…");
   mkdirSync(dirname(UNPACKED_SSHD), { recursive: true });
   const cwd = mkdtempSync(`${UNPACKED_SSHD}-`);
-  const download = () => PACKAGES.map((name) => spawnSync("apt-get", ["download", name], { cwd }).status === 0);
-  if (download().slice(0, -1).includes(false)) {
-    spawnSync("apt-get", ["update", "-qq"]);
-    download();
+  /** @type {(program: string, ...args: string[]) => boolean} */
+  const succeeds = (program, ...args) => spawnSync(program, args, { cwd }).status === 0;
+  /** @param {string[]} options */
+  function download(...options) {
+    if (!succeeds("apt-get", ...options, "download", ...PACKAGES)) return false;
+    for (const name of LIBRARIES) succeeds("apt-get", ...options, "download", name);
+    return true;
   }
-  for (const file of readdirSync(cwd)) spawnSync("dpkg-deb", ["--extract", file, "root"], { cwd });
-  if (existsSync(join(cwd, "root/usr/sbin/sshd"))) renameSync(join(cwd, "root"), UNPACKED_SSHD);
+  // The system's lists of packages may be empty or old, and only root may renew them.
+  function downloadWithOwnLists() {
+    const options = ["-o", `Dir::State::Lists=${cwd}/lists`, "-o", `Dir::Cache=${cwd}`];
+    mkdirSync(join(cwd, "lists/partial"), { recursive: true });
+    succeeds("apt-get", ...options, "update", "-qq");
+    return download(...options);
+  }
+  const files = download() || downloadWithOwnLists() ? readdirSync(cwd).filter((name) => name.endsWith(".deb")) : [];
+  const isWhole = files.length > 0 && files.every((file) => succeeds("dpkg-deb", "--extract", file, "root"));
+  if (isWhole) renameSync(join(cwd, "root"), UNPACKED_SSHD);
+  else console.log("It could not be fetched.");
   rmSync(cwd, { recursive: true });
 }

@@ -41,6 +41,8 @@ export interface SshdOptions {
   /** Lines of sshd_config, which win over ours. */
   readonly config?: readonly string[];
   readonly sftp?: boolean;
+  /** Those that its SFTP server denies, such as "open,write". */
+  readonly refusedRequests?: string;
   /** The account's. A server of the system takes the real one. */
   readonly shell?: string;
   /** Folders ahead of the system's on the account's path. */
@@ -51,7 +53,8 @@ export interface SshdOptions {
 
 export type Sshd = Awaited<ReturnType<typeof startSshd>>;
 
-function configLines(folder: string, home: string, { config = [], sftp = true, path = [] }: SshdOptions): string[] {
+function configLines(folder: string, home: string, options: SshdOptions): string[] {
+  const { config = [], sftp = true, refusedRequests, path = [] } = options;
   // Newer servers are several programs, which are not where they were built for.
   const parts = Object.entries({ SshdSessionPath: "sshd-session", SshdAuthPath: "sshd-auth" })
     .map(([keyword, name]) => [keyword, join(UNPACKED_SSHD, "usr/lib/openssh", name)] as const)
@@ -64,15 +67,15 @@ function configLines(folder: string, home: string, { config = [], sftp = true, p
     ...["StrictModes", "UsePAM", "PasswordAuthentication", "KbdInteractiveAuthentication"].map((name) => `${name} no`),
     "PermitUserRC no",
     `SetEnv HOME=${home} PATH=${[...path, "/usr/local/bin", "/usr/bin", "/bin"].join(":")}`,
-    ...(sftp ? [`Subsystem sftp ${SFTP_SERVER} -d ${home}`] : []),
+    ...(sftp ? [`Subsystem sftp ${SFTP_SERVER} -d ${home}${refusedRequests ? ` -P ${refusedRequests}` : ""}`] : []),
   ];
 }
 
 /** The unpacked server gets its libraries, and its accounts from a list that is made here. */
 function serverEnvironment(folder: string, home: string, shell: string): NodeJS.ProcessEnv {
-  const root = join(UNPACKED_SSHD, "usr/lib");
-  if (!existsSync(root)) return {};
-  const libraries = readdirSync(root).map((name) => join(root, name));
+  const roots = ["usr/lib", "lib"].map((path) => join(UNPACKED_SSHD, path)).filter(existsSync);
+  if (roots.length === 0) return {};
+  const libraries = roots.flatMap((root) => readdirSync(root).map((name) => join(root, name)));
   const { uid, gid } = userInfo();
   const accounts = [`${SSH_USER}:*:${uid}:${gid}::${home}:${shell}`, "sshd:*:65534:65534::/:/bin/false"];
   writeFileSync(join(folder, "passwd"), `${accounts.join("\n")}\n`);
