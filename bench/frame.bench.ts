@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ROOT, RunningApp } from "../src/testing/app";
-import { homeEnvironment } from "../src/testing/home";
+import { homeEnvironment, SET_UP } from "../src/testing/home";
 import { writeFiles } from "../src/testing/write-files";
 import { type Benchmark, median, type Row, ratioRow } from "./measure";
 
@@ -44,7 +44,7 @@ function startMs(program: string, home: string): number {
 
 function startUp(): Row {
   const home = mkdtempSync(join(tmpdir(), "tolvan-bench-"));
-  writeFiles(home, { "index.html": "<!doctype html><textarea></textarea>" });
+  writeFiles(home, { ...SET_UP, "index.html": "<!doctype html><textarea></textarea>" });
   // The first pair makes the engine's profiles.
   const pairs = Array.from({ length: STARTS + 1 }, () => ({
     app: startMs(THE_APP, home),

@@ -13,18 +13,23 @@ import type { Response } from "../shared/channels";
 import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
 import type { SessionSnapshot } from "../shared/session";
 import type { Language } from "../shared/strings";
-import { homeEnvironment } from "./home";
+import { homeEnvironment, SET_UP } from "./home";
 import { type Files, writeFiles } from "./write-files";
 
 export const ROOT = join(import.meta.dirname, "..", "..");
 
-export interface AppOptions extends Pick<StartOptions, "registerProviders"> {
+export interface AppOptions extends Pick<StartOptions, "registerProviders" | "maker"> {
+  /** True: as an installed app, not one that runs from its sources. */
+  readonly installed?: boolean;
+  /** True: nobody has been through the first-run setup. */
+  readonly firstRun?: boolean;
   /** False: a fresh machine, on which nobody has set the scripted provider up. */
   readonly provider?: boolean;
   /** Added to the agent's settings.json. */
   readonly settings?: Record<string, unknown>;
   /** Files of the home folder. */
   readonly files?: Files;
+  /** With a DISPLAY, the windows open on it. */
   readonly environment?: NodeJS.ProcessEnv;
 }
 
@@ -50,7 +55,7 @@ function builtPages(): Promise<string> {
   return built;
 }
 
-async function run(registerProviders: StartOptions["registerProviders"]): Promise<Run> {
+async function run({ registerProviders, maker, installed = false }: AppOptions): Promise<Run> {
   const pages = await builtPages();
   let end: (code: number) => void = () => {};
   const ended = new Promise<number>((resolve) => {
@@ -58,14 +63,15 @@ async function run(registerProviders: StartOptions["registerProviders"]): Promis
   });
   const shell = createAppShell({
     appFolder: ROOT,
+    installed,
     pagesFolder: join(pages, "renderer"),
     arguments: [],
-    display: "none",
+    display: process.env["DISPLAY"] ? "auto" : "none",
     end,
   });
   const driver = driveShell(shell);
   const pageErrors = driver.collectErrors();
-  await startApp(shell, { bridge: join(pages, "preload", "index.js"), registerProviders });
+  await startApp(shell, { bridge: join(pages, "preload", "index.js"), registerProviders, maker });
   const [window] = shell.windows();
   if (!window) throw new Error(`The application ended with code ${await ended} before it had a window.`);
   await driver.page(window).waitFor("document.querySelector('#root [lang]') !== null", 60_000);
@@ -83,23 +89,18 @@ export class RunningApp {
     readonly home: string,
     readonly server: ModelServer,
     private readonly outerEnvironment: NodeJS.ProcessEnv,
-    private readonly registerProviders: StartOptions["registerProviders"],
+    private readonly options: AppOptions,
   ) {}
 
-  static async launch({
-    provider = true,
-    settings = {},
-    files = {},
-    environment,
-    registerProviders,
-  }: AppOptions = {}): Promise<RunningApp> {
+  static async launch(options: AppOptions = {}): Promise<RunningApp> {
+    const { provider = true, settings = {}, files = {}, environment, firstRun } = options;
     const home = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-home-")));
     const server = await startModelServer();
     if (provider) server.install(join(home, ".tolvan", "agent"), { settings });
-    writeFiles(home, files);
+    writeFiles(home, { ...(!firstRun && SET_UP), ...files });
     const outer = { ...process.env };
     replaceEnvironment({ ...homeEnvironment(home), ...environment });
-    return new RunningApp(await run(registerProviders), home, server, outer, registerProviders);
+    return new RunningApp(await run(options), home, server, outer, options);
   }
 
   get shell(): Shell {
@@ -212,7 +213,7 @@ export class RunningApp {
   async restart(): Promise<void> {
     await this.quit();
     this.earlier.push(this.current);
-    this.current = await run(this.registerProviders);
+    this.current = await run(this.options);
   }
 
   async close(): Promise<void> {

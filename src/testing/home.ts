@@ -10,3 +10,13 @@ export function homeEnvironment(home: string): NodeJS.ProcessEnv {
   const kept = Object.entries(process.env).filter(([name]) => !OUTSIDE.test(name));
   return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash", LLAMA_ARG_PORT: CLOSED_PORT };
 }
+
+/** The files of a home folder whose user has been through the first-run setup. */
+export const SET_UP = {
+  ".config/tolvan-desktop/desktop-state.json": JSON.stringify({
+    version: 3,
+    settings: { language: "system", onboarded: true },
+    workspaces: [],
+    sessions: {},
+  }),
+};

@@ -1,6 +1,8 @@
 // The address of the maker's gateway, which serves models and takes problem reports.
 
-export const DEFAULT_KORRIN_GATEWAY = "https://gateway.korrin.invalid";
+import { MAKER } from "@tolvan-ai/base";
+
+export const DEFAULT_KORRIN_GATEWAY = MAKER.gateway ?? "https://gateway.korrin.invalid";
 
 /** An absolute address without a final slash. A bare host name stands for https. */
 export function normalizeKorrinGatewayUrl(text: string): string {

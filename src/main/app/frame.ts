@@ -1,5 +1,6 @@
 // What stands before any service: the store, the language, the theme, the windows and their menu.
 import { join } from "node:path";
+import { MAKER, type Maker } from "@tolvan-ai/base";
 import { getAgentDir } from "@tolvan-ai/cli";
 import type { Page, Shell } from "desktop-shell";
 import { type Language, type Translate, translate } from "../../shared/strings";
@@ -11,7 +12,6 @@ import { Windows } from "../frame/windows";
 import { type StartOptions, type System, systemOf } from "./system";
 
 const STATE_FILE = "desktop-state.json";
-const WEBSITE = "https://tolvan.ai/";
 
 export interface Frame {
   readonly shell: Shell;
@@ -19,6 +19,7 @@ export interface Frame {
   readonly store: DesktopStore;
   readonly windows: Windows;
   readonly agentDir: string;
+  readonly maker: Maker;
   /** Where the pointer to a moved data folder lies. */
   readonly defaultUserData: string;
   /** Follows the interface language. */
@@ -28,7 +29,7 @@ export interface Frame {
   applyLanguage(): void;
 }
 
-export function createFrame(shell: Shell, defaultUserData: string, { bridge }: StartOptions): Frame {
+export function createFrame(shell: Shell, defaultUserData: string, { bridge, maker = MAKER }: StartOptions): Frame {
   const system = systemOf(shell);
   const store = openStore(shell.dataFolder);
   const windows = new Windows({ shell, store, bridge });
@@ -37,11 +38,12 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge }: S
   function applyLanguage(): void {
     language = resolveLanguage(store.state.settings.language, shell.languages());
     shell.texts = shellTexts(language);
+    const site = maker.site?.[language];
     shell.menu = buildMenu(language, shell.facts, {
       newWindow: () => windows.openMainWindow(),
       settings: (page) => windows.showMainWindow({ kind: "settings", page }),
       sendCommand: (command) => windows.sendCommand(command),
-      openWebsite: () => system.openIfWeb(WEBSITE),
+      openWebsite: site ? () => system.openIfWeb(site) : undefined,
     });
   }
 
@@ -60,6 +62,7 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge }: S
     store,
     windows,
     agentDir: getAgentDir(),
+    maker,
     defaultUserData,
     t: (key, values) => translate(language, key, values),
     language: () => language,

@@ -14,7 +14,8 @@ export type { StartOptions } from "./system";
 const APP_ID = "ai.tolvan.desktop";
 const LOGIN_SHELL_TIMEOUT_MS = 3000;
 
-export interface AppShellOptions extends Pick<ShellOptions, "appFolder" | "arguments" | "display" | "end"> {
+export interface AppShellOptions
+  extends Pick<ShellOptions, "appFolder" | "installed" | "arguments" | "display" | "end"> {
   readonly pagesFolder: string;
 }
 
@@ -25,8 +26,6 @@ export function pageSource(folder: string, installed: boolean, server: string | 
 }
 
 export function createAppShell({ pagesFolder, ...options }: AppShellOptions): Shell {
-  // There is no installer yet: the app always runs from a checkout.
-  const installed = false;
   const resourcesFolder = join(options.appFolder, "resources");
   return createShell({
     ...options,
@@ -34,10 +33,9 @@ export function createAppShell({ pagesFolder, ...options }: AppShellOptions): Sh
     title: "Tolvan",
     appId: APP_ID,
     version: manifest.version,
-    installed,
     resourcesFolder,
     icon: readFileSync(join(resourcesFolder, "icons", "app.png")),
-    pages: pageSource(pagesFolder, installed, process.env["TOLVAN_PAGE_SERVER"]),
+    pages: pageSource(pagesFolder, options.installed, process.env["TOLVAN_PAGE_SERVER"]),
     schemes: ["tolvan-visual"],
   });
 }

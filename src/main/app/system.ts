@@ -1,6 +1,7 @@
 // What the handlers and services ask of the user's desktop.
 import { join } from "node:path";
 import type { ModelRuntime } from "@tolvan-ai/ai";
+import type { Maker } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
 
 /** A cancelled dialog gives null. */
@@ -29,6 +30,8 @@ export interface System {
 export interface StartOptions {
   /** The file of the window bridge script. */
   readonly bridge: string;
+  /** Other addresses than the maker's own. */
+  readonly maker?: Maker | undefined;
   /** Adds providers of the embedding program to the catalog's and every session's model runtime. */
   readonly registerProviders?: ((runtime: ModelRuntime) => void) | undefined;
 }

@@ -7,7 +7,8 @@ export interface MenuActions {
   newWindow(): void;
   settings(page: "general" | "about" | "report"): void;
   sendCommand(command: WindowCommand): void;
-  openWebsite(): void;
+  /** Absent while there is no web site. */
+  readonly openWebsite: (() => void) | undefined;
 }
 
 const SEPARATOR: MenuItem = { separator: true };
@@ -71,7 +72,7 @@ export function buildMenu(
     role("full-screen", "menu.view.fullScreen"),
   ];
   const help = [
-    action("menu.help.website", () => actions.openWebsite()),
+    ...(actions.openWebsite ? [action("menu.help.website", actions.openWebsite)] : []),
     action("menu.help.report", () => actions.settings("report")),
     ...only(
       !mac,

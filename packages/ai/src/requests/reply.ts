@@ -1,5 +1,5 @@
 // One request for a reply. Whatever goes wrong ends as a reply too, with what had arrived and a sentence.
-import { errorMessage, isRecord, rejectOnAbort } from "@tolvan-ai/base";
+import { errorMessage, isRecord, MAKER, rejectOnAbort } from "@tolvan-ai/base";
 import { failureKind, presentable, RequestError } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "../messages";
 import { errorWords } from "../provider-errors";
@@ -21,7 +21,7 @@ export interface ReplyRequest {
   endpoint(): Promise<Endpoint>;
 }
 
-const ATTRIBUTION = { "http-referer": "https://tolvan.invalid", "x-title": "Tolvan" };
+const ATTRIBUTION = { "http-referer": MAKER.site?.en ?? "https://tolvan.invalid", "x-title": "Tolvan" };
 
 export function streamReply(request: ReplyRequest): ReplyStream {
   let waiting: AssistantMessageEvent[] = [];
