@@ -1,40 +1,25 @@
 // On a real X display with a window manager, and with keys that come through the X server.
-import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { sampleApp } from "./testing/sample-app";
 import { sampleSite, showSite, VIEW_BOUNDS } from "./testing/sample-site";
-import { installed, startServer } from "./testing/system";
+import { type Display, installed, startDisplay } from "./testing/system";
 
 describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display", () => {
-  const servers: ChildProcess[] = [];
-  const environment = { PATH: process.env["PATH"], DISPLAY: "" };
-  const run = async (program: string, ...values: string[]) =>
-    (await promisify(execFile)(program, values, { env: environment })).stdout.trim();
+  let display: Display;
+  const run: Display["run"] = (...words) => display.run(...words);
   const start = () =>
     sampleApp(
       {
         "pages/index.html": "<input autofocus><script>firstPlace = screenX; onkeyup = () => (keyHeard = true)</script>",
       },
-      { display: "auto", environment },
+      { display: "auto", environment: display.environment },
     );
 
   beforeAll(async () => {
-    const [number, server] = await startServer("Xvfb", ["-displayfd", "1", "-noreset", "-screen", "0", "1600x1000x24"]);
-    environment.DISPLAY = `:${number}`;
-    const manager = spawn("openbox", ["--startup", "echo started"], {
-      env: environment,
-      stdio: ["ignore", "pipe", "ignore"],
-    });
-    servers.push(manager, server);
-    await new Promise((resolve) =>
-      manager.stdout.on("data", (words) => String(words).includes("started") && resolve(null)),
-    );
+    display = await startDisplay(1600, 1000);
   });
 
-  afterAll(() => {
-    for (const server of servers) server.kill();
-  });
+  afterAll(() => display.end());
 
   test("windows load out of sight, show at their place, take the focus, and follow the user", async () => {
     const { shell, open } = start();

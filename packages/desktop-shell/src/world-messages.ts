@@ -146,6 +146,8 @@ export interface FileQuestions {
 
 export type WorldNotice =
   | { readonly kind: "hello" }
+  /** The frame has gained or lost the focus, perhaps only to another frame of the page. */
+  | { readonly kind: "focus-moved" }
   | { readonly kind: "link"; readonly address: string; readonly apart: boolean }
   | { readonly kind: "chord"; readonly chord: Chord }
   | { readonly kind: "key"; readonly stroke: KeyStroke }
@@ -164,6 +166,9 @@ export type WorldNotice =
 /** The global `shellWorld` of the main frame's world. `alone`: the dialog fills a window that is only there for it. */
 export interface WorldCalls {
   setState(state: WorldState): void;
+  hasFocus(): boolean;
+  /** Settles when the page has been drawn in a window of about that height. */
+  drawn(height: number): Promise<void>;
   /** Where the engine does not tell a page about its window's focus. */
   announceFocus(focused: boolean): void;
   popup(entries: readonly MenuEntry[], at: Point, leastWidth?: number): Promise<MenuPath | null>;

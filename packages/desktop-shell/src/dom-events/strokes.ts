@@ -16,6 +16,7 @@ export function isBrowsers(event: KeyboardEvent): boolean {
   if (/^(f\d+|browser\w+)$/.test(key)) return true;
   if (MAC && !event.metaKey) return false; // there Ctrl and Alt edit text
   if (event.ctrlKey || event.metaKey) return !EDITING.includes(key) || (event.shiftKey && NOT_WITH_SHIFT.includes(key));
+  if (event.altKey && event.shiftKey && /^[a-z]$/.test(key)) return true;
   return event.altKey ? /^(arrowleft|arrowright|home)$/.test(key) : event.shiftKey && key === "escape";
 }
 

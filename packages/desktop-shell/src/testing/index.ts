@@ -9,6 +9,7 @@ import { viewSubject, windowSubject } from "./subjects";
 export { startFeed } from "./feed";
 export type { Modifier } from "./keyboard";
 export type { ClickOptions, Spot } from "./page-driver";
+export { type Display, installed, startDisplay } from "./system";
 export type { Target } from "./target";
 export type { PageDriver };
 

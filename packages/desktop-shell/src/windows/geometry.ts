@@ -1,5 +1,8 @@
 import type { Rect, Screen, Size } from "../types";
 
+/** Room for the system's frame, which lies around a window's bounds and whose size nobody tells. */
+const FRAME = { top: 48, side: 8 };
+
 export function atLeast(size: Size, smallest: Size | undefined): Size {
   return { width: Math.max(size.width, smallest?.width ?? 0), height: Math.max(size.height, smallest?.height ?? 0) };
 }
@@ -9,16 +12,21 @@ export function inset({ width, height }: Size): Size {
   return { width: Math.round(width * 0.8), height: Math.round(height * 0.8) };
 }
 
-/** Places a window in the middle of the screen's work area, and no larger than that. */
+/** Places a window in the middle of the screen's work area, small enough for its frame to lie inside too. */
 export function centred(size: Size, { workArea }: Screen): Rect {
-  const width = Math.min(size.width, workArea.width);
-  const height = Math.min(size.height, workArea.height);
+  const width = Math.min(size.width, workArea.width - 2 * FRAME.side);
+  const height = Math.min(size.height, workArea.height - 2 * FRAME.top);
   return {
     x: workArea.x + Math.round((workArea.width - width) / 2),
     y: workArea.y + Math.round((workArea.height - height) / 2),
     width,
     height,
   };
+}
+
+/** Where a window is least seen in the moment before it can be parked: the engine opens none outside the screens. */
+export function corner({ workArea: { x, y, width, height } }: Screen): Rect {
+  return { x: x + width - 120, y: y + height - 60, width: 120, height: 60 };
 }
 
 /**

@@ -27,6 +27,8 @@ export class WindowList extends Emitter<ListEvents> {
   private readonly own = new WeakSet<ShellWindow>();
   /** Without a display, where the shell keeps the focus itself: the one that has it comes last. */
   private focusOrder: ShellWindow[] = [];
+  /** The latest wait for the focus to settle. */
+  private settling: NodeJS.Timeout | undefined;
 
   constructor(private readonly setting: WindowSetting) {
     super();
@@ -50,7 +52,8 @@ export class WindowList extends Emitter<ListEvents> {
     window.on("ended", () => {
       if (owner === "app" && !lost && this.ofApp().length === 0) this.emit("emptied", undefined);
     });
-    if (!this.setting.display) this.keepFocusOf(window);
+    if (this.setting.display) this.followFocusOf(window);
+    else this.keepFocusOf(window);
     this.emit("created", window);
     return window;
   }
@@ -69,17 +72,29 @@ export class WindowList extends Emitter<ListEvents> {
     helper.on("tabs.onZoomChange", ({ tabId, newZoomFactor }) => {
       for (const window of this.all) if (window.tabId === tabId) window.noteZoom(newZoomFactor);
     });
-    if (!this.setting.display) return;
-    let settling: NodeJS.Timeout | undefined;
-    helper.on("windows.onFocusChanged", () => {
-      clearTimeout(settling);
-      settling = setTimeout(() => this.readFocus(helper).catch(logAs("Failed to read the focus")), FOCUS_SETTLE_MS);
-    });
+    if (this.setting.display) helper.on("windows.onFocusChanged", () => this.doubtFocus(helper));
   }
 
-  private async readFocus(helper: Helper): Promise<void> {
+  private followFocusOf(window: ShellWindow): void {
+    for (const notice of ["hello", "focus-moved"] as const)
+      window.page.world.on(notice, () => window.later(async ({ helper }) => this.doubtFocus(helper)));
+  }
+
+  private doubtFocus(helper: Helper): void {
+    clearTimeout(this.settling);
+    const settling = setTimeout(() => {
+      this.readFocus(helper)
+        .then((window) => this.settling === settling && this.moveFocus(window))
+        .catch(logAs("Failed to read the focus"));
+    }, FOCUS_SETTLE_MS);
+    this.settling = settling;
+  }
+
+  /** The engine goes on naming its last window while that is minimized or another program has the focus. */
+  private async readFocus(helper: Helper): Promise<ShellWindow | undefined> {
     const id = (await helper.call("windows.getAll")).find(({ focused }) => focused)?.id;
-    this.moveFocus([...this.all].find(({ windowId }) => id !== undefined && windowId === id));
+    const named = [...this.all].find(({ windowId }) => id !== undefined && windowId === id);
+    return (await named?.page.world.call("hasFocus")) ? named : undefined;
   }
 
   private moveFocus(to: ShellWindow | undefined): void {

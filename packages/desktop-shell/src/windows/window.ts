@@ -1,6 +1,6 @@
 // One window: its place, its state and its end.
 
-import { TaskQueue } from "@tolvan-ai/base";
+import { TaskQueue, within } from "@tolvan-ai/base";
 import type { Channels } from "../bridge";
 import { deferred } from "../deferred";
 import { Emitter } from "../emitter";
@@ -8,7 +8,7 @@ import type { Engine, Helper, OpenedWindow, Session, WindowBounds, WindowState }
 import { GoneError, logAs } from "../failures";
 import type { Site } from "../serving";
 import type { AppWindow, MenuItem, PageView, Point, Rect, WindowEvent, WindowOptions } from "../types";
-import { atLeast, centred, inset, parkingPlace, toColor, toEngine } from "./geometry";
+import { atLeast, centred, corner, inset, parkingPlace, toColor, toEngine } from "./geometry";
 import { ShellPage } from "./page";
 
 /** What a window needs of the shell around it. */
@@ -31,6 +31,9 @@ export interface NativeWindow extends OpenedWindow {
 
 /** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
 const BOUNDS_SETTLE_MS = 100;
+
+/** A page that is busy, or has not loaded, does not keep its window hidden for longer. */
+const DRAWING_MS = 1000;
 
 type Events = Record<WindowEvent | "focus-asked" | "colors-changed" | "zoomed" | "lost" | "ended", undefined> & {
   attached: Session;
@@ -81,6 +84,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (!this.shown) {
       this.shown = true;
       this.later(async (native) => {
+        if (this.setting.display) await this.growParked(native);
         await setBounds(native, toEngine(this.bounds));
         this.placed = true;
       });
@@ -212,8 +216,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (!this.options.position && !this.options.fullScreen)
       this.bounds = { ...middle, ...atLeast(middle, this.options.smallest) };
     const url = this.page.firstAddress();
-    // The engine refuses to open a window mostly outside the screens; it gets its own place when it is shown.
-    const opened = await engine.openWindow({ url, focused: false, ...toEngine(middle) }, async (session) => {
+    const first = screen && this.setting.display ? corner(screen) : middle;
+    const opened = await engine.openWindow({ url, focused: false, ...toEngine(first) }, async (session) => {
       session.on("ended", () => (engine.browser.ended ? this.lose() : this.close()));
       session.on("Inspector.targetCrashed", () => this.lose());
       this.page.attach(session, url);
@@ -230,6 +234,13 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     const { windowId } = await engine.browser.send("Browser.getWindowForTarget", { targetId: session.target.targetId });
     const place = this.setting.display ? parkingPlace(this.bounds, engine.screens) : this.bounds;
     engine.browser.tell("Browser.setWindowBounds", { windowId, bounds: toEngine(place) });
+  }
+
+  /** Where a window has grown, the engine shows its own light ground until the page has been drawn there. */
+  private async growParked(native: NativeWindow): Promise<void> {
+    const { width, height } = this.bounds;
+    await setBounds(native, { width, height });
+    await within(DRAWING_MS, this.page.world.call("drawn", height));
   }
 
   private paint(session: Session): void {

@@ -9,6 +9,8 @@ import { WORLD_BINDING, WORLD_NAME, type WorldCalls, type WorldNotice } from "..
 
 type Notices = { [Notice in WorldNotice as Notice["kind"]]: Notice };
 
+const FROM_ANY_FRAME: readonly WorldNotice["kind"][] = ["chord", "focus-moved"];
+
 export class WorldLink extends Emitter<Notices> {
   private document = deferred<{ session: Session; uniqueContextId: string }>();
   private greeted = false;
@@ -57,7 +59,7 @@ export class WorldLink extends Emitter<Notices> {
   private installIn(session: Session, mainFrame: string): void {
     session.onBinding(WORLD_BINDING, (context) => (payload) => {
       const notice: WorldNotice = JSON.parse(payload);
-      if (context.auxData?.frameId !== mainFrame && notice.kind !== "chord") return;
+      if (context.auxData?.frameId !== mainFrame && !FROM_ANY_FRAME.includes(notice.kind)) return;
       if (notice.kind === "hello") this.greet(session, context.uniqueId);
       this.emit(notice.kind, notice);
     });

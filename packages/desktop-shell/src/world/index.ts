@@ -24,6 +24,13 @@ function followPointer(): void {
   );
 }
 
+async function drawn(height: number): Promise<void> {
+  const frame = () => new Promise(requestAnimationFrame);
+  if (outerHeight < height / 2) await new Promise((resolve) => addEventListener("resize", resolve, { once: true }));
+  // A frame reaches the screen while the next one is made.
+  for (let count = 0; count < 3; count++) await frame();
+}
+
 function serveMainFrame(): void {
   const parsed = deferred();
   // Whoever listens first can keep a key from the others.
@@ -44,6 +51,8 @@ function serveMainFrame(): void {
         bar.show(state);
       });
     },
+    hasFocus: () => document.hasFocus(),
+    drawn,
     announceFocus: (focused) => void dispatchEvent(new FocusEvent(focused ? "focus" : "blur")),
     popup: (...wish) => parsed.promise.then(() => popup(...wish)),
     message: (options, alone) => parsed.promise.then(() => messageBox(options, alone)),
@@ -64,3 +73,5 @@ function serveMainFrame(): void {
 // The menu bar's keys come before the guard, which takes all that are left.
 if (window === window.top) serveMainFrame();
 guardFrame();
+for (const type of ["focus", "blur"])
+  addEventListener(type, ({ isTrusted }) => isTrusted && tell({ kind: "focus-moved" }));
