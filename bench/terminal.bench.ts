@@ -7,10 +7,11 @@ const LINE = String.raw`\e[32mok\e[0m compiled src/main/terminal-service/service
 const FLOOD = `yes "$(printf '${LINE}')" | head -c ${MEGABYTES}000000; echo; echo flood' 'over\r`;
 const ROWS = `document.querySelector(".xterm-rows")?.textContent`;
 
-/** Runs in the page: one request after the other, until the flood's end is on the screen. */
+/** Runs in the page: one request after the other, until the flood's end is on the screen and its scrollback has followed. */
 const ROUND_TRIPS = `(async () => {
   const times = [];
-  while (!/flood\\sover/.test(${ROWS})) {
+  for (let after = 0; after < 25; ) {
+    if (after > 0 || /flood\\sover/.test(${ROWS})) after++;
     const start = performance.now();
     await tolvan.request("app.info", {});
     times.push(performance.now() - start);

@@ -115,3 +115,23 @@ test("commands' output shows read-only, and the agent's terminal leaves the keyb
   await app.request("terminal.write", { sessionId, tabId: "t1", data: "touch go\r" });
   await screen(page).toEqual(["up", "on"]);
 });
+
+test("a full-screen program that has printed much outlasts Clear and a change of tabs, and emoji take two cells", async () => {
+  const app = await openApp({ files: PROMPT });
+  const { page } = app;
+  await showProjectSession(app);
+  await page.press("Control+`");
+  await screen(page).toEqual(["$"]);
+  expect(await run(page, String.raw`printf '\xf0\x9f\x9a\x80\xe2\x9c\x85\e[5Gx\n'`)).toBe("🚀✅x");
+  await page.type(String.raw`(printf '\e[?1049h\e[?1h'; seq 200000; echo 'last page'; read -rsn3 key; `);
+  await page.type(`printf '\\e[?1049l%q\\n' "$key")\n`);
+  await screen(page).toContain("200000");
+  await page.click(inPanel("Clear"));
+  await page.press("Control+Shift+E");
+  await page.gone(".xterm-rows");
+  await page.click(panelTab(/bash/i));
+  await screen(page).toContain("200000");
+  await page.click(".terminal-screen");
+  await page.press("ArrowDown");
+  await screen(page).toEqual(expect.arrayContaining(["🚀✅x", expect.stringContaining(String.raw`$'\EOB'`)]));
+});

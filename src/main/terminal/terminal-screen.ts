@@ -1,9 +1,14 @@
 // A shell tab's output mirrored on a headless emulator, so that the main process knows what the user sees.
 import { createRequire } from "node:module";
+import type * as Serialize from "@xterm/addon-serialize";
+import type * as Unicode11 from "@xterm/addon-unicode11";
 import type * as Headless from "@xterm/headless";
 import { WRITE_CHARS } from "../../shared/terminals";
+import { TerminalModes } from "./terminal-modes";
 
 const SCROLLBACK = 2_000;
+const SERIALIZED_AT_ONCE = 100;
+const TO_ALTERNATE = "\x1b[?1049h";
 
 /** A row that is followed while older rows leave the scrollback. */
 export interface RowMark {
@@ -18,31 +23,82 @@ export function withoutBlankEnd(lines: readonly string[]): string[] {
 
 export class TerminalScreen {
   private readonly emulator: Headless.Terminal;
+  private readonly serializer: Serialize.SerializeAddon;
+  private readonly modes: TerminalModes;
   private parsed = Promise.resolve();
   /** The writes that are not parsed yet. A disposed emulator would never complete them. */
   private readonly pending = new Set<() => void>();
 
   constructor(cols: number, rows: number) {
     // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
-    const { Terminal }: typeof Headless = createRequire(import.meta.url)("@xterm/headless");
+    const require = createRequire(import.meta.url);
+    const { Terminal }: typeof Headless = require("@xterm/headless");
+    const { SerializeAddon }: typeof Serialize = require("@xterm/addon-serialize");
+    const { Unicode11Addon }: typeof Unicode11 = require("@xterm/addon-unicode11");
     this.emulator = new Terminal({ cols, rows, scrollback: SCROLLBACK, allowProposedApi: true, logLevel: "off" });
+    this.serializer = new SerializeAddon();
+    this.emulator.loadAddon(this.serializer);
+    this.emulator.loadAddon(new Unicode11Addon());
+    this.emulator.unicode.activeVersion = "11";
+    this.modes = new TerminalModes(this.emulator);
   }
 
-  write(text: string): void {
+  /** `onParsed` gets the text piece by piece, each at the moment when the screen shows it and nothing later. */
+  write(text: string, onParsed: (piece: string) => void): void {
     this.parsed = new Promise((resolve) => {
       this.pending.add(resolve);
-      let rest = text;
-      for (; rest.length > WRITE_CHARS; rest = rest.slice(WRITE_CHARS)) this.emulator.write(rest.slice(0, WRITE_CHARS));
-      this.emulator.write(rest, () => {
+      for (let start = 0; start < text.length; start += WRITE_CHARS) {
+        const piece = text.slice(start, start + WRITE_CHARS);
+        this.emulator.write(piece, () => onParsed(piece));
+      }
+      this.emulator.write("", () => {
         this.pending.delete(resolve);
         resolve();
       });
     });
   }
 
+  /** Hears what a terminal answers when a program asks for its kind or the cursor's place. */
+  onAnswer(listener: (answer: string) => void): void {
+    this.emulator.onData(listener);
+  }
+
+  /** The text that brings a new emulator into this one's state. */
+  serialize({ scrollback }: { scrollback: boolean }): string {
+    const screens = this.serializer.serialize(scrollback ? {} : { scrollback: 0 });
+    // The serializer ends each screen in the present colours, and draws the next as if none were set.
+    return screens.replace(TO_ALTERNATE, `\x1b[0m${TO_ALTERNATE}`) + this.modes.serialize();
+  }
+
+  /**
+   * The same with the scrollback, which takes too long for one go. The steps stand in the emulator's own queue, so no
+   * output comes between them, nor between the last and `done`.
+   */
+  serializeInSteps(done: (state: string) => void): void {
+    const { emulator } = this;
+    let [text, start] = ["", 0];
+    const step = () => {
+      const { normal } = emulator.buffer;
+      let end = Math.min(start + SERIALIZED_AT_ONCE, normal.baseY);
+      while (end < normal.baseY && normal.getLine(end)?.isWrapped) end++;
+      if (end <= start) return;
+      const range = { start, end: end - 1 };
+      text += `${this.serializer.serialize({ range, excludeModes: true, excludeAltBuffer: true })}\x1b[0m\r\n`;
+      start = end;
+    };
+    for (let rows = 0; rows < SCROLLBACK; rows += SERIALIZED_AT_ONCE) emulator.write("", step);
+    emulator.write("", () =>
+      done(`${text}${"\n".repeat(emulator.rows - 1)}\x1b[H${this.serialize({ scrollback: false })}`),
+    );
+  }
+
   /** Resolves when everything written so far is on the screen. */
   settled(): Promise<void> {
     return this.parsed;
+  }
+
+  isSettled(): boolean {
+    return this.pending.size === 0;
   }
 
   resize(cols: number, rows: number): void {
@@ -63,6 +119,11 @@ export class TerminalScreen {
   /** A full-screen program, such as an editor, shows. */
   isAlternate(): boolean {
     return this.emulator.buffer.active.type === "alternate";
+  }
+
+  /** A program keeps a picture here, of which it redraws only what changes. Some, like top, do so on the normal screen. */
+  holdsPicture(): boolean {
+    return this.isAlternate() || (this.modes.cursorHidden && this.emulator.modes.applicationCursorKeysMode);
   }
 
   markCursorRow(): RowMark {

@@ -146,7 +146,7 @@ export class SessionPanel {
 
   /** Only a shell tab has one. */
   terminalStream(tabId: string): Stream<string, TerminalOutputEvent> | undefined {
-    if (!this.terminalStreams.has(tabId) && this.terminals.output(tabId) !== undefined) {
+    if (!this.terminalStreams.has(tabId) && this.terminals.isShell(tabId)) {
       const key = itemKey(this.session.id, tabId);
       this.terminalStreams.set(tabId, new Stream("terminal", key, () => this.terminals.output(tabId) ?? ""));
     }

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from "vitest";
 import type { BackgroundCommand } from "../../../shared/session";
-import { TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
 import { testTerminals } from "../../../testing/terminals";
+import { TerminalScreen } from "../terminal-screen";
 import type { TerminalService } from ".";
 
 const PATIENT_MS = 30_000;
@@ -12,6 +12,14 @@ function background(id: string, command: string): BackgroundCommand {
 
 function printed(terminals: TerminalService, id: string, text: string) {
   return expect.poll(() => terminals.output(id)).toContain(text);
+}
+
+/** A window's view of a tab. */
+async function viewOf(output: string): Promise<TerminalScreen> {
+  const view = new TerminalScreen(100, 30);
+  view.write(output, () => {});
+  await view.settled();
+  return view;
 }
 
 describe("tabs", () => {
@@ -68,11 +76,29 @@ describe("a shell tab", () => {
     const { id } = terminals.openCommand("flood", "seq 1 400000; exit $CODE", "user", { CODE: "2" });
     expect(await terminals.whenExited(id)).toBe(2);
     expect(await terminals.lastLines(id, 2)).toEqual(["399999", "400000"]);
-    expect(streamed.split("\n")).toHaveLength(400_003);
-    const kept = terminals.output(id) ?? "";
-    expect(kept).toMatch(/^\d{6}\r\n.*code 2\]/s);
-    expect([streamed.endsWith(kept), Math.ceil(kept.length / 16)]).toEqual([true, TERMINAL_OUTPUT_LIMIT / 16]);
+    const end = (await viewOf(terminals.output(id) ?? "")).tail(2_000);
+    expect([end[0], ...end.slice(-3)]).toEqual(["398003", "400000", "", "[The shell exited with code 2]"]);
+    await expect.poll(async () => (await viewOf(streamed)).tail(2_000)).toEqual(end);
     expect(terminals.state().tabs).toMatchObject([{ status: { kind: "exited", code: 2 } }]);
+  });
+
+  test("gives a late view the modes of long ago, the start of a cut sequence, and the program its answer", async () => {
+    const terminals = testTerminals();
+    const command = String.raw`printf 'below\r\e[?1049h\e[?1h\e[?25l\e[?1002;1006hheading\e[2;9r\e[9H'; seq 150000
+      read -rsd R -p $'asking\e[6n\e[1'; printf 'G\e[Kanswered'; read`;
+    const { id } = terminals.openCommand("picture", command, "user");
+    await expect.poll(() => terminals.read(id, 1)).toMatch(/asking|answered/);
+    const start = terminals.output(id) ?? "";
+    for (const mode of ["?1h", "?25l", "?1002h", "?1006h", "2;9r"]) expect(start).toContain(`\x1b[${mode}`);
+    await expect.poll(() => terminals.read(id, 1)).toBe("answered");
+    terminals.clear(id);
+    const view = await viewOf(start.includes("answered") ? start : `${start}G\x1b[Kanswered`);
+    expect(view.tail(30).join("\n")).toBe(await terminals.read(id, 30));
+    expect([view.row(0), view.cursorRow(), view.isAlternate()]).toEqual(["heading", 8, true]);
+  });
+
+  test("counts an emoji as two cells, as the shell does", async () => {
+    expect((await viewOf("😀✅🚀\x1b[7Gx")).row(0)).toBe("😀✅🚀x");
   });
 
   test("is typed into when it is ready, resized, and cleared down to its prompt", async () => {
@@ -82,7 +108,7 @@ describe("a shell tab", () => {
     terminals.resize(id, 61, 17);
     await expect.poll(() => terminals.read(id, 2)).toBe("17 61\n$");
     terminals.clear(id);
-    expect([terminals.output(id), await terminals.read(id, 40)]).toEqual(["$ ", "$"]);
+    expect([(await viewOf(terminals.output(id) ?? "")).tail(40), await terminals.read(id, 40)]).toEqual([["$"], "$"]);
     expect(onOutput).toHaveBeenLastCalledWith(id, { kind: "clear" });
   });
 

@@ -89,7 +89,11 @@ export class TerminalService {
     return view;
   }
 
-  /** The kept output; nothing for an id that is no shell tab. */
+  isShell(id: string): boolean {
+    return this.shellTabs.has(id);
+  }
+
+  /** The text from which a new view starts; nothing for an id that is no shell tab. */
   output(id: string): string | undefined {
     return this.shellTabs.get(id)?.output;
   }

@@ -1,7 +1,8 @@
 // One shell tab: its process, its screen and the output kept for windows that open it later.
-import { keepEnd, type ShellTabView, TERMINAL_OUTPUT_LIMIT, type TerminalOutputEvent } from "../../../shared/terminals";
+import type { ShellTabView, TerminalOutputEvent } from "../../../shared/terminals";
 import { TerminalScreen } from "../terminal-screen";
 import { startedOutput } from "../terminal-shells";
+import { OutputFeed } from "./output-feed";
 import type { TerminalProcess } from "./pty";
 
 export const COLS = 100;
@@ -10,7 +11,7 @@ const STOP_GRACE_MS = 3_000;
 const READY_QUIET_MS = 300;
 const READY_MAX_MS = 15_000;
 /** The process waits while more characters than this are not on the screen yet. */
-const MAX_UNPARSED_CHARS = 4_194_304;
+const MAX_UNPARSED_CHARS = 1_048_576;
 /** What a window's emulator sends by itself: answers about its cursor, its kind and its colours, and changes of focus. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
 const REPORT = /^(?:\x1b(?:\[[?>]?[\d;]*(?:[Rcnt]|\$y)|\[[IO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\)))+$/;
@@ -30,7 +31,8 @@ export class ShellTab {
   /** The upper lines of a prompt of several lines, learnt when the agent types the tab's first command. */
   promptLines: readonly string[] | null = null;
   private lastKeys = "\r";
-  private kept = "";
+  private readonly feed: OutputFeed;
+  private silent = true;
   private printed = false;
   private unparsed = 0;
   private stopTimer: NodeJS.Timeout | undefined;
@@ -41,12 +43,20 @@ export class ShellTab {
     private readonly pty: TerminalProcess,
     private readonly options: ShellTabOptions,
   ) {
+    this.feed = new OutputFeed(this.screen, {
+      onOutput: (event) => {
+        if (!this.closed) options.onOutput(event);
+      },
+      answer: (data) => {
+        if (this.running) pty.write(data);
+      },
+    });
     pty.onData((data) => this.received(data));
     pty.onExit(({ exitCode }) => this.exited(exitCode));
   }
 
   get output(): string {
-    return keepEnd(this.kept);
+    return this.feed.start();
   }
 
   /** Keys were typed since the last Ctrl-C, or the last Enter that no backslash continues. */
@@ -61,6 +71,7 @@ export class ShellTab {
   write(data: string): void {
     if (!this.running) return;
     this.typed = true;
+    this.feed.typed();
     if (!REPORT.test(data)) this.lastKeys = (this.lastKeys + data).slice(-2);
     this.pty.write(data);
   }
@@ -71,10 +82,11 @@ export class ShellTab {
     this.screen.resize(cols, rows);
   }
 
+  /** A full-screen program's picture stays: the program would not know that it has to draw it again. */
   clear(): void {
+    if (this.running && this.screen.holdsPicture()) return;
     this.screen.clear();
-    this.kept = this.screen.row(this.screen.cursorRow());
-    this.options.onOutput({ kind: "clear" });
+    this.feed.cleared();
   }
 
   /** Ctrl-C, and a kill for a process that does not heed it. */
@@ -107,7 +119,7 @@ export class ShellTab {
       };
       const longest = setTimeout(finish, READY_MAX_MS);
       this.listeners.add(restart);
-      if (this.kept !== "" || !this.running) restart();
+      if (!this.silent || !this.running) restart();
     });
   }
 
@@ -129,6 +141,7 @@ export class ShellTab {
     if (running) this.pty.kill();
     this.ended(null);
     this.notify();
+    this.feed.dispose();
     this.screen.dispose();
   }
 
@@ -136,16 +149,16 @@ export class ShellTab {
     if (this.closed) return;
     const { data, printed } = this.printed ? { data: chunk, printed: true } : startedOutput(chunk);
     this.printed = printed;
-    this.kept += data;
-    // Cutting copies the text, so it waits until there is much to cut; `output` makes the exact cut.
-    if (this.kept.length > 4 * TERMINAL_OUTPUT_LIMIT) this.kept = this.kept.slice(-TERMINAL_OUTPUT_LIMIT - 1);
+    if (data === "") return;
+    this.silent = false;
     this.show(data);
-    this.options.onOutput({ kind: "data", data });
     this.notify();
   }
 
   private show(data: string): void {
-    this.screen.write(data);
+    this.screen.write(data, (piece) => {
+      if (!this.closed) this.feed.add(piece);
+    });
     this.unparsed += data.length;
     if (this.running && this.unparsed > MAX_UNPARSED_CHARS) this.pty.pause?.();
     void this.screen.settled().then(() => {

@@ -1,5 +1,6 @@
 // The terminal emulator's view, in the page's type and colours and as large as its element.
 import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { type ILinkHandler, type ITheme, Terminal } from "@xterm/xterm";
 import { holdsMod } from "../../keys";
 import { openInBrowser } from "../../open-in-browser";
@@ -50,6 +51,7 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
     fontSize: FONT_SIZE,
     lineHeight: 1.2,
     theme: theme(),
+    allowProposedApi: true,
     cursorBlink: false,
     scrollback: 5_000,
     // A command's output has not been through a pseudo-terminal, so its line feeds are bare.
@@ -59,6 +61,9 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
     linkHandler: linkHandler(element),
     ...(shell && window.tolvan.platform === "win32" && { windowsPty: { backend: "conpty" } }),
   });
+  // Shells count an emoji as two cells, the emulator's own older table as one.
+  emulator.loadAddon(new Unicode11Addon());
+  emulator.unicode.activeVersion = "11";
   const fitter = new FitAddon();
   emulator.loadAddon(fitter);
   emulator.open(element);

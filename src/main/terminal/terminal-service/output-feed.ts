@@ -1,0 +1,120 @@
+// What the windows get of a shell's output: the output itself, or the screen's state where that would be too much.
+import { TERMINAL_OUTPUT_LIMIT, type TerminalOutputEvent } from "../../../shared/terminals";
+import type { TerminalScreen } from "../terminal-screen";
+
+/** Output that keeps coming faster than this is a flood. A window's answers would queue behind it. */
+const CHARS_PER_MS = 1_000;
+const BURST_CHARS = TERMINAL_OUTPUT_LIMIT;
+const FLOOD_FRAME_MS = 80;
+/** Ends any sequence that was begun, and resets the terminal. */
+const RESET = "\x18\x1bc";
+const MAX_UNFINISHED_CHARS = 4_096;
+/** An escape sequence or a character of which the rest is still to come. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
+const UNFINISHED = /(?:\x1b(?:\[[0-?]*[ -/]*|[\]P_^][^\x07\x1b]*|[ -/]*)|[\ud800-\udbff])$/;
+
+interface OutputFeedOptions {
+  readonly onOutput: (event: TerminalOutputEvent) => void;
+  /** Types the answer to a question of the program that no window gets to see. */
+  readonly answer: (data: string) => void;
+}
+
+export class OutputFeed {
+  /** Null once it is too long: its end alone lacks the modes and the rows that were set before. */
+  private whole: string | null = "";
+  private end = "";
+  private allowance = BURST_CHARS;
+  private allowedAt = performance.now();
+  private flood: NodeJS.Timeout | undefined;
+  private skipped = 0;
+  private answers = "";
+  /** The answers to the last piece of output, until something is typed. */
+  private owed = "";
+
+  constructor(
+    private readonly screen: TerminalScreen,
+    private readonly options: OutputFeedOptions,
+  ) {
+    screen.onAnswer((answer) => {
+      this.answers += answer;
+    });
+  }
+
+  /** What a new view starts from. The screen's state holds no questions, so one that still waits is answered here. */
+  start(): string {
+    if (this.whole !== null) return this.whole;
+    this.answerOwed();
+    return this.state();
+  }
+
+  /** Takes a piece of output that the screen has just parsed. */
+  add(piece: string): void {
+    const fits = this.whole !== null && this.whole.length + piece.length <= TERMINAL_OUTPUT_LIMIT;
+    this.whole = fits ? this.whole + piece : null;
+    this.end = (this.end + piece).slice(-MAX_UNFINISHED_CHARS);
+    this.owed = this.answers;
+    this.answers = "";
+    if (!this.flood && this.allows(piece.length)) {
+      this.options.onOutput({ kind: "data", data: piece });
+      return;
+    }
+    this.whole = null;
+    this.skipped += piece.length;
+    this.answerOwed();
+    this.flood ??= setInterval(() => this.drawFlood(), FLOOD_FRAME_MS);
+  }
+
+  typed(): void {
+    this.owed = "";
+  }
+
+  cleared(): void {
+    this.whole = this.state();
+    this.options.onOutput({ kind: "clear" });
+  }
+
+  dispose(): void {
+    clearInterval(this.flood);
+  }
+
+  private allows(chars: number): boolean {
+    const now = performance.now();
+    this.allowance = Math.min(BURST_CHARS, this.allowance + (now - this.allowedAt) * CHARS_PER_MS);
+    this.allowedAt = now;
+    if (chars > this.allowance) return false;
+    this.allowance -= chars;
+    return true;
+  }
+
+  /** Shows the screen as it is by now, and the scrollback too when the flood is over. */
+  private drawFlood(): void {
+    const over = this.skipped < FLOOD_FRAME_MS * CHARS_PER_MS && this.screen.isSettled();
+    this.skipped = 0;
+    if (!over) {
+      this.draw(this.screen.serialize({ scrollback: false }));
+      return;
+    }
+    clearInterval(this.flood);
+    this.screen.serializeInSteps((state) => {
+      this.flood = undefined;
+      this.draw(state);
+    });
+  }
+
+  private draw(state: string): void {
+    this.options.onOutput({ kind: "data", data: RESET + state + this.unfinished() });
+  }
+
+  private state(): string {
+    return this.screen.serialize({ scrollback: true }) + this.unfinished();
+  }
+
+  private unfinished(): string {
+    return UNFINISHED.exec(this.end)?.[0] ?? "";
+  }
+
+  private answerOwed(): void {
+    if (this.owed !== "") this.options.answer(this.owed);
+    this.owed = "";
+  }
+}
