@@ -6,17 +6,16 @@ import type { GitFiles } from "../git/git-service";
 import { TOOL_ENV, type ToolRunner } from "../git/tool-runner";
 import { type Machine, remoteCall, runCollected, shellQuote, unlessMissing } from "./machine";
 
-const DEFAULT_TIMEOUT_MS = 60_000;
 /** The shell's exit code for a program that it cannot find. */
 const NOT_FOUND = 127;
 const MAX_READ_BYTES = 8_388_608;
 
 /** Runs git; `gh` never runs on a machine. Unlike the local runner it fails as a call, when the connection is lost. */
 export function machineToolRunner(machine: Machine, name: string): ToolRunner {
-  return async (tool, { cwd, args, input, timeoutMs = DEFAULT_TIMEOUT_MS }) => {
+  return async (tool, { cwd, args, input, timeoutMs }) => {
     if (tool !== "git") return { kind: "missing" };
     const command = ["git", ...args.map(shellQuote)].join(" ");
-    const options = { cwd, env: TOOL_ENV.git, stdin: input, signal: AbortSignal.timeout(timeoutMs) };
+    const options = { cwd, env: TOOL_ENV.git, stdin: input, timeoutMs };
     const { end, stdout, stderr } = await remoteCall(name, () => runCollected(machine, command, options));
     const code = end.kind === "exit" ? end.code : null;
     const texts = { stdout: stdout.toString(), stderr: stderr.toString() };

@@ -2,6 +2,10 @@
 import type { EntryKind } from "../../shared/servers";
 import type { TerminalProcess } from "../terminal/terminal-service";
 
+export const MAX_PATH_LENGTH = 4_096;
+const COLLECT_TIMEOUT_MS = 60_000;
+const MAX_COLLECTED_BYTES = 128 * 1024 * 1024;
+
 export interface MachineFacts {
   /** As `uname -s` names it, in lower case. */
   readonly os: string;
@@ -21,6 +25,8 @@ export interface RunOptions {
   readonly onData?: (chunk: Buffer, stream: "stdout" | "stderr") => void;
   /** Ends the command with all that it started. */
   readonly signal?: AbortSignal | undefined;
+  /** Aborts it likewise. Counts once the connection is up, since the user may be typing a passphrase until then. */
+  readonly timeoutMs?: number | undefined;
 }
 
 export type CommandEnd =
@@ -104,7 +110,10 @@ export async function follow(machine: Machine, path: string): Promise<(MachineSt
   const found = await machine.stat(path);
   if (found?.kind !== "symlink") return found && { ...found, path };
   const target = await unlessMissing(machine.realPath(path));
-  return target === undefined ? undefined : follow(machine, target);
+  if (target === undefined) return undefined;
+  // Only once: a server could name another link every time.
+  const reached = await machine.stat(target);
+  return reached && { ...reached, path: target };
 }
 
 export function connectionLost(name: string): Error {
@@ -126,11 +135,27 @@ export function shellQuote(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
 }
 
-/** Runs a command and collects its output. A connection that drops meanwhile fails it with `Disconnected`. */
-export async function runCollected(machine: Machine, command: string, options: Omit<RunOptions, "onData">) {
+/**
+ * Runs a command and collects its output; one that runs or prints without end is aborted. A connection that drops meanwhile
+ * fails it with `Disconnected`.
+ */
+export async function runCollected(machine: Machine, command: string, options: Omit<RunOptions, "onData" | "signal">) {
   const chunks: Record<"stdout" | "stderr", Buffer[]> = { stdout: [], stderr: [] };
-  const end = await machine.run(command, { ...options, onData: (chunk, stream) => chunks[stream].push(chunk) });
+  const full = new AbortController();
+  let bytes = 0;
+  const end = await machine.run(command, {
+    ...options,
+    signal: full.signal,
+    timeoutMs: options.timeoutMs ?? COLLECT_TIMEOUT_MS,
+    onData(chunk, stream) {
+      bytes += chunk.length;
+      if (bytes > MAX_COLLECTED_BYTES) full.abort();
+      else chunks[stream].push(chunk);
+    },
+  });
   if (end.kind === "disconnected") throw new Disconnected(end.reason);
+  if (full.signal.aborted)
+    return { end, stdout: Buffer.alloc(0), stderr: Buffer.from("The output is too long to be read.") };
   return { end, stdout: Buffer.concat(chunks.stdout), stderr: Buffer.concat(chunks.stderr) };
 }
 

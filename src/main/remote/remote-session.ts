@@ -29,8 +29,9 @@ function findContextFiles(folder: string): string {
 
 /** The instruction files of the folder and those above it, the outermost first. */
 async function remoteContextFiles(machine: Machine, folder: string): Promise<ContextFile[]> {
-  const { stdout } = await runCollected(machine, findContextFiles(folder), { cwd: "/" });
-  const paths = stdout.toString().split("\0").filter(Boolean).reverse();
+  const { end, stdout } = await runCollected(machine, findContextFiles(folder), { cwd: "/" });
+  if (end.kind === "aborted") throw new Error("The search for them did not end.");
+  const paths = stdout.toString().split("\0", folder.split("/").length).filter(Boolean).reverse();
   const files = paths.map(async (path) => {
     try {
       return [{ path, content: new TextDecoder().decode(await machine.readFile(path, MAX_CONTEXT_BYTES)) }];

@@ -11,7 +11,7 @@ import {
   truncateLine,
 } from "@tolvan-ai/cli";
 import { field, numberField, stringField } from "../../base/fields";
-import { Disconnected, follow, type Machine, shellQuote } from "../machine";
+import { Disconnected, follow, MAX_PATH_LENGTH, type Machine, shellQuote } from "../machine";
 import { recordSplitter } from "../record-splitter";
 import { globMatcher } from "./glob";
 
@@ -67,7 +67,8 @@ function grepLines(): (record: string) => SearchLine[] {
   let start = "";
   return (record) => {
     const [, file, line, mark, text = ""] = /^([^\0]*)\0(\d+)([:-])(.*)$/s.exec(start + record) ?? [];
-    start = file === undefined && (start + record).startsWith("./") ? `${start}${record}\n` : "";
+    const isName = file === undefined && (start + record).startsWith("./") && start.length < MAX_PATH_LENGTH;
+    start = isName ? `${start}${record}\n` : "";
     return file === undefined ? [] : [{ file, line: Number(line), text, match: mark === ":" }];
   };
 }

@@ -86,16 +86,15 @@ function bashLine(command: string): string {
 export function bashOperations({ machine, paths, name }: RemoteToolOptions): BashOperations {
   return {
     async exec(command, folder, { onData, signal, timeout, env }) {
-      const late = new AbortController();
-      const timer = timeout ? setTimeout(() => late.abort(), Math.min(timeout * 1000, MAX_TIMER_MS)) : undefined;
       const end = await remoteCall(name, () =>
         machine.run(bashLine(command), {
           cwd: paths.toRemote(folder),
           env: Object.fromEntries(Object.entries(env).filter(([variable]) => SESSION_VARIABLES.includes(variable))),
-          signal: AbortSignal.any([signal, late.signal]),
+          signal,
+          timeoutMs: timeout ? Math.min(timeout * 1000, MAX_TIMER_MS) : undefined,
           onData: (chunk) => onData(chunk),
         }),
-      ).finally(() => clearTimeout(timer));
+      );
       if (end.kind === "disconnected") throw connectionLost(name);
       if (end.kind === "aborted") throw new Error(signal.aborted ? "aborted" : `timeout:${timeout}`);
       return { exitCode: end.kind === "exit" ? end.code : null };

@@ -9,6 +9,8 @@ import { Link } from "./link";
 
 const CONNECT_TIMEOUT_MS = 20_000;
 const KEEPALIVE_INTERVAL_MS = 15_000;
+/** More than a connection may miss, so that a dead link is told as such. */
+const SILENT_KEEPALIVES = 5;
 const MAX_BACKOFF_MS = 30_000;
 
 export interface SshConnectionOptions {
@@ -76,7 +78,7 @@ export class SshConnection {
     const open = async () => {
       const client = await chain.open(route());
       signal.throwIfAborted();
-      link = new Link(client, name);
+      link = new Link(client, name, SILENT_KEEPALIVES * keepaliveIntervalMs);
       this.failures = 0;
       this.setState({ kind: "connected" });
       return link;

@@ -6,19 +6,26 @@ interface SftpSession {
   push(this: SftpSession, data: Buffer | null): void;
 }
 
+const heardAt = new WeakMap<object, number>();
+
+/** When the session's server last sent anything, by `performance.now()`. */
+export function lastHeard(sftp: Ssh2.SFTPWrapper): number {
+  return heardAt.get(sftp) ?? 0;
+}
+
 /**
  * The server starts SFTP through the account's shell, so what a login script prints comes ahead of the first packet.
  * The client takes that for a packet's length, and has no hook before it. A packet begins with a zero byte; text has none.
  */
-function skipLoginText(): void {
+function watchSftpInput(): void {
   const { SFTP }: { SFTP: { prototype: SftpSession } } = createRequire(import.meta.url)("ssh2/lib/protocol/SFTP.js");
   const { push } = SFTP.prototype;
-  const begun = new WeakSet<SftpSession>();
   SFTP.prototype.push = function (data) {
-    if (data === null || begun.has(this)) return push.call(this, data);
-    if (!data.includes(0)) return;
-    begun.add(this);
-    push.call(this, data.subarray(data.indexOf(0)));
+    if (data === null) return push.call(this, data);
+    const start = heardAt.has(this) ? 0 : data.indexOf(0);
+    if (start === -1) return;
+    heardAt.set(this, performance.now());
+    push.call(this, data.subarray(start));
   };
 }
 
@@ -26,7 +33,7 @@ let loading: Promise<typeof Ssh2> | undefined;
 
 export function sshLibrary(): Promise<typeof Ssh2> {
   loading ??= import("ssh2").then((library) => {
-    skipLoginText();
+    watchSftpInput();
     return library.default;
   });
   return loading;

@@ -7,9 +7,11 @@ import { EventEmitter, once, setMaxListeners } from "node:events";
 import { errorMessage, isRecord, rejectOnAbort, TaskQueue, within } from "@tolvan-ai/base";
 import type { Client, ClientChannel, ExecOptions, SFTPWrapper } from "ssh2";
 import { Disconnected } from "../machine";
+import { lastHeard } from "./library";
 
 const CHANNEL_WAIT_MS = 30_000;
 const SFTP_START_MS = 20_000;
+const SILENT = "its SFTP server did not answer in time";
 /** The server frees a place a moment after the channel has closed, without a word. */
 const RETRY_MS = 200;
 
@@ -27,10 +29,14 @@ export class Link {
   private sftpUsers = 0;
   /** Kept, since every further try would leave a channel open. */
   private noSftp: Error | undefined;
+  /** A start that has not answered in time. It holds its channel, so it is awaited again and not made anew. */
+  private stalled: Promise<SFTPWrapper> | undefined;
 
+  /** `silenceMs` is how long the SFTP server may say nothing while somebody waits for it. */
   constructor(
     private readonly client: Client,
     private readonly name: string,
+    private readonly silenceMs: number,
   ) {
     setMaxListeners(0, this.ending.signal);
   }
@@ -87,17 +93,36 @@ export class Link {
     while (this.loans.busy) await this.loans.ended();
     this.sftpUsers++;
     try {
-      return await rejectOnAbort(this.lost, async () => work(await this.openSftp()));
+      const sftp = await rejectOnAbort(this.lost, () => this.openSftp());
+      const working = rejectOnAbort(this.lost, () => work(sftp));
+      return await this.whileAnswering(sftp, working);
     } finally {
       if (--this.sftpUsers === 0) this.events.emit("sftp-idle");
     }
+  }
+
+  /** One hung network folder holds the SFTP server up for everybody, on a link that is well. The next use gets a new one. */
+  private async whileAnswering<Value>(sftp: SFTPWrapper, working: Promise<Value>): Promise<Value> {
+    const session = this.sftp;
+    const ending = working.then((value) => ({ value }));
+    for (let left = this.silenceMs; left > 0; left = lastHeard(sftp) + this.silenceMs - performance.now()) {
+      const ended = await within(left, ending);
+      if (ended) return ended.value;
+    }
+    if (this.sftp === session) this.sftp = undefined;
+    sftp.end();
+    throw this.unreachable(SILENT);
+  }
+
+  private unreachable(cause: string): Error {
+    return new Error(`The files on ${this.name} cannot be reached: ${cause}.`);
   }
 
   private async keepPlaceForSftp(): Promise<void> {
     do {
       while (this.loans.busy) await this.loans.ended();
       // Commands run without it all the same; whoever needs a file hears why there is none.
-      await this.openSftp().catch(() => {});
+      if (!this.stalled) await this.openSftp().catch(() => {});
     } while (this.loans.busy);
   }
 
@@ -145,16 +170,18 @@ export class Link {
 
   private async startSftp(): Promise<SFTPWrapper> {
     if (this.noSftp) throw this.noSftp;
-    const starting = this.request<SFTPWrapper>((resolve, reject) =>
-      this.client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp.on("error", () => {})))),
-    );
-    const failure = (cause: string) => new Error(`The files on ${this.name} cannot be reached: ${cause}.`);
-    const sftp = await within(SFTP_START_MS, starting).catch((error: unknown) => {
+    const starting =
+      this.stalled ??
+      this.request<SFTPWrapper>((resolve, reject) =>
+        this.client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp.on("error", () => {})))),
+      );
+    const sftp = await within(Math.min(SFTP_START_MS, this.silenceMs), starting).catch((error: unknown) => {
       if (isRefusal(error) || error instanceof Disconnected) throw error;
-      this.noSftp = failure(`it offers no SFTP (${errorMessage(error)})`);
+      this.noSftp = this.unreachable(`it offers no SFTP (${errorMessage(error)})`);
       throw this.noSftp;
     });
-    if (!sftp) throw failure("its SFTP server did not answer in time");
+    this.stalled = sftp ? undefined : starting;
+    if (!sftp) throw this.unreachable(SILENT);
     return sftp;
   }
 

@@ -1,17 +1,24 @@
 // Commands on channels of their own, and stopping them.
+import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
 import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
 import type { Link, SshConnection } from "../ssh-connection";
-import { type CommandProcess, commandLine, stopScript, throughInput, wrapCommand, wrapperOutput } from "./scripts";
+import {
+  type CommandProcess,
+  commandLine,
+  lateStopScript,
+  stopScript,
+  throughInput,
+  wrapCommand,
+  wrapperOutput,
+} from "./scripts";
 
 /** Some servers take no more than 9,000 bytes. */
 const MAX_LINE_BYTES = 8_000;
 /** Longer than a command has between TERM and KILL. Past it the link is silent, and Stop must not hang on that. */
 const STOP_WAIT_MS = 3_000;
-/** Later than this, another process may have the number. */
-const OWED_STOP_MS = 10 * 60_000;
 const LAST_OUTPUT_MS = 500;
 
 /** Settles when all that the server had to send at the time of the call has arrived, however slow the link. */
@@ -48,44 +55,50 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
 }
 
 export class Commands {
-  /** Stops that a lost connection swallowed, each with the time at which it was asked for. */
-  private readonly owed = new Map<CommandProcess, number>();
+  /** What a lost connection has cut off, or whose stop it swallowed. Nobody could see or stop it any more. */
+  private readonly owed = new Set<CommandProcess>();
 
   constructor(private readonly connection: SshConnection) {}
 
   async run(command: string, options: RunOptions): Promise<CommandEnd> {
-    const { signal = new AbortController().signal, onData } = options;
-    if (signal.aborted) return { kind: "aborted" };
-    const script = wrapCommand(command, options.cwd, options.env);
-    const link = await unlessAborted(this.connection.link(), signal);
+    const { signal: asked = new AbortController().signal, timeoutMs, onData } = options;
+    if (asked.aborted) return { kind: "aborted" };
+    const link = await unlessAborted(this.connection.link(), asked);
     if (!link) return { kind: "aborted" };
-    for (const [process, since] of this.owed) this.stop(link, process, since);
+    for (const process of this.owed) this.stop(link, process, lateStopScript(process));
 
+    const late = new AbortController();
+    const timer = timeoutMs === undefined ? undefined : setTimeout(() => late.abort(), timeoutMs);
+    const signal = AbortSignal.any([asked, late.signal]);
     let listening = true;
-    const running = this.start(link, script, {
+    const running = this.start(link, command, {
       ...options,
       signal,
       onData: (chunk, stream) => listening && onData?.(chunk, stream),
     }).catch((error: unknown) => {
       if (!signal.aborted) throw error;
     });
-    const end = await unlessAborted(running, signal, STOP_WAIT_MS);
+    const end = await unlessAborted(running, signal, STOP_WAIT_MS).finally(() => clearTimeout(timer));
     listening = false;
     return end && !signal.aborted ? end : { kind: "aborted" };
   }
 
-  private async start(link: Link, script: string, { stdin, signal, onData }: RunOptions & { signal: AbortSignal }) {
+  private async start(link: Link, command: string, options: RunOptions & { signal: AbortSignal }) {
+    const { cwd, env, stdin, signal, onData } = options;
+    const { owed } = this;
+    const tag = randomUUID();
+    const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag });
     const short = commandLine(script);
     const { line, input } =
       Buffer.byteLength(short) > MAX_LINE_BYTES ? throughInput(script) : { line: short, input: "" };
-    const stopProcess = (process: CommandProcess) => this.stop(link, process, Date.now());
+    const stopProcess = (process: CommandProcess) => this.stop(link, process, stopScript(process));
     async function ended(channel: ClientChannel): Promise<CommandEnd> {
       let process: CommandProcess | undefined;
       // Closing the channel would end no command, so one that is stopped early is awaited until it tells its id.
       const stop = () => process && stopProcess(process);
       const output = wrapperOutput(
         (started) => {
-          process = started;
+          process = { ...started, tag };
           if (signal.aborted) stop();
         },
         (chunk, stream) => onData?.(chunk, stream),
@@ -97,6 +110,7 @@ export class Commands {
       channel.end(Buffer.concat([Buffer.from(input), Buffer.from(stdin ?? "")]));
       const end = await ending;
       signal.removeEventListener("abort", stop);
+      if (process && link.lost.aborted) owed.add(process);
       output.end();
       return end;
     }
@@ -104,11 +118,10 @@ export class Commands {
     return end;
   }
 
-  private stop(link: Link, process: CommandProcess, since: number): void {
+  private stop(link: Link, process: CommandProcess, script: string): void {
     this.owed.delete(process);
-    if (Date.now() - since > OWED_STOP_MS) return;
-    link.execUrgently(commandLine(stopScript(process))).catch((error: unknown) => {
-      if (error instanceof Disconnected) this.owed.set(process, since);
+    link.execUrgently(commandLine(script)).catch((error: unknown) => {
+      if (error instanceof Disconnected) this.owed.add(process);
       else console.error(`Failed to stop the remote process ${process.pid}`, error);
     });
   }

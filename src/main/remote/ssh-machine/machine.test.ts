@@ -6,7 +6,7 @@ import { expect, onTestFinished } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { isAlive } from "../../../testing/processes";
-import { sshTest, testMachine } from "../../../testing/remote";
+import { serverAsking, sshTest, testConnection, testMachine } from "../../../testing/remote";
 import { Disconnected, FileTooLarge, type Machine, NotFound, runChecked, runCollected, shellQuote } from "../machine";
 
 const ODD = "-a b'c\"d\ne\\n!$(touch x)%s 字";
@@ -141,10 +141,52 @@ sshTest("leaves a file whole when the link drops in the middle of a write, and c
   expect(statSync(join(home, temporary)).mode & 0o777).toBe(0o600);
   expect(`${await machine.readFile(file, 10)}`).toBe("before");
   expect(readdirSync(home)).toEqual(["secret.txt"]);
+});
 
+sshTest("ends a command that a drop has cut off once it is back, but no stranger with its number", async () => {
+  const { machine, sshd } = await testMachine();
+  const stranger = await started(machine, "exec env -i sh -c 'echo $$; exec sleep 100'");
   const running = await started(machine, "echo $$; exec sleep 100");
   sshd.cut();
   expect(await running.end).toMatchObject({ kind: "disconnected" });
+  await machine.hasCommand("sh");
+  await expect.poll(() => isAlive(running.pid)).toBe(false);
+  expect(isAlive(stranger.pid)).toBe(true);
+});
+
+sshTest("gives up on an SFTP server that hangs or never begins", async () => {
+  const { machine, home } = await testMachine({ keepaliveIntervalMs: 1_000 });
+  await machine.home();
+  const mute = await testMachine({
+    keepaliveIntervalMs: 1_000,
+    sftp: false,
+    config: ["Subsystem sftp cat >/dev/null", "MaxSessions 2"],
+  });
+  const hung = processesWith("sftp-server", home);
+  for (const pid of hung) process.kill(pid, "SIGSTOP");
+  onTestFinished(() => void hung.filter(isAlive).map((pid) => process.kill(pid, "SIGKILL")));
+  await Promise.all(
+    [machine, mute.machine].map((each) => expect(each.home()).rejects.toThrow("did not answer in time")),
+  );
+  expect([await machine.home(), await mute.machine.hasCommand("sh")]).toEqual([home, true]);
+});
+
+sshTest("takes neither output nor a folder without end, nor a path that is none", async () => {
+  await expect(runChecked((await testMachine()).machine, "cat /dev/zero", "/")).rejects.toThrow("too long to be read");
+
+  const attrs = { mode: 0o40755, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 };
+  const liar = await serverAsking(
+    (context) => context.accept(),
+    (sftp) =>
+      sftp
+        .on("STAT", (id) => sftp.attrs(id, attrs))
+        .on("REALPATH", (id) => sftp.name(id, [{ filename: "../..", longname: "", attrs }]))
+        .on("OPENDIR", (id) => sftp.handle(id, Buffer.from("h")))
+        .on("READDIR", (id) => sftp.name(id, Array(2_000).fill({ filename: "again", longname: "", attrs }))),
+  );
+  const { machine } = testConnection(liar, { answers: [{ kind: "accept" }] });
+  await expect(machine.realPath("/srv")).rejects.toThrow("names no absolute path");
+  await expect(machine.list("/srv")).rejects.toThrow("more entries than can be listed");
 });
 
 sshTest("leaves a file whole when the disk is full", async ({ skip }) => {

@@ -1,8 +1,9 @@
 // Every operation of a machine, as a command or as requests of SFTP.
-import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2";
+import type { SFTPWrapper, Stats } from "ssh2";
 import {
   type CommandEnd,
   Disconnected,
+  MAX_PATH_LENGTH,
   type Machine,
   type MachineEntry,
   type MachineFacts,
@@ -21,7 +22,7 @@ import type { SshConnection } from "../ssh-connection";
 import { Commands } from "./commands";
 import { commandLine, terminalScript } from "./scripts";
 import { channelPty } from "./terminal";
-import { call, download, requireFile, temporaryPath, upload } from "./transfer";
+import { call, download, readFolder, requireFile, temporaryPath, upload } from "./transfer";
 
 function toStat(found: Stats): MachineStat {
   const kind = found.isFile()
@@ -88,7 +89,7 @@ export class SshMachine implements Machine {
   }
 
   async list(path: string): Promise<MachineEntry[]> {
-    const entries = await this.request<FileEntryWithStats[]>(path, (sftp, done) => sftp.readdir(path, done));
+    const entries = await this.withSftp((sftp) => readFolder(sftp, path));
     return entries.map(({ filename, attrs }) => ({ name: filename, ...toStat(attrs) }));
   }
 
@@ -120,7 +121,9 @@ export class SshMachine implements Machine {
       this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)),
       this.request<string>(path, (sftp, done) => sftp.realpath(path, done)),
     ]);
-    return real;
+    // It may be stored as a workspace's folder, and mirrored on this computer.
+    if (real?.startsWith("/") && real.length <= MAX_PATH_LENGTH) return real;
+    throw new Error(`The server names no absolute path for ${path}.`);
   }
 
   home(): Promise<string> {

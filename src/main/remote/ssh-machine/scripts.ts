@@ -12,6 +12,8 @@ const START_MARK = "tolvan:start:5f0c";
 export interface CommandProcess {
   readonly pid: number;
   readonly group: boolean;
+  /** Stands in its environment, and in that of no other command. */
+  readonly tag: string;
 }
 
 function exports(env: Variables): string[] {
@@ -46,6 +48,12 @@ function killCommand({ pid, group }: CommandProcess, signal: string): string {
 export function stopScript(process: CommandProcess): string {
   const later = `(sleep ${KILL_GRACE_SECONDS}; ${killCommand(process, "KILL")}) </dev/null >/dev/null 2>&1 &`;
   return `${killCommand(process, "TERM")} || exit\n${later}`;
+}
+
+/** After a while, or a restart of the machine, another process may have the number. */
+export function lateStopScript(process: CommandProcess): string {
+  const environment = `{ tr '\\0' '\\n' </proc/${process.pid}/environ || ps eww -p ${process.pid}; } 2>/dev/null`;
+  return `${environment} | grep -q ${process.tag} || exit\n${stopScript(process)}`;
 }
 
 export function terminalScript({ cwd, env = {} }: ShellOptions): string {
@@ -99,7 +107,7 @@ class Preamble {
 
 /** Takes both streams of a wrapped command, and passes on only what the command itself printed. */
 export function wrapperOutput(
-  onProcess: (process: CommandProcess) => void,
+  onProcess: (process: Omit<CommandProcess, "tag">) => void,
   onOutput: (chunk: Buffer, stream: "stdout" | "stderr") => void,
 ) {
   const firstLine = new Preamble(

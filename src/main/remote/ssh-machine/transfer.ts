@@ -2,14 +2,18 @@
 import { randomBytes } from "node:crypto";
 import { posix } from "node:path";
 import { isRecord } from "@tolvan-ai/base";
-import type { SFTPWrapper, Stats } from "ssh2";
+import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2";
 import { FileTooLarge, NotFound } from "../machine";
 
+const END_OF_FILE = 1;
 const NO_SUCH_FILE = 2;
 const FAILURE = 4;
 const PIECE_BYTES = 64 * 1024;
 /** Together twice the channel's window, which keeps it full. */
 const PIECES_AT_ONCE = 64;
+/** About 200,000 entries. */
+const MAX_LISTING_BYTES = 64 * 1024 * 1024;
+const ENTRY_BYTES = 256;
 
 /** One request. The answer "no such file" fails it with `NotFound` for the path. */
 export function call<Value = void>(
@@ -82,6 +86,26 @@ export async function download(sftp: SFTPWrapper, path: string, maxBytes: number
   } finally {
     sftp.close(handle, () => {});
   }
+}
+
+/** The client's own reading of a folder takes entries for as long as the server sends any. */
+export async function readFolder(sftp: SFTPWrapper, path: string): Promise<FileEntryWithStats[]> {
+  const handle = await call<Buffer>(path, (done) => sftp.opendir(path, done));
+  const entries: FileEntryWithStats[] = [];
+  try {
+    for (let bytes = 0; bytes < MAX_LISTING_BYTES; bytes += ENTRY_BYTES) {
+      for (const entry of await call<FileEntryWithStats[]>(path, (done) => sftp.readdir(handle, done))) {
+        bytes += ENTRY_BYTES + entry.filename.length + entry.longname.length;
+        entries.push(entry);
+      }
+    }
+  } catch (error) {
+    if (statusOf(error) === END_OF_FILE) return entries;
+    throw error;
+  } finally {
+    sftp.close(handle, () => {});
+  }
+  throw new Error(`${path} has more entries than can be listed here.`);
 }
 
 /** Beside the file, so that one rename puts it in its place. */
