@@ -79,6 +79,14 @@ test.each([
   expect(sketch(blocks)).toBe(sketch(parse(`${text} and more`)));
 });
 
+test("long code is cut again and again, so its newest letter shows at once", () => {
+  const text = `- a\n  \`\`\`\n${"  a line of code\n".repeat(400)}  x`;
+  const read = createReader();
+  for (let end = 500; end < text.length; end += 500) read(text.slice(0, end), true);
+  read(text, true);
+  expect(sketch(read(`${text}y`, true))).toMatch(/xy\)+$/);
+});
+
 test("marks that lie far apart in a long paragraph are paired in the end", () => {
   const text = `*far ${"word and word\n".repeat(80)}away*`;
   expect(sketch(streamed(text, 100))).toBe(`paragraph(emphasis(${text.slice(1, -1)}))`);

@@ -77,7 +77,8 @@ function continued({ read, done, lead, depth }: Progress, rest: string): Root | 
 function joined<Node extends Nodes>(head: Node, tail: Nodes, depth: number, at: number): Node | null {
   if (head.type !== tail.type) return null;
   if (head.type === "code" && tail.type === "code") {
-    return { ...head, data: tail.data, value: `${head.value}\n${tail.value}` };
+    const position = head.position && tail.position && { start: head.position.start, end: tail.position.end };
+    return { ...head, position, data: tail.data, value: `${head.value}\n${tail.value}` };
   }
   if (!("children" in head && "children" in tail)) return null;
   const before: Blocks = head.children;
