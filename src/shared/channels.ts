@@ -30,6 +30,7 @@ export type StreamName =
   | "signIn"
   | "subagent"
   | "terminal"
+  | "update"
   | "window"
   | "workspaces";
 

@@ -130,6 +130,7 @@ export {
   grepResult,
   type LsOperations,
   overwrite,
+  packagedRipgrep,
   type ReadOperations,
   truncateHead,
   truncateLine,

@@ -38,6 +38,7 @@ function finders(services: Services): Record<StreamName, Finder> {
     signIn: (key) => (typeof key === "string" ? services.models.signIns.stream(key) : undefined),
     subagent: ofItem((session, id) => session.subagents.stream(id)),
     terminal: ofItem((session, id) => session.panel.terminalStream(id)),
+    update: () => services.support.updater.stream,
     window: (_, pageId) => services.windows.streamsOf(pageId)?.state,
     workspaces: () => directory.stream,
   };

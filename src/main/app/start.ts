@@ -23,4 +23,5 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   shell.on("second-start", () => windows.showMainWindow());
   shell.on("window-focused", () => directory.refreshOnFocus());
   services.desktop.refreshTray();
+  services.support.startUpdates();
 }

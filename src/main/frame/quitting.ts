@@ -17,28 +17,42 @@ export interface QuitGuardOptions {
   onKept(): void;
 }
 
-/** Holds every quit while something goes on, and asks once however many come meanwhile. */
-export function guardQuit(shell: Quitter, { question, confirm, onKept }: QuitGuardOptions): void {
-  let state: "guarding" | "asking" | "agreed" = "guarding";
+export interface QuitGuard {
+  /** Whether quitting may go ahead. After a yes from the user, no quit asks again. */
+  ask(): Promise<boolean>;
+}
 
-  async function ask(work: QuitQuestion): Promise<void> {
-    state = "asking";
-    const agreed = await confirm(work);
-    state = agreed ? "agreed" : "guarding";
-    if (agreed) shell.quit();
-    else onKept();
+/** Holds every quit while something goes on, and asks once however many come meanwhile. */
+export function guardQuit(shell: Quitter, { question, confirm, onKept }: QuitGuardOptions): QuitGuard {
+  let allowed = false;
+  let asking: Promise<boolean> | undefined;
+
+  async function putQuestion(work: QuitQuestion): Promise<boolean> {
+    allowed = await confirm(work);
+    if (!allowed) onKept();
+    return allowed;
+  }
+
+  async function ask(): Promise<boolean> {
+    const work = allowed ? null : question();
+    if (!work) return true;
+    asking ??= putQuestion(work).finally(() => {
+      asking = undefined;
+    });
+    return asking;
   }
 
   shell.on("quit-asked", (quit) => {
-    const work = state === "agreed" ? null : question();
-    if (!work) return;
+    if (allowed || !question()) return;
     quit.cancel();
-    if (state === "asking") return;
-    ask(work).catch((error: unknown) => {
-      state = "guarding";
-      console.error("The quit question failed", error);
-    });
+    // Whoever asked first quits on a yes.
+    if (asking !== undefined) return;
+    ask().then(
+      (agreed) => agreed && shell.quit(),
+      (error: unknown) => console.error("The quit question failed", error),
+    );
   });
+  return { ask };
 }
 
 export function quitDetail({ running, goals, loops }: QuitQuestion, t: Translate): string {

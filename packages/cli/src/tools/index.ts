@@ -11,7 +11,7 @@ export { boundedText, wholeOutputPath } from "./output";
 export { countChangedLines } from "./patch";
 export { type BashOperations, execFailureText, runShell } from "./process";
 export { createReadToolDefinition, type ReadOperations } from "./read";
-export { ripgrep } from "./ripgrep";
+export { packagedRipgrep, ripgrep } from "./ripgrep";
 export { sandboxAction } from "./sandbox";
 export { createBashToolDefinition, withBackground } from "./shell";
 export { throttle } from "./throttle";

@@ -17,14 +17,18 @@ export interface Search {
   readonly signal: AbortSignal;
 }
 
+/** Undefined on a platform for which the package has no program. */
+export async function packagedRipgrep(): Promise<string | undefined> {
+  return (await import("@vscode/ripgrep").catch(() => undefined))?.rgPath;
+}
+
 /** The variable that lets commands find the program, after one that the user may have installed. */
 export async function pathWithRipgrep(): Promise<Record<string, string>> {
-  // On a platform for which the package has no program, commands must run all the same.
-  const ripgrep = await import("@vscode/ripgrep").catch(() => undefined);
+  const ripgrep = await packagedRipgrep();
   if (!ripgrep) return {};
   const spelled = process.platform === "win32" && Object.keys(process.env).find((name) => /^path$/i.test(name));
   const name = spelled || "PATH";
-  return { [name]: [process.env[name], dirname(ripgrep.rgPath)].filter(Boolean).join(delimiter) };
+  return { [name]: [process.env[name], dirname(ripgrep)].filter(Boolean).join(delimiter) };
 }
 
 /** Runs a search. Gives the output record by record. Leaving the loop ends the search. */

@@ -15,8 +15,7 @@ export function frameHandlers(services: Services) {
       version: shell.facts.version,
       platform: shell.facts.platform,
       language: services.language(),
-      // There is no first-run setup yet, so it is never due.
-      onboarding: false,
+      onboarding: services.support.onboarding.due(),
     }),
     "app.menu": ({ menu, x, y }, window) => {
       if (shell.menu) popupMenu(shell.menu, menu, window, x, y);

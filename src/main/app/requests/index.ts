@@ -1,5 +1,4 @@
 // The request table: one file of handlers for each family.
-import type { RequestName } from "../../../shared/ipc";
 import { joinTables } from "../../../shared/join-tables";
 import type { RequestHandlers } from "../../frame/requests";
 import type { Services } from "../wiring";
@@ -15,9 +14,9 @@ import { panelHandlers } from "./panel";
 import { serverHandlers } from "./servers";
 import { sessionHandlers } from "./session";
 import { sessionListHandlers } from "./session-list";
+import { supportHandlers } from "./support";
 import { terminalHandlers } from "./terminal";
 import { trustHandlers } from "./trust";
-import type { Unbuilt } from "./unbuilt";
 import { workspaceHandlers } from "./workspaces";
 import { worktreeHandlers } from "./worktrees";
 
@@ -40,16 +39,14 @@ const FAMILIES = [
   serverHandlers,
   sessionHandlers,
   sessionListHandlers,
+  supportHandlers,
   terminalHandlers,
   trustHandlers,
   workspaceHandlers,
   worktreeHandlers,
 ] as const;
 
-/** A handler for every request, except that those listed as unbuilt have none. */
-type RequestTable = Required<Pick<RequestHandlers, Exclude<RequestName, Unbuilt>>> & { [Name in Unbuilt]?: never };
-
 /** Joins the handlers of all families. Throws when two of them handle the same request. */
-export function requestTable(services: Services): RequestTable {
+export function requestTable(services: Services): Required<RequestHandlers> {
   return joinTables(FAMILIES.map((family) => family(services)));
 }

@@ -54,7 +54,7 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped:
   events.on("decision", (id, { kind }) => notify(id, kind === "questions" ? "notify.question" : "notify.approval"));
   events.on("run-end", (id, end) => notify(id, RUN_END_TITLES[end]));
 
-  guardQuit(shell, {
+  const guard = guardQuit(shell, {
     question: () => quitQuestion(host.activity()),
     confirm: (question) => confirmQuit(frame, question),
     onKept() {
@@ -66,7 +66,7 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped:
     return host.dispose().finally(onStopped);
   });
 
-  return { refreshTray };
+  return { mayQuit: guard.ask, refreshTray };
 }
 
 async function confirmQuit({ shell, windows, t }: Frame, question: QuitQuestion): Promise<boolean> {

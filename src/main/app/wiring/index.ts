@@ -21,6 +21,7 @@ import { wireRecovery } from "./recovery";
 import { wireRemote } from "./remote";
 import { wireSessions } from "./sessions";
 import { wireSettings } from "./settings";
+import { wireSupport } from "./support";
 
 /** What the request handlers reach. */
 export type Services = Awaited<ReturnType<typeof wire>>;
@@ -67,6 +68,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const models = wireModels(frame, { sessions, catalog, modelSettings });
   const extensions = wireExtensions(frame, { sessions, trust });
   const editor = wireEditor(frame, { places, cliSettings });
+  const support = wireSupport(frame, { sessions, catalog, modelSettings });
 
   return {
     browser,
@@ -87,6 +89,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
     runTool,
     sessions,
     settings,
+    support,
     trust,
     // Last, so that a key above that the frame has too does not compile.
     ...frame,

@@ -1,0 +1,4 @@
+// What a problem report holds, and how it reaches the maker.
+export { type CrashRecord, clearCrashes, readCrashes } from "./crashes";
+export { reportFiles } from "./files";
+export { gatewayToken, uploadReport } from "./upload";
