@@ -76,7 +76,8 @@ interface WindowStreams {
 export class Windows {
   private readonly streams = new Map<number, WindowStreams>();
   private readonly panels = new Map<string, AppWindow>();
-  private lastMain: AppWindow | undefined;
+  /** Oldest first. */
+  private readonly mains = new Set<AppWindow>();
 
   constructor(private readonly options: WindowsOptions) {
     options.shell.on("theme-changed", () => {
@@ -84,9 +85,9 @@ export class Windows {
     });
   }
 
-  /** The main window opened last, while it exists. */
+  /** The newest main window that is open. */
   get main(): AppWindow | null {
-    return this.lastMain && !this.lastMain.isDestroyed() ? this.lastMain : null;
+    return [...this.mains].at(-1) ?? null;
   }
 
   streamsOf(pageId: number): WindowStreams | undefined {
@@ -108,7 +109,8 @@ export class Windows {
     window.on("closing", () => {
       store.update((state) => ({ ...state, window: { ...window.normalBounds(), maximized: window.isMaximized() } }));
     });
-    this.lastMain = window;
+    this.mains.add(window);
+    window.on("closed", () => this.mains.delete(window));
     return window;
   }
 
