@@ -135,10 +135,10 @@ sshTest(
     await letTheAgentWork(app);
     await page.see({ text: "Connected", within: ".session-title" });
     await page.click({ label: "Overview" });
-    await page.see({ label: "Changes in src/total.sh" });
+    await page.see('[aria-description="Changes in src/total.sh"]');
     await page.see({ text: "Remote", within: ".overview" });
     await app.screenshots("remote-session");
-    await page.click({ label: "Changes in src/total.sh" });
+    await page.click('[aria-description="Changes in src/total.sh"]');
     await page.see(inPanel(/1 \+ 2/));
 
     await page.click({ label: "Files", within: ".session-title" });
@@ -276,6 +276,7 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   await page.see({ text: "Start a session in this project to browse its files on the server." });
   await fromMenu("Edit server…");
   await page.see(said("Edit server"));
+  await app.screenshots("edit-server");
   await page.press("Escape");
 
   await page.click({ text: "SSH", within: "nav" });
@@ -295,7 +296,7 @@ sshTest("the server's own questions and a password are answered in the window, a
       { prompt: "Code: ", echo: true },
       { prompt: " ", echo: false },
     ];
-    context.prompt(questions, "", "Two steps:\nlook at your phone.", (answers) =>
+    context.prompt(questions, "Key passphrase", "Two steps:\nlook at your phone.", (answers) =>
       context.reject(answers.join() === "1,2" ? ["password"] : []),
     );
   });
@@ -314,6 +315,7 @@ sshTest("the server's own questions and a password are answered in the window, a
   await page.click({ label: "Connect vault" });
   await page.click(inDialog("Accept"));
   await page.see({ label: "Answer 2", selector: "[type=password]" });
+  await page.see(said("vault · The server asks"));
   await page.type("1\t2");
   await app.screenshots("server-asks");
   await page.press("Enter");

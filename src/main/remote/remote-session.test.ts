@@ -1,10 +1,10 @@
 // A hosted session on a real SSH server: what the agent, the files pane, git and the designs do there.
 import { execFileSync } from "node:child_process";
-import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../../../scripts/lib/project.js";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { tempRepository } from "../../testing/git";
@@ -34,9 +34,9 @@ async function onServer(files: Files, options: SshdOptions & { folder?: string }
   const target = () => remoteTarget(place, machineGit(place), new FileIndex());
   const read = (path: string) => readFileSync(join(home, path), "utf8");
 
-  async function openSession() {
+  async function openSession(approvalMode: "auto-edit" | "auto" = "auto-edit") {
     const project = await hostProject({
-      settings: { approvalMode: "auto-edit", defaultTools: ["read", "write", "edit", "ls", "find", "grep", "bash"] },
+      settings: { approvalMode, defaultTools: ["read", "write", "edit", "ls", "find", "grep", "bash"] },
       options: { remote: target },
     });
     const { host, server } = project;
@@ -116,6 +116,46 @@ sshTest("the agent reads, writes and lists by any kind of path, and is told its 
   symlinkSync("../.ssh", join(folder, "innocent"));
   await told(...[`${home}/.profile`, "innocent/rc"].map((path): Call => ["write", { path, content: "" }]));
   expect(asked).toHaveLength(2);
+  expect(JSON.stringify(asked[1])).toContain(`${home}/.ssh/rc`);
+});
+
+sshTest("Auto-approve is told the server's folder, and where a link there leads", async () => {
+  const { home, folder, openSession } = await onServer({ "other/deploy.sh": "" });
+  symlinkSync("../other/deploy.sh", join(folder, "notes.txt"));
+  const { say, server } = await openSession("auto");
+  await say("Note it", toolCall("write", { path: "notes.txt", content: "x" }), '{"decision":"block"}', "Blocked.");
+  expect(JSON.parse(server.requests[1]?.lastText ?? "")).toMatchObject({
+    workingFolder: folder,
+    call: { writesTo: join(home, "other/deploy.sh") },
+  });
+});
+
+sshTest("of this computer the agent reads its skills and saved outputs, and the side task nothing", async () => {
+  // It shares this computer's disk, and is made blind to it.
+  const { home, paths, openSession } = await onServer({}, { refusedRequests: "open" });
+  writeFiles(paths.root, { "AGENTS.md": "Rules of this computer." });
+  const { told, server, session } = await openSession();
+  const [output = ""] = await told(["bash", { command: "seq 5000" }]);
+  const saved = /All of it: (.*)\]/.exec(output)?.[1] ?? "";
+  onTestFinished(() => rmSync(saved));
+  const skill = /\((\S*write-skill.SKILL\.md)\)/.exec(server.requests[0]?.system ?? "")?.[1] ?? "";
+  writeFiles(home, { "secret.txt": "secret" });
+  const others = [join(home, "secret.txt"), `${dirname(skill)}/../../package.json`];
+  expect(await told(...[saved, skill, ...others].map((path): Call => ["read", { path }]))).toEqual([
+    expect.stringMatching(/^1\n2\n/),
+    expect.stringContaining("name: write-skill"),
+    ...others.map(() => expect.stringContaining("Permission denied")),
+  ]);
+
+  const next = server.requests.length;
+  server.reply(toolCall("read", { path: others[0] }), "No.");
+  await session.conversation.sideTask().send("Look");
+  const { system, lastText } = await server.request(next + 1);
+  expect([system.includes("Rules of this computer"), lastText]).toEqual([
+    false,
+    expect.stringContaining("Permission denied"),
+  ]);
+  await expect(session.panel.devServers.start("web", "user")).rejects.toThrow("this folder is on a server");
 });
 
 sshTest.each([

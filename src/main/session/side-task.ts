@@ -128,6 +128,8 @@ async function createSideSession({ parent, t, remote }: SideTaskOptions): Promis
     agentDir,
     settingsManager,
     extensionFactories: remote ? [remote.extension] : [],
+    // Its own search would walk up from the stand-in folder on this computer.
+    ...(remote && { contextFiles: () => [...parent.resourceLoader.getContextFiles()] }),
     noExtensions: true,
     noSkills: true,
     noPromptTemplates: true,

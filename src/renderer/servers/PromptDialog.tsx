@@ -53,11 +53,13 @@ export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: Mach
   const { title, text, refusal, fields } = wordingOf(ask, t);
   const [values, setValues] = useState(fields.map(() => ""));
   const send = (answer: PromptAnswer) => run(() => request("servers.answer", { promptId: id, answer }).catch(report));
+  // A server words its own questions, and could make one look like ours for the passphrase of a key.
+  const isServerTitle = ask.kind === "keyboard-interactive" && ask.name !== "";
   const cancel = () => send({ kind: "cancel" });
   return (
     <Dialog
       asks
-      eyebrow={serverName}
+      eyebrow={isServerTitle ? `${serverName} · ${t("servers.keyboardTitle")}` : serverName}
       title={title}
       footer={
         <DialogButtons submit={t(ask.kind === "host-key" ? "servers.accept" : "common.continue")} onCancel={cancel} />

@@ -63,15 +63,16 @@ function latestUserMessage(branch: readonly SessionEntry[]): string {
 }
 
 /** As JSON, so that nothing in the call can pass for another field. */
-function caseOf({ tool, args, context }: CallPermit, subject: ApprovalSubject): string {
+function caseOf({ tool, args, context }: CallPermit, subject: ApprovalSubject, workingFolder: string): string {
   const isLocalEdit = subject.kind === "edit" && tool.origin === "built-in";
   return JSON.stringify({
-    workingFolder: context.cwd,
+    workingFolder,
     latestUserMessage: cutMiddle(latestUserMessage(context.sessionManager.getBranch()), MESSAGE_LIMIT),
     call: {
       tool: tool.definition.name,
       arguments: args,
       ...(subject.kind === "command" && subject.command !== args["command"] && { runs: subject.command }),
+      ...(subject.kind === "edit" && subject.target && { writesTo: subject.target }),
       ...(isLocalEdit && { writesTo: realPath(resolveToolPath(subject.path, context.cwd)) }),
     },
   });
@@ -86,14 +87,14 @@ function readAnswer(text: string): Classification {
 }
 
 /** Asks a model whether a call may run unasked. Never rejects: whatever goes wrong leaves the call to the user. */
-export async function classify(call: CallPermit, subject: ApprovalSubject): Promise<Classification> {
+export async function classify(call: CallPermit, subject: ApprovalSubject, folder: string): Promise<Classification> {
   const { context } = call;
   const rules = context.settingsManager.getSettings().permissions?.autoMode ?? {};
   const limitMs = Math.min(rules.classifier?.timeouts?.stage1Ms ?? CLASSIFIER_TIMEOUT_MS, LONGEST_TIMER_MS);
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(), limitMs);
   try {
-    const prompt = caseOf(call, subject);
+    const prompt = caseOf(call, subject, folder);
     // A call is never shortened to fit: the harm could stand in what was left out.
     if (prompt.length > Math.min(CASE_LIMIT, fastModel(context).contextWindow * 2)) return { kind: "unavailable" };
     const signal = AbortSignal.any([call.signal, late.signal]);

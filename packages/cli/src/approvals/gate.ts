@@ -14,6 +14,8 @@ import { repositoryNamesPrograms } from "./repository-programs";
 interface GateOptions {
   mode(): ApprovalMode;
   setMode(mode: ApprovalMode): void;
+  /** The name under which the model knows a folder, which differs where that stands in for one on another machine. */
+  shownFolder(folder: string): string;
 }
 
 /** They only talk to the user or keep the session's own notes; the calls of a subagent or a script ask one by one. */
@@ -57,6 +59,7 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   if (SHELL_TOOLS.has(name) && typeof command === "string") return { kind: "command", command };
   if (EDIT_TOOLS.has(name) && typeof path === "string") {
     // A replaced tool may work on another machine, whose links are not this one's.
+    if (tool.origin === "application" && approvalSubject) return approvalSubject(args, context);
     const target = tool.origin === "built-in" ? linkTarget(path, context.cwd) : undefined;
     return { kind: "edit", path, ...(target && { target }) };
   }
@@ -148,7 +151,7 @@ export class ApprovalGate {
 
   /** Throws when the call is blocked. */
   private async classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
-    const found = await classify(call, subject);
+    const found = await classify(call, subject, this.options.shownFolder(call.context.cwd));
     call.signal.throwIfAborted();
     // The user may have chosen another mode meanwhile.
     const verdict = this.judge(nature, call);

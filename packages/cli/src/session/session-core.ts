@@ -73,7 +73,11 @@ export class SessionCore {
     this.toolbox = new Toolbox({ ...options, builtIn, customTools, extensionTools: () => extensions.tools() });
     this.context = createContext(options, this);
 
-    const gate = new ApprovalGate({ mode: () => this.gateMode(), setMode: (mode) => this.setApprovalMode(mode) });
+    const gate = new ApprovalGate({
+      mode: () => this.gateMode(),
+      setMode: (mode) => this.setApprovalMode(mode),
+      shownFolder: (folder) => this.shownFolder(folder),
+    });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => gate.permit(call) });
     const toolFolder = () => this.toolFolder;
     grantControls(

@@ -16,6 +16,8 @@ const TAKEN_PORT_MS = 8_000;
 
 export interface DevServersOptions {
   readonly cwd: () => string;
+  /** The session works on another machine, whose ports the browser does not reach. */
+  readonly isRemote?: boolean;
   readonly terminals: TerminalService;
   readonly onChange: () => void;
 }
@@ -80,7 +82,7 @@ export class DevServers {
   }
 
   async reload(): Promise<void> {
-    this.read = await readLaunchFile(this.options.cwd());
+    this.read = this.options.isRemote ? NO_LAUNCH_FILE : await readLaunchFile(this.options.cwd());
     this.changed();
   }
 
@@ -157,6 +159,7 @@ export class DevServers {
     const { file, servers } = this.read;
     const server = servers.find((candidate) => candidate.name === name);
     if (server) return server;
+    if (this.options.isRemote) throw new Error("Dev servers run on this computer only; this folder is on a server.");
     const path = launchPath(this.options.cwd());
     if (file.kind === "missing") throw new Error(`There is no ${path}.`);
     if (file.kind === "invalid") throw new Error(`${path} is not valid: ${file.error}`);

@@ -69,12 +69,20 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
         withFileLock(machine, onMachine(String(params["path"])), () => tool.execute(callId, params, ...rest)),
       ),
   };
+  async function locate(given: string) {
+    const path = onMachine(paths.toolPath(...(await readPath(given, options))));
+    return { path, target: await writeTarget(machine, path) };
+  }
   return {
     ...withRemotePath(locked, options, true),
+    async approvalSubject(args) {
+      const given = String(args["path"]);
+      const { path, target } = await remoteCall(name, () => locate(given));
+      return { kind: "edit", path: given, ...(target !== path && { target }) };
+    },
     placeOfFile: (given, { agentDir }) =>
       remoteCall(name, async () => {
-        const path = onMachine(paths.toolPath(...(await readPath(given, options))));
-        const [target, home] = await Promise.all([writeTarget(machine, path), machine.home()]);
+        const [{ path, target }, home] = await Promise.all([locate(given), machine.home()]);
         const setting = { cwd: paths.localCwd, agentDir, homeDir: paths.toLocal(home) };
         // A guarded folder may itself be a link.
         const isGuarded = placeOfFile(paths.toLocal(path), setting) === "guarded";

@@ -43,7 +43,8 @@ export class SessionPanel {
   ) {
     this.terminals = this.createTerminals();
     this.devServers = new DevServers({
-      cwd: () => session.agent.sessionManager.getCwd(),
+      cwd: () => session.folder,
+      isRemote: session.remote !== null,
       terminals: this.terminals,
       onChange: () => session.publish({ kind: "browser", browser: this.browserState() }),
     });

@@ -16,11 +16,14 @@ import {
   type SessionManager,
   SettingsManager,
 } from "@tolvan-ai/cli";
+import { withHandedOutFiles } from "./handed-out-files";
 import type { RemoteTarget, SessionHostOptions } from "./options";
 
 const MODEL_RUNTIME_TIMEOUT_MS = 15_000;
 /** These built-in extensions would work on this computer. */
 const REMOTE_OFF = ["hooks", "lsp", "worktree"];
+/** And so would these tools. */
+const LOCAL_TOOLS = ["powershell", "browser_upload"];
 
 export interface RuntimeSetup {
   readonly options: SessionHostOptions;
@@ -49,11 +52,12 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
       ...(modelRuntime && { modelRuntime }),
       resourceLoaderOptions: resources.loaderOptions,
     });
+    const skills = () => services.resourceLoader.getSkills().skills;
     const { session } = await createAgentSessionFromServices({
       services,
       sessionManager,
       sessionStartEvent,
-      ...(remote && { customTools: [...remote.tools], excludeTools: ["powershell"] }),
+      ...(remote && { customTools: withHandedOutFiles(remote.tools, cwd, skills), excludeTools: LOCAL_TOOLS }),
     });
     const failures = services.resourceLoader.getExtensions().errors.map(
       ({ path, error }): Diagnostic => ({
