@@ -1,4 +1,4 @@
-import { defaultExclude, defineConfig } from "vitest/config";
+import { defaultExclude, defineConfig, type ViteUserConfig } from "vitest/config";
 import { scriptText } from "./scripts/lib/script-text.js";
 
 // "tolvan-source" makes the workspace's packages resolve to their TypeScript, so that tests need no build of them.
@@ -9,19 +9,27 @@ const ALL_TESTS = "{src,scripts,packages/*/src}/**/*.test.{ts,tsx}";
 /** Those that start the browser. */
 const APP_TESTS = ["test/**/*.test.ts", "packages/desktop-shell/src/**/*.test.ts"];
 
+function project(name: string, include: string[], exclude: string[] = []): ViteUserConfig {
+  return {
+    plugins: [scriptText()],
+    resolve: { conditions },
+    ssr: { resolve: { conditions } },
+    test: {
+      name,
+      include,
+      exclude: [...defaultExclude, ...exclude],
+      setupFiles: ["src/testing/setup.ts"],
+      testTimeout: 60_000,
+      hookTimeout: 120_000,
+      expect: { poll: { timeout: 15_000 } },
+    },
+  };
+}
+
+// The projects do not extend this record: they would take its `maxWorkers` over the command line's.
 export default defineConfig({
-  plugins: [scriptText()],
-  resolve: { conditions },
-  ssr: { resolve: { conditions } },
   test: {
-    projects: [
-      { extends: true, test: { name: "unit", include: [ALL_TESTS], exclude: [...defaultExclude, ...APP_TESTS] } },
-      { extends: true, test: { name: "app", include: APP_TESTS } },
-    ],
-    setupFiles: ["src/testing/setup.ts"],
-    testTimeout: 60_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 15_000 } },
+    projects: [project("unit", [ALL_TESTS], APP_TESTS), project("app", APP_TESTS)],
     maxWorkers: "50%",
     silent: "passed-only",
   },
