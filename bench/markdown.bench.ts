@@ -52,7 +52,7 @@ async function stream(app: RunningApp, sessionId: string, name: string, { head, 
   }
   const taken = await Promise.all(marks);
   const perUpdate = ([from, to]: typeof taken) =>
-    from && to ? (to.ms - from.ms) / (to.layouts - from.layouts) : Number.NaN;
+    from && to ? (to.ms - from.ms) / Math.max(1, to.layouts - from.layouts) : Number.NaN;
   const late = perUpdate(taken.slice(2));
   return [
     { what: `${name} at 1,000 tokens/s: a late update`, value: late, unit: "ms", aim: { atMost: UPDATE_MS } },
