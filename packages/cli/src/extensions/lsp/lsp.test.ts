@@ -1,10 +1,12 @@
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { writeFiles } from "../../../../../src/testing/write-files";
 import { resultOf, testRig } from "../../testing/in-tests";
 
 const settings = { tools: { lspEnabled: true } };
 const TSC = join(import.meta.dirname, "../../../../../node_modules/.bin/tsc");
+const FRAIL = fileURLToPath(new URL("./fixtures/frail-server.js", import.meta.url));
 const configOf = (servers: object) => ({ ".lsp.json": JSON.stringify({ servers }) });
 
 test("a real server answers every operation, and sees what was changed behind its back", async () => {
@@ -31,7 +33,7 @@ test("a real server answers every operation, and sees what was changed behind it
 });
 
 test("a server that dies or is missing, and a broken file, each give a sentence; servers end with the session", async () => {
-  const frail = { command: process.execPath, args: [join(import.meta.dirname, "fixtures/frail-server.js")] };
+  const frail = { command: process.execPath, args: [FRAIL] };
   const servers = { frail: { ...frail, extensions: [".a"] }, absent: { command: "no-such", extensions: [".b"] } };
   const rig = await testRig({ files: { ...configOf(servers), "x.a": "x", "x.b": "x" }, settings });
   const ask = (operation: string, filePath: string) =>
