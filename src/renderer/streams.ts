@@ -7,6 +7,7 @@ import type { ServersView } from "../shared/servers";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
 import type { DesktopSettings } from "../shared/settings";
 import type { SignInState } from "../shared/sign-in";
+import type { UpdateState } from "../shared/support";
 import type { WindowCommand } from "../shared/window";
 import { applyWorkspacesEvent } from "../shared/workspaces";
 import { createStreamStore, follow, type Reduce, type StreamStore } from "./stream-store";
@@ -49,6 +50,7 @@ export const useDesktopSettings = singleStream("settings", replace<DesktopSettin
 export const useModels = singleStream("models", replace<ModelCatalogSnapshot>);
 export const useServers = singleStream("servers", replace<ServersView>);
 export const usePackageTask = singleStream("packages", replace<PackageTask>);
+export const useUpdate = singleStream("update", replace<UpdateState>);
 export const useSignIn = keyedStream("signIn", replace<SignInState>);
 export const useSession = keyedStream("session", applySessionEvent);
 export const useSideTask = keyedStream("side", applySideTaskEvent);

@@ -6,7 +6,6 @@ import type { StringKey } from "../../shared/strings";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { Empty, Row, SearchInput, SectionTitle } from "../ui";
-import { offersSettings } from "./views";
 import "./SettingsNav.css";
 
 const GROUPS: readonly { readonly label: StringKey; readonly pages: readonly SettingsPage[] }[] = [
@@ -21,9 +20,8 @@ export function SettingsNav({ page: shown, onBack }: { page: SettingsPage; onBac
   const { navigate } = useActions();
   const [query, setQuery] = useState("");
   const pageLabel = (page: SettingsPage) => t(`settings.${page}`);
-  const listed = (page: SettingsPage) =>
-    offersSettings(page) && pageLabel(page).toLowerCase().includes(query.trim().toLowerCase());
-  const fields = searchFields(query, t).filter(({ page }) => offersSettings(page));
+  const listed = (page: SettingsPage) => pageLabel(page).toLowerCase().includes(query.trim().toLowerCase());
+  const fields = searchFields(query, t);
   const groups = GROUPS.map(({ label, pages }) => ({ label, pages: pages.filter(listed) })).filter(
     ({ pages }) => pages.length > 0,
   );

@@ -1,10 +1,10 @@
-// The settings pages, each loaded on first use. One that has no entry is not offered.
+// The settings pages, each loaded on first use.
 import type { ComponentType } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { lazyView } from "../lazy-view";
 import type { SettingsPageProps } from "./controls";
 
-export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<SettingsPageProps> } = {
+export const SETTINGS_VIEWS: Readonly<Record<SettingsPage, ComponentType<SettingsPageProps>>> = {
   general: lazyView(async () => (await import("./GeneralPage")).GeneralPage),
   appearance: lazyView(async () => (await import("./AppearancePage")).AppearancePage),
   archived: lazyView(async () => (await import("./ArchivedPage")).ArchivedPage),
@@ -16,8 +16,6 @@ export const SETTINGS_VIEWS: { readonly [Page in SettingsPage]?: ComponentType<S
   instructions: lazyView(async () => (await import("./InstructionsPage")).InstructionsPage),
   hooks: lazyView(async () => (await import("./HooksPage")).HooksPage),
   worktrees: lazyView(async () => (await import("./WorktreesPage")).WorktreesPage),
+  about: lazyView(async () => (await import("./AboutPage")).AboutPage),
+  report: lazyView(async () => (await import("./ReportPage")).ReportPage),
 };
-
-export function offersSettings(page: SettingsPage): boolean {
-  return page in SETTINGS_VIEWS;
-}

@@ -4,12 +4,11 @@ import type { SettingsPage } from "../../shared/settings";
 import { type SettingsProject, settingsProject } from "../../shared/settings-project";
 import type { WorkspacesSnapshot, WorkspaceView } from "../../shared/workspaces";
 import { currentView, originOf, shownSession, type ViewHistory, workView } from "../history";
-import { useT } from "../i18n";
 import { lazyView } from "../lazy-view";
 import { Home, homeWorkspace } from "../session/Home";
 import type { SettingsPageProps } from "../settings/controls";
 import { SETTINGS_VIEWS } from "../settings/views";
-import { Boundary, Page as TitledPage } from "../ui";
+import { Boundary } from "../ui";
 
 const ExtensionsPage = lazyView(async () => (await import("../extensions/ExtensionsPage")).ExtensionsPage);
 const SessionView = lazyView(async () => (await import("../session/SessionView")).SessionView);
@@ -84,11 +83,8 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
 }
 
 function SettingsPageView({ page, field, project, workspaces }: SettingsPageProps & { readonly page: SettingsPage }) {
-  const t = useT();
   const Page = SETTINGS_VIEWS[page];
   const steady = useSteadyProject(project);
-  // The application menu names pages whatever the table holds.
-  if (!Page) return <TitledPage title={t(`settings.${page}`)} lead={t("settings.notBuilt")} />;
   if (!workspaces && PROJECT_PAGES.includes(page)) return null;
   return <Page project={steady} field={field} workspaces={workspaces} />;
 }

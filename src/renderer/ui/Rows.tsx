@@ -57,18 +57,26 @@ export function Column({ className, ...rest }: ComponentProps<"div">) {
 
 interface PageProps {
   readonly title: string;
+  /** Before the title. */
+  readonly mark?: ReactNode;
+  /** A small line under the title. An empty one keeps its room. */
+  readonly subtitle?: string;
   readonly lead?: ReactNode;
   readonly actions?: ReactNode;
   readonly children?: ReactNode;
 }
 
 /** A scrolling page of the main card. */
-export function Page({ title, lead, actions, children }: PageProps) {
+export function Page({ title, mark, subtitle, lead, actions, children }: PageProps) {
   return (
     <div className="ui-page scrolls">
       <Column>
         <header className="ui-page-head">
-          <h1 className="gap">{title}</h1>
+          {mark}
+          <div className="gap">
+            <h1>{title}</h1>
+            {subtitle !== undefined && <p className="help">{subtitle}</p>}
+          </div>
           {actions}
         </header>
         {lead && <p className="ui-page-lead">{lead}</p>}

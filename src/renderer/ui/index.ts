@@ -8,7 +8,7 @@ export { Diff } from "./Diff";
 export { Beside, Field, FieldGroup, Input, type Option, SearchInput, Select, TextArea } from "./Field";
 export { Fold, FoldArrow } from "./Fold";
 export { markedForFocus, stepByArrows, stepFocus, stepIndex } from "./focus";
-export { LogoLockup } from "./Logo";
+export { LogoLockup, LogoSymbol } from "./Logo";
 export { Badge, Dot, type DotTone, Mark, Ring, Spinner, type Tone } from "./Marks";
 export { Item, ItemGroupTitle, Menu, type MenuEntry, type MenuItemEntry, useArrowKeys } from "./Menu";
 export { Busy, DropZone, Empty, ErrorLine, Note } from "./Note";

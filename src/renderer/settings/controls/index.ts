@@ -1,5 +1,6 @@
 // What every settings page is built from.
 export { Choice, TextField, Toggle } from "./Controls";
+export { Disclosure } from "./Disclosure";
 export { FileErrors, FileErrorsNote } from "./FileErrors";
 export { PickList, PickRow } from "./PickList";
 export type { SettingsPageProps } from "./page-props";
