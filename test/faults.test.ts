@@ -88,7 +88,10 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   await app.restart();
   await inBox(app).toBe("A new idea");
   await app.page.click(row("Refunds"));
-  for (const words of ["Half", "Queued", "Why one?"]) await inBox(app).toContain(words);
+  for (const words of ["Half", "Queued"]) await inBox(app).toContain(words);
+  const { comments } = await app.session(sessionId);
+  expect(comments).toMatchObject([{ ...comment, sent: false }]);
+  await app.request("session.removeComment", { sessionId, commentId: comments[0]?.id ?? "" });
   await app.page.see(inPanel("two"));
   await app.screenshot("after-quit");
 

@@ -7,13 +7,17 @@ import { join } from "node:path";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
-import { type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
-import { Id } from "../../shared/schema";
+import { CommentSchema, type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
+import { Id, variant } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
 
 const WRITE_DELAY_MS = 200;
 
-const WorkSchema = Type.Union([KeptDraftSchema, Type.Object({ kind: Type.Literal("run"), sessionId: Id })]);
+/** Comments on lines. `text` says the same, for a message box. */
+const CommentsSchema = variant("comments", { sessionId: Id, comments: Type.Array(CommentSchema), text: Type.String() });
+type Comments = Static<typeof CommentsSchema>;
+
+const WorkSchema = Type.Union([KeptDraftSchema, CommentsSchema, variant("run", { sessionId: Id })]);
 type Work = Static<typeof WorkSchema>;
 
 /** A page's id, or a part of the open sessions. */
@@ -53,6 +57,19 @@ export class DraftStore {
     if (!isEmpty(draft)) this.add({ owner, work: draft }, [...replaced.keys()][0]);
   }
 
+  keepComments(sessionId: string, comments: Comments["comments"], text: string): void {
+    const [name] = this.take(
+      ({ owner, work }) => owner !== null && work.kind === "comments" && work.sessionId === sessionId,
+    ).keys();
+    if (text !== "") this.add({ owner: "comments", work: { kind: "comments", sessionId, comments, text } }, name);
+  }
+
+  /** Those from the last run whose sessions have opened again. Given once. */
+  takeComments(isOpen: (sessionId: string) => boolean): Comments[] {
+    const taken = this.take(({ owner, work }) => owner === null && work.kind === "comments" && isOpen(work.sessionId));
+    return [...taken.values()].flatMap(({ work }) => (work.kind === "comments" ? work : []));
+  }
+
   setRunning(sessionIds: readonly string[]): void {
     const runs = ({ owner, work }: Entry) => owner !== null && work.kind === "run";
     this.take((entry) => runs(entry) && !sessionIds.some((id) => id === entry.work.sessionId));
@@ -72,7 +89,7 @@ export class DraftStore {
   pass(from: Owner | null, to: Owner | null): KeptDraft[] {
     const passed: KeptDraft[] = [];
     for (const entry of this.entries.values()) {
-      if (entry.owner !== from || entry.work.kind === "run") continue;
+      if (entry.owner !== from || entry.work.kind === "run" || entry.work.kind === "comments") continue;
       entry.owner = to;
       passed.push(entry.work);
     }
@@ -87,9 +104,10 @@ export class DraftStore {
   /** Gives the new-session box what waits for the box of a session that is gone, as one without a message is after a quit. */
   moveStrays(sessionIds: ReadonlySet<string>): void {
     for (const [name, { owner, work }] of this.entries) {
-      if (owner !== null || (work.kind !== "text" && work.kind !== "attachments")) continue;
-      if (work.sessionId === null || sessionIds.has(work.sessionId)) continue;
-      this.add({ owner, work: { ...work, sessionId: null } }, name);
+      if (owner !== null || work.sessionId === null || sessionIds.has(work.sessionId)) continue;
+      const draft = work.kind === "comments" ? ({ kind: "text", text: work.text } as const) : work;
+      if (draft.kind === "text" || draft.kind === "attachments")
+        this.add({ owner, work: { ...draft, sessionId: null } }, name);
     }
   }
 

@@ -19,6 +19,7 @@ import { workspaceRequests } from "./workspace";
 
 export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
 export { ServerSpecSchema } from "./servers";
+export { CommentSchema } from "./session";
 export { type DesktopChange, DesktopValues } from "./settings";
 
 export const requestSchemas = joinTables([

@@ -67,7 +67,7 @@ const QueueActionSchema = Type.Union([
   variant("take-all", {}),
 ]);
 
-const CommentSchema = Type.Object({
+export const CommentSchema = Type.Object({
   path: RepoPath,
   side: oneOf(["old", "new"]),
   start: LineNumber,

@@ -7,15 +7,15 @@ import type { Services } from "../wiring";
 
 export function panelHandlers(services: Services) {
   const { windows } = services;
-  const { host, followPanel } = services.sessions;
+  const { host } = services.sessions;
   const session = (id: string) => host.session(id);
 
   return {
     "panel.open": ({ sessionId, pane }) => session(sessionId).panel.openPane(pane),
     "panel.select": ({ sessionId, tab }) => session(sessionId).panel.selectTab(tab),
     "panel.seen": ({ sessionId, tab }) => session(sessionId).panel.seeTab(tab),
-    "panel.close": ({ sessionId, tab }) => followPanel(sessionId, session(sessionId).panel.closeTab(tab)),
-    "panel.toggle": ({ sessionId }) => followPanel(sessionId, session(sessionId).panel.toggle()),
+    "panel.close": ({ sessionId, tab }) => void session(sessionId).panel.closeTab(tab),
+    "panel.toggle": ({ sessionId }) => void session(sessionId).panel.toggle(),
     "panel.passChanges": ({ sessionId, options }) => {
       const window = windows.panelWindow(sessionId);
       if (window) windows.bringForward(window, { kind: "changes", options });

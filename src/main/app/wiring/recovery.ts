@@ -29,7 +29,10 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
     recovery.drafts.keep(place, { kind: "text", sessionId, text });
     if (atOnce) recovery.drafts.flush();
   });
+  events.on("unsent-comments", (...unsent) => recovery.drafts.keepComments(...unsent));
   events.on("changed", () => {
+    for (const { sessionId, comments } of recovery.drafts.takeComments((id) => host.find(id) !== undefined))
+      for (const comment of comments) host.session(sessionId).comments.add(comment);
     const working = host.activity().filter(({ state }) => state !== "idle" && state !== "failed");
     recovery.drafts.setRunning(working.map(({ id }) => id));
   });

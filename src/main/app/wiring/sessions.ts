@@ -1,8 +1,7 @@
 // The open sessions, the list of all sessions, and the panel windows that follow them.
 import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
-import type { PanelState } from "../../../shared/panes";
-import type { Decision, RunEnd } from "../../../shared/session";
+import type { Decision, DiffComment, RunEnd } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
 import type { GitService } from "../../git/git-service";
 import { SessionCatalog } from "../../projects/session-catalog";
@@ -21,6 +20,7 @@ interface SessionEvents {
   "run-end": [sessionId: string, end: RunEnd];
   "unseen-run": [sessionId: string];
   unsent: [sessionId: string, place: "queue" | "comments", text: string, atOnce: boolean];
+  "unsent-comments": [sessionId: string, comments: DiffComment[], text: string];
 }
 
 export type Sessions = ReturnType<typeof wireSessions>;
@@ -58,10 +58,12 @@ export function wireSessions(
     },
     onChange: () => events.emit("changed"),
     onMoved: (from, to) => events.emit("moved", from, to),
+    onPanelChange: followPanel,
     onClosed: (id) => events.emit("closed", id),
     onDecision: (id, decision) => events.emit("decision", id, decision),
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
+    onUnsentComments: (id, comments, text) => events.emit("unsent-comments", id, comments, text),
     onUnsent: (id, place, text, atOnce = false) => events.emit("unsent", id, place, text, atOnce),
   });
 
@@ -71,15 +73,17 @@ export function wireSessions(
     catalog: new SessionCatalog(),
     files: fileIndex,
     remote: remoteFolders,
+    vouchedFor,
     trash: system.trash,
     defaultName: () => t("workspace.default"),
-    vouchedFor,
   });
 
   events.on("changed", () => directory.stream.publishOpen());
+  events.on("closed", (id) => windows.panelWindow(id)?.close());
   events.on("unseen-run", (id) => directory.markUnread(id));
   events.on("moved", (from, to) => {
     windows.sessionMoved(from, to);
+    followPanel(to);
     // The session that was left is a stored one now.
     directory.refreshInBackground();
   });
@@ -95,11 +99,12 @@ export function wireSessions(
     windows.openPanelWindow(sessionId, (id) => host.find(id)?.panel.setPoppedOut(false));
   }
 
-  function followPanel(sessionId: string, panel: PanelState): void {
-    if (!panel.poppedOut) windows.panelWindow(sessionId)?.close();
+  function followPanel(sessionId: string): void {
+    const window = windows.panelWindow(sessionId);
+    if (window && !host.find(sessionId)?.panel.state.poppedOut) window.close();
   }
 
-  return { host, directory, events, popOut, followPanel };
+  return { host, directory, events, popOut };
 }
 
 /** Signing in to an MCP server opens a page in the user's browser. */

@@ -74,7 +74,10 @@ export class SessionComments {
     const { id, options } = this.session;
     this.session.publish({ kind: "comments", comments });
     const unsent = comments.filter(({ sent }) => !sent);
-    options.onUnsent?.(id, "comments", unsent.length > 0 ? reviewMessage(unsent, options.t) : "");
+    const message = (some: readonly ReviewComment[]) => (some.length > 0 ? reviewMessage(some, options.t) : "");
+    const onLines = unsent.filter((comment) => comment.kind === "diff");
+    options.onUnsentComments?.(id, onLines, message(onLines));
+    options.onUnsent?.(id, "comments", message(unsent.filter(({ kind }) => kind === "design")));
   }
 }
 

@@ -2,7 +2,7 @@
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
 import type { CanvasBoard, Design, DesignTheme } from "../../../shared/design";
-import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
+import type { Decision, DiffComment, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import type { BrowserService, BrowserSessionContext } from "../../browser/browser-service";
@@ -17,6 +17,7 @@ export interface SessionHostOptions {
   /** Something changed that the session list or the tray shows. */
   onChange(): void;
   onMoved?(from: string, to: string): void;
+  onPanelChange?(id: string): void;
   /** The session is no longer open; its disposal is yet to come. */
   onClosed?(id: string): void;
   /** A run ended while no window followed the session. */
@@ -24,6 +25,8 @@ export interface SessionHostOptions {
   onDecision(id: string, decision: Decision): void;
   /** The whole text of what waits there to be sent now; empty for nothing. `atOnce`: it must be on disk now. */
   readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string, atOnce?: boolean) => void) | undefined;
+  /** The comments on lines that are not sent yet, and the message that they would make. */
+  onUnsentComments?(id: string, comments: DiffComment[], text: string): void;
   onRunEnd?(id: string, end: RunEnd): void;
   /** Whether a folder may load its project's own resources. */
   trusted(folder: string): boolean;

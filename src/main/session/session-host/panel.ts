@@ -177,6 +177,7 @@ export class SessionPanel {
     const tab = activeTab(panel);
     if (tab?.kind === "terminal" && this.terminals.state().active !== tab.id) this.terminals.select(tab.id);
     if (tab?.kind === "browser" && this.browser?.state().active !== tab.id) this.browser?.select(tab.id);
+    this.session.options.onPanelChange?.(this.session.id);
     return this.state;
   }
 
