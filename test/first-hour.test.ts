@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { createHold, type ModelServer, startModelServer, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../src/testing/app";
-import { BOX, DOCK, IDLE, inDock, inTranscript, say } from "../src/testing/composer";
+import { DOCK, IDLE, inDock, inTranscript, say } from "../src/testing/composer";
 import { tempFolder } from "../src/testing/folders";
 import { type TestRepository, tempRepository } from "../src/testing/git";
+import { pressButton, tabTo } from "../src/testing/keyboard";
 import { type DrivenProgram, runProgram, startDriven } from "../src/testing/program";
-import { beginCustomProvider } from "../src/testing/providers";
 import { DIALOG, focused, inDialog, row } from "../src/testing/sidebar";
 
 const CART = `export function total(items) {
@@ -41,24 +41,42 @@ function testsPass(shop: TestRepository): boolean {
   return spawnSync(process.execPath, ["cart.test.js"], { cwd: shop.root }).status === 0;
 }
 
-async function typeProviderIn(app: DrivenProgram, { server }: Hour): Promise<void> {
+/** With nothing but an endpoint of one's own, and without the mouse. */
+async function goThroughTheSetup(app: DrivenProgram, { server, shop }: Hour): Promise<void> {
   const { page } = app;
-  await page.see({ text: "No models yet." }, START_MS);
-  await beginCustomProvider(page, "own", server.baseUrl(), server.apiKey);
-  await page.see({ text: "2 models found" });
-  await page.click({ label: "Save" });
-  await page.see({ text: `${server.baseUrl()} · 2 models` });
-  await page.click({ text: "← Back to sessions" });
-  await page.see(BOX);
-  await page.gone({ text: "No models yet." });
-}
+  async function goOnTo(step: number): Promise<void> {
+    await pressButton(page, "Continue");
+    await page.see({ text: `Step ${step} of 7` });
+  }
+  async function enter(field: string, text: string): Promise<void> {
+    await tabTo(page, field);
+    await page.insertText(text);
+  }
 
-async function openProject(app: DrivenProgram, { shop }: Hour): Promise<void> {
-  const { page } = app;
-  await page.click({ label: "Add project" });
+  await page.see({ text: "Step 1 of 7" }, START_MS);
+  await pressButton(page, "English");
+  await goOnTo(2);
+  await pressButton(page, "Add a custom provider");
+  await enter("Name", "own");
+  await enter("Base URL", server.baseUrl());
+  await enter("API key", server.apiKey);
+  await pressButton(page, "Fetch models");
+  await page.see({ text: "2 models found" });
+  await pressButton(page, "Save");
+  await page.see({ text: "Signed in: own" });
+  await goOnTo(3);
+  await page.press("Tab", "Enter");
+  await goOnTo(4);
+  await pressButton(page, "Choose a folder…");
   await app.answer(shop.root);
-  await page.see(inDialog("Create"));
-  await page.type("shop\n");
+  await page.see({ label: "Workspace name" });
+  await enter("Workspace name", "shop");
+  await goOnTo(5);
+  await page.see({ text: /^Nothing to decide/ });
+  await goOnTo(6);
+  await goOnTo(7);
+  await page.see({ text: /^git version/ });
+  await pressButton(page, "Finish");
   await page.see({ label: "Workspace: shop" });
   await page.see({ label: "Runs in: main" });
 }
@@ -180,8 +198,7 @@ test("a bug is mended, the mend undone and asked for again, across a closed wind
   onTestFinished(() => hour.server.close());
 
   const first = await startDriven(hour.home);
-  await typeProviderIn(first, hour);
-  await openProject(first, hour);
+  await goThroughTheSetup(first, hour);
   await haveTheBugMended(first, hour);
   await readAndUndoTheTurn(first, hour);
   await askAgainAndCloseTheWindow(first, hour);

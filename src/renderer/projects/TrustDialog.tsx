@@ -42,7 +42,7 @@ interface TrustOptionsProps {
   readonly onValue: (choice: TrustChoice) => void;
 }
 
-function TrustOptions({ prompt: { parent }, value, onValue }: TrustOptionsProps) {
+export function TrustOptions({ prompt: { parent }, value, onValue }: TrustOptionsProps) {
   const t = useT();
   const viaParent = (
     <>

@@ -15,7 +15,14 @@ const GROUPS: readonly { readonly label: StringKey; readonly pages: readonly Set
   { label: "settings.groupTolvan", pages: ["about", "report"] },
 ];
 
-export function SettingsNav({ page: shown, onBack }: { page: SettingsPage; onBack: () => void }) {
+interface SettingsNavProps {
+  readonly page: SettingsPage;
+  /** The way back leads to the first-run setup. */
+  readonly inSetup: boolean;
+  readonly onBack: () => void;
+}
+
+export function SettingsNav({ page: shown, inSetup, onBack }: SettingsNavProps) {
   const t = useT();
   const { navigate } = useActions();
   const [query, setQuery] = useState("");
@@ -28,7 +35,7 @@ export function SettingsNav({ page: shown, onBack }: { page: SettingsPage; onBac
   return (
     <nav className="frame-side settings-nav" aria-label={t("settings.label")}>
       <div className="settings-nav-head">
-        <Row onClick={onBack}>{t("settings.back")}</Row>
+        <Row onClick={onBack}>{t(inSetup ? "onboarding.back" : "settings.back")}</Row>
         <SearchInput placeholder={t("settings.search")} value={query} onValue={setQuery} />
       </div>
       <div className="settings-nav-list scrolls">

@@ -1,5 +1,5 @@
 // The frame of a main window and of a window for one session: its history, side column, overlay, keys and commands.
-import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { Activity, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { unreachable } from "../../shared/unreachable";
 import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
@@ -25,6 +25,7 @@ import { resume, useReopenedEdits, useResume } from "./resume";
 import { WindowBar } from "./WindowBar";
 import { createWindowActions, type ShellControls } from "./window-actions";
 
+const Onboarding = lazyView(async () => (await import("../onboarding/Onboarding")).Onboarding);
 const SettingsNav = lazyView(async () => (await import("../settings/SettingsNav")).SettingsNav);
 
 interface ShellProps {
@@ -41,6 +42,9 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   const side = useSideColumn(sessionOnly === null);
   const [history, change] = useReducer(changeHistory, { entries: [firstView(sessionOnly, start)], index: 0 });
   const view = currentView(history);
+  const [setupDue, setSetupDue] = useState(info.onboarding && sessionOnly === null);
+  // The settings open over the setup: signing in may need a proxy, and a first start may need a report.
+  const inSetup = setupDue && view.kind !== "settings";
   const notice = useNotice();
   const { overlay, setOverlay, close } = useShellOverlay();
   // A session's stream is refused until the session is open, and nothing asks twice.
@@ -76,6 +80,11 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (sessionOnly === null) actions.navigate({ kind: "settings", page });
   }
 
+  function finishSetup(workspaceId: string | null): void {
+    setSetupDue(false);
+    actions.navigate({ kind: "home", workspaceId });
+  }
+
   function followMove(from: string, to: string): void {
     moveEdits(from, to);
     if (shownSession(view) !== from) return;
@@ -101,26 +110,41 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 
   return (
     <ActionsContext value={actions}>
-      <Frame info={info} windowState={windowState} side={side.open ? "open" : "closed"} notice={notice}>
+      <Frame info={info} windowState={windowState} side={side.open || inSetup ? "open" : "closed"} notice={notice}>
         <WindowBar
           platform={info.platform}
-          onToggleSidebar={sessionOnly === null ? side.toggle : undefined}
+          onToggleSidebar={sessionOnly === null && !inSetup ? side.toggle : undefined}
           onBack={history.index > 0 ? () => travel("back").catch(notice.report) : undefined}
           onForward={
             history.index < history.entries.length - 1 ? () => travel("forward").catch(notice.report) : undefined
           }
         />
-        {side.open &&
-          (view.kind === "settings" ? (
-            <SettingsNav page={view.page} onBack={() => actions.navigate(viewBeforeSettings(history))} />
-          ) : (
-            <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
-          ))}
-        <main className="frame-card">
-          <PanelBeside value={side.setPanelBeside}>
-            {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
-          </PanelBeside>
-        </main>
+        {setupDue && (
+          <Activity mode={inSetup ? "visible" : "hidden"}>
+            <Boundary onFailure={notice.report}>
+              <Onboarding onFinish={finishSetup} />
+            </Boundary>
+          </Activity>
+        )}
+        {!inSetup && (
+          <>
+            {side.open &&
+              (view.kind === "settings" ? (
+                <SettingsNav
+                  page={view.page}
+                  inSetup={setupDue}
+                  onBack={() => actions.navigate(viewBeforeSettings(history))}
+                />
+              ) : (
+                <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />
+              ))}
+            <main className="frame-card">
+              <PanelBeside value={side.setPanelBeside}>
+                {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
+              </PanelBeside>
+            </main>
+          </>
+        )}
         <Boundary key={overlay.kind} onFailure={notice.report}>
           <OverlayView overlay={overlay} workspaces={listed} close={close} setOverlay={setOverlay} />
         </Boundary>

@@ -1,1 +1,2 @@
+export { CustomProviderForm } from "./CustomProviderForm";
 export { ModelsPage } from "./ModelsPage";

@@ -1,0 +1,106 @@
+// The whole way through the setup, by keyboard, is the beginning of first-hour.test.ts.
+import { expect, test, vi } from "vitest";
+import { BOX } from "../src/testing/composer";
+import { tempRepository } from "../src/testing/git";
+import { pressButton, tabTo } from "../src/testing/keyboard";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
+import { accountProvider, storedJson } from "../src/testing/providers";
+
+const STEPS = ".onboarding-nav";
+const atStep = ({ page }: RunningApp, number: number) => page.see({ text: `Step ${number} of 7` });
+
+test("a setup that was left halfway comes back, and skips what is done", async () => {
+  const app = await openApp({ provider: false, firstRun: true });
+  await atStep(app, 1);
+  await app.screenshots("setup-language");
+  await pressButton(app.page, "Continue");
+  await app.page.see({ label: "Continue", selector: ":disabled" });
+  await app.screenshots("setup-sign-in");
+  await pressButton(app.page, "Add a custom provider");
+  await app.screenshots("setup-custom");
+  await pressButton(app.page, "Skip");
+  await app.page.see({ text: "Sign in to a provider first; its models show here." });
+
+  // The settings open over it, and it goes on where it was.
+  await app.driver.choose(app.window, "About Tolvan");
+  await app.page.click({ text: "← Back to setup" });
+  await atStep(app, 3);
+
+  app.server.install(app.agentDir);
+  await app.addProject();
+  await app.restart();
+  const { page } = app;
+  await atStep(app, 1);
+  await expect.poll(() => page.evaluate(`document.querySelectorAll("${STEPS} [aria-label=Done]").length`)).toBe(4);
+  await pressButton(page, "Continue");
+  await atStep(app, 6);
+  await pressButton(page, "Back");
+  await page.see({ text: /^Nothing to decide for/ });
+  await page.click({ text: "Pick a default model", within: STEPS });
+  await page.see({ text: /scripted · default · custom provider/, within: "[aria-selected=true]" });
+  await app.screenshots("setup-model");
+  await pressButton(page, "Continue");
+  await page.click({ label: "Share anonymous usage data" });
+  await app.screenshots("setup-look");
+  await pressButton(page, "Continue");
+  await page.see({ text: "Not needed: Tolvan finds files with ripgrep" });
+  await app.screenshots("setup-tools");
+  await pressButton(page, "Skip");
+  await page.see({ label: "Workspace: project" });
+  expect(storedJson(app.agentDir, "settings.json")).toMatchObject({ enableAnalytics: true });
+  expect((await app.request("app.info", {})).onboarding).toBe(false);
+});
+
+test("the folders of earlier sessions are offered, and a failure keeps the step as it was", async () => {
+  const shop = tempRepository({ ".tolvan/settings.json": "{}" });
+  const header = JSON.stringify({ type: "session", version: 3, id: "s", timestamp: "2026-01-01", cwd: shop.root });
+  const files = { ".tolvan/agent/sessions/shop/1.jsonl": `${header}\n` };
+  const app = await openApp({ provider: false, firstRun: true, files });
+  const { page } = app;
+  await page.click({ text: "Create a workspace", within: STEPS });
+  await page.see({ text: "git · main" });
+
+  vi.spyOn(app.shell.dialogs, "pickFolder").mockResolvedValue(`${app.home}/gone`);
+  allowRefusal("workspace.create", "gone");
+  await pressButton(page, "Choose another folder…");
+  await page.see({ text: "gone" });
+  await app.screenshots("setup-workspace");
+  await pressButton(page, "Continue");
+  await page.see({ text: /^workspace.create failed/ });
+  await page.click({ label: "Dismiss" });
+
+  await page.click({ text: shop.root });
+  await page.fill({ label: "Workspace name" }, "  ");
+  await page.see({ label: "Continue", selector: ":disabled" });
+  await page.type("shop\n");
+  await page.see({ text: "Trust shop?" });
+  await page.see("[role=radiogroup]");
+  await app.screenshots("setup-trust");
+  await pressButton(page, "Continue");
+  await atStep(app, 6);
+  expect(await app.request("trust.check", { folder: shop.root })).toBeNull();
+});
+
+test("a provider is signed in to in the dialog over it", async () => {
+  const northwind = accountProvider(async () => "token");
+  const app = await openApp({
+    provider: false,
+    firstRun: true,
+    registerProviders: (models) => models.registerProvider(northwind),
+  });
+  const { page } = app;
+  await pressButton(page, "Continue");
+  await pressButton(page, "With an account");
+  await tabTo(page, "Search providers");
+  await page.type("north");
+  await page.press("ArrowDown");
+  await pressButton(page, "Sign in…");
+  await pressButton(page, "Done");
+  await page.see({ text: "Signed in: Northwind" });
+  await pressButton(page, "Continue");
+  await atStep(app, 3);
+});
+
+test("whoever has a model and a settings file already never sees it", async () => {
+  await (await openApp({ firstRun: true })).page.see(BOX);
+});
