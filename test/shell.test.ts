@@ -1,11 +1,14 @@
 // A window's ways between its views, and the side panel's frame.
 import { execFileSync } from "node:child_process";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { say, startSession } from "../src/testing/composer";
-import { openApp } from "../src/testing/open-app";
+import { allItems } from "../src/shared/session";
+import { BOX, say, startSession } from "../src/testing/composer";
+import { allowRefusal, openApp } from "../src/testing/open-app";
 import { secondWindow, showProjectSession } from "../src/testing/panes";
-import { addSession, CURRENT_ROW, DIALOG, row } from "../src/testing/sidebar";
+import { addSession, CURRENT_ROW, DIALOG, listedSession, row } from "../src/testing/sidebar";
 
 test("back and forward follow the history, by button and by key", async () => {
   const app = await openApp();
@@ -43,6 +46,48 @@ test("going back opens a session again that was closed meanwhile", async () => {
   await app.page.see(row("Hello"));
   await app.page.click({ label: "Back" });
   await app.page.see({ text: "At your service." });
+});
+
+test("back passes a session that does not open any more", async () => {
+  allowRefusal("session.open", "");
+  const extension = `export default (api) => api.registerCommand("anew", { handler: (_, ctx) => ctx.newSession() });`;
+  const app = await openApp({ files: { ".tolvan/agent/extensions/anew.js": extension } });
+  await startSession(app);
+  await say(app, "/anew ");
+  await expect.poll(() => app.page.texts(CURRENT_ROW)).toEqual(["New session"]);
+  await app.page.see(row("Hello"));
+  rmSync(join(app.agentDir, "sessions"), { recursive: true });
+  await app.page.click({ label: "Back" });
+  await app.page.see({ text: /^session.open failed/, within: "main" });
+  await app.screenshots("session-gone");
+  await app.page.click({ label: "Back" });
+  await app.page.see({ label: "Back", selector: ":disabled" });
+  await app.page.see(BOX);
+});
+
+test("Settings opens in a main window that is left when a newer one has closed", async () => {
+  const app = await openApp();
+  await app.driver.choose(app.window, "New Window");
+  await (await secondWindow(app)).see(BOX);
+  app.shell.windows()[1]?.close();
+  await app.driver.choose(app.window, "Settings…");
+  await app.page.see({ text: /Back to sessions/ });
+  expect(app.shell.windows()).toHaveLength(1);
+});
+
+test("a panel's window goes when a move in the tree takes its last tab", async () => {
+  const app = await openApp();
+  const sessionId = await app.createSession((await app.addProject()).workspaceId, "yolo");
+  app.server.reply(toolCall("bash", { command: "echo built" }), "Built.");
+  await app.request("session.prompt", { sessionId, text: "Build it", images: [] });
+  await expect.poll(() => listedSession(app, sessionId)).toMatchObject({ state: "idle" });
+  const step = allItems((await app.session(sessionId)).items).find(({ kind }) => kind === "tool");
+  await app.request("terminal.showCommand", { sessionId, source: { kind: "step", id: step?.id ?? "" } });
+  await app.request("panel.popOut", { sessionId });
+  await (await secondWindow(app)).see(".terminal-screen");
+  const [first] = await app.request("session.forkPoints", { sessionId });
+  await app.request("session.navigateTree", { sessionId, entryId: first?.entryId ?? "", summary: { kind: "none" } });
+  await expect.poll(() => app.shell.windows()).toHaveLength(1);
 });
 
 test("the appearance settings reach the page without a reload", async () => {

@@ -1,20 +1,53 @@
 // A pane that the user opens takes the keyboard; one that the agent opens leaves it where it is.
-import { type RefObject, useEffect } from "react";
+// A pane says where by `data-pane-keyboard` on one element; without one, the panel's body takes it.
+import { useLayoutEffect } from "react";
+import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
+import { request } from "./request";
+import { createSessionStore } from "./session-store";
 
-const shown = new Map<string, RefObject<HTMLElement | null>>();
-let due: string | undefined;
+/** Terminals, editors, fields and web pages in the panel; the shell's element holds the focus for a web page. */
+const OWN_KEYS = ".panel-body :is(.xterm *, .cm-editor *, :read-write, [data-shell-view]), desktop-shell";
 
-/** The pane takes the keyboard now if it shows, else when it appears. */
-export function giveKeyboardTo(pane: string): void {
-  const taker = shown.get(pane)?.current;
-  due = taker ? undefined : pane;
-  taker?.focus();
+const due = createSessionStore(false);
+
+/** A request by which the user changes what the panel shows. The pane that shows afterwards takes the keyboard. */
+export async function requestPane<Name extends RequestName>(
+  name: Name,
+  params: RequestParams<Name> & { readonly sessionId: string },
+): Promise<RequestAnswer<Name>> {
+  const answer = await request(name, params);
+  due.update(params.sessionId, () => true);
+  return answer;
 }
 
-export function usePaneKeyboard(pane: string, taker: RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    shown.set(pane, taker);
-    if (due === pane) giveKeyboardTo(pane);
-    return () => void shown.delete(pane);
-  }, [pane, taker]);
+/** Whether the keys pressed there are a pane's own, so that nothing else may take them or act on them. */
+export function keepsKeys(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(OWN_KEYS);
+}
+
+/**
+ * For the component that reads the session's stream: drawn anew after the answer, it has the panel as the request left
+ * it. `loaded`: the snapshot is there.
+ */
+export function usePaneKeyboard(sessionId: string, loaded: boolean): void {
+  const asked = due.useValue(sessionId) && loaded;
+  useLayoutEffect(() => {
+    if (!asked) return;
+    due.update(sessionId, () => false);
+    focusPane();
+  }, [asked, sessionId]);
+}
+
+/** The body holds the keyboard for as long as its pane is still loading. */
+export function focusPane(): void {
+  const body = document.querySelector<HTMLElement>(".panel-body");
+  if (!body) return;
+  const taker = () => body.querySelector<HTMLElement>("[data-pane-keyboard]");
+  (taker() ?? body).focus({ preventScroll: true });
+  if (document.activeElement !== body) return;
+  const loading = new MutationObserver(() => {
+    if (document.activeElement === body) taker()?.focus({ preventScroll: true });
+    if (document.activeElement !== body) loading.disconnect();
+  });
+  loading.observe(body, { subtree: true, childList: true, attributeFilter: ["data-pane-keyboard"] });
 }

@@ -5,6 +5,7 @@ import type { ModelControl } from "../composer/Composer";
 import { draftOf } from "../composer/drafts";
 import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
+import { keepsKeys } from "../pane-keyboard";
 import { request } from "../request";
 import { useNow } from "../time";
 import { Badge, Boundary, Button, markedForFocus, useOverlayOpen, useReport } from "../ui";
@@ -36,6 +37,7 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
 
   useLayoutEffect(() => {
     if (!area.current || document.activeElement?.closest("dialog, [role=dialog]")) return;
+    if (keepsKeys(document.activeElement)) return;
     // Somebody who is in the middle of a sentence would answer with their next space or Enter.
     const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write");
     const first = writing ? null : markedForFocus(area.current);
@@ -44,6 +46,7 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
 
   usePageKeys((event) => {
     if (event.key !== "Escape" || event.repeat || event.defaultPrevented || covered) return;
+    if (keepsKeys(event.target)) return;
     event.preventDefault();
     answer({ kind: "dismiss" });
   });

@@ -1,5 +1,6 @@
 // What a window remembers of a session's Changes pane, and the way to open the pane.
 import type { ChangeScope, ChangesOptions } from "../../shared/changes";
+import { requestPane } from "../pane-keyboard";
 import { request } from "../request";
 import { createSessionStore } from "../session-store";
 import type { GitNote } from "./git-text";
@@ -40,5 +41,5 @@ export function prepareChanges(sessionId: string, { scope, turnId, commit }: Cha
 /** Each window has a view of its own, so the options go to the one that shows the panel. */
 export async function openChanges(sessionId: string, options: ChangesOptions = {}): Promise<unknown> {
   if (!(await request("panel.passChanges", { sessionId, options }))) prepareChanges(sessionId, options);
-  return request("panel.open", { sessionId, pane: "changes" });
+  return requestPane("panel.open", { sessionId, pane: "changes" });
 }

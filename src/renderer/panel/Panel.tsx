@@ -60,7 +60,13 @@ export function Panel({ cover, ...pane }: PanelProps) {
           browser={snapshot.browser}
           report={host.report}
         />
-        <IconButton label={t("panel.add")} icon={<Plus />} aria-haspopup="menu" onClick={menu.open} />
+        <IconButton
+          label={t("panel.add")}
+          icon={<Plus />}
+          aria-haspopup="menu"
+          aria-expanded={menu.anchor !== null}
+          onClick={menu.open}
+        />
         <span className="gap" />
         {cover && (
           <>
@@ -80,7 +86,12 @@ export function Panel({ cover, ...pane }: PanelProps) {
         )}
       </div>
       {tab ? (
-        <div className="panel-body" role="tabpanel" aria-label={t(tabLook(tab, snapshot, t)?.body ?? "panel.label")}>
+        <div
+          className="panel-body"
+          role="tabpanel"
+          tabIndex={-1}
+          aria-label={t(tabLook(tab, snapshot, t)?.body ?? "panel.label")}
+        >
           <Boundary key={tab.kind === "file" ? `file:${tab.path}` : tab.kind}>
             <TabBody tab={tab} cover={cover} {...pane} />
           </Boundary>

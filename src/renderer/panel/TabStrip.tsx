@@ -6,11 +6,9 @@ import type { TerminalsState } from "../../shared/terminals";
 import { UnsavedMark } from "../files/UnsavedMark";
 import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
-import { giveKeyboardTo } from "../pane-keyboard";
-import { request } from "../request";
+import { requestPane } from "../pane-keyboard";
 import type { Report } from "../ui";
 import { classes, Dot, TabList } from "../ui";
-import { focusNextTerminal, focusTerminal } from "./panes";
 import { tabLook } from "./tab-look";
 
 interface TabStripProps {
@@ -27,17 +25,31 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
   const strip = useRef<HTMLDivElement>(null);
   const { active, tabs } = props.panel;
   useEffect(() => {
-    if (active === null || tabs.length === 0) return;
-    strip.current?.querySelector("[data-selected]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    const selected = strip.current?.querySelector("[data-selected]");
+    if (active === null || tabs.length === 0 || !strip.current || !selected) return;
+    const sizes = new ResizeObserver(() => selected.scrollIntoView({ block: "nearest", inline: "nearest" }));
+    sizes.observe(strip.current);
+    sizes.observe(selected);
+    return () => sizes.disconnect();
   }, [active, tabs.length]);
   return (
-    <TabList ref={strip} label={t("panel.tabs")} onWheel={scrollSideways}>
+    <TabList
+      ref={strip}
+      className="panel-tabs"
+      label={t("panel.tabs")}
+      tabIds={tabs.map(idOf)}
+      onWheel={scrollSideways}
+    >
       {tabs.map((tab) => (
         <Tab key={tabKey(tab)} tab={tab} {...props} />
       ))}
     </TabList>
   );
 });
+
+function idOf(tab: PanelTab): string {
+  return `tab-${encodeURIComponent(tabKey(tab))}`;
+}
 
 function scrollSideways(event: WheelEvent): void {
   if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
@@ -50,22 +62,17 @@ function Tab({ tab, sessionId, panel, terminals, browser, report }: TabStripProp
   const selected = tabKey(tab) === panel.active;
   const dot = look.dot ?? (panel.unseen.includes(tabKey(tab)) ? "panel.openedByTolvan" : null);
 
-  function select(): void {
-    if (tab.kind === "terminal") (selected ? focusTerminal : focusNextTerminal)();
-    if (tab.kind === "browser") giveKeyboardTo(tabKey(tab));
-    request("panel.select", { sessionId, tab }).catch(report);
-  }
-
   return (
     <div className="panel-tab" data-selected={selected || undefined}>
       <button
         type="button"
+        id={idOf(tab)}
         role="tab"
         className={classes(look.faint && "faint")}
         aria-selected={selected}
         aria-label={look.name}
         data-tip={look.hint}
-        onClick={select}
+        onClick={() => requestPane("panel.select", { sessionId, tab }).catch(report)}
       >
         <look.icon />
         <span className="cut">{look.title}</span>
@@ -77,7 +84,7 @@ function Tab({ tab, sessionId, panel, terminals, browser, report }: TabStripProp
         type="button"
         className="panel-tab-close"
         aria-label={look.close}
-        onClick={() => request("panel.close", { sessionId, tab }).catch(report)}
+        onClick={() => requestPane("panel.close", { sessionId, tab }).catch(report)}
       >
         <X size={12} />
       </button>

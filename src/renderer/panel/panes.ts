@@ -1,11 +1,10 @@
 // What the panes of a side panel are given, and the ways to open them.
 import { Diff, Folder, Globe, type LucideIcon, MessageCircleQuestionMark, Palette, Terminal } from "lucide-react";
-import { tabKey } from "../../shared/panes";
 import type { SessionSnapshot } from "../../shared/session";
 import type { StringKey } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { isChord, modChord, usePageKeys } from "../keys";
-import { giveKeyboardTo } from "../pane-keyboard";
+import { requestPane } from "../pane-keyboard";
 import { request } from "../request";
 import type { Report } from "../ui";
 
@@ -71,49 +70,19 @@ export function usePaneShortcuts(sessionId: string, report: Report): void {
     });
     if (!pane) return;
     event.preventDefault();
-    if (pane === "terminal") focusTerminal();
-    else giveKeyboardTo(pane);
-    request("panel.open", { sessionId, pane }).catch(report);
+    requestPane("panel.open", { sessionId, pane }).catch(report);
   });
-}
-
-let focusNext = false;
-let focusShown: (() => void) | null = null;
-
-/** The terminal screen that shows next takes the keyboard: the user asked for it, unlike one that the agent opens. */
-export function focusNextTerminal(): void {
-  focusNext = true;
-}
-
-/** The screen that shows now takes the keyboard, or else the next one. */
-export function focusTerminal(): void {
-  if (focusShown) focusShown();
-  else focusNextTerminal();
-}
-
-/** A screen has opened, and takes the keyboard if that is due. Gives the function to call when it closes. */
-export function showTerminal(focus: () => void): () => void {
-  if (focusNext) focus();
-  focusNext = false;
-  focusShown = focus;
-  return () => {
-    focusShown = null;
-  };
 }
 
 /** Opens a browser tab that takes the keyboard. Ends when the address, if one is given, has loaded. */
 export async function openBrowserTab(sessionId: string, address?: string): Promise<void> {
-  const { tabId } = await request("browser.newTab", { sessionId });
-  const loaded = address === undefined ? undefined : request("browser.navigate", { sessionId, tabId, address });
-  giveKeyboardTo(tabKey({ kind: "browser", id: tabId }));
-  await loaded;
+  const { tabId } = await requestPane("browser.newTab", { sessionId });
+  if (address !== undefined) await request("browser.navigate", { sessionId, tabId, address });
 }
 
-/** What a pane's button does. The terminal's opens a new one, with the user's shell and the keyboard. */
+/** What a pane's button does. The terminal's opens a new one, with the user's shell. */
 export function openPane(sessionId: string, pane: ShownPane): Promise<unknown> {
   if (pane === "browser") return openBrowserTab(sessionId);
-  giveKeyboardTo(pane);
-  if (pane !== "terminal") return request("panel.open", { sessionId, pane });
-  focusNextTerminal();
-  return request("terminal.open", { sessionId, shell: window.tolvan.platform === "win32" ? "powershell" : null });
+  if (pane !== "terminal") return requestPane("panel.open", { sessionId, pane });
+  return requestPane("terminal.open", { sessionId, shell: window.tolvan.platform === "win32" ? "powershell" : null });
 }

@@ -8,6 +8,7 @@ import { leaveDraft, mention } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
+import { requestPane, usePaneKeyboard } from "../pane-keyboard";
 import { Panel } from "../panel/Panel";
 import { type PaneHost, type PanelCover, usePaneShortcuts } from "../panel/panes";
 import { usePanelBeside } from "../panel/side-column";
@@ -48,6 +49,8 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const overview = useOverview();
   const leaveTree = useTreeWays(sessionId);
   usePaneShortcuts(sessionId, host.report);
+  usePaneKeyboard(sessionId, snapshot !== null);
+  useKeyboardBack(cover !== null);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
   const agent = item?.kind === "agent" ? item : undefined;
@@ -157,7 +160,8 @@ function useSessionActions(sessionId: string) {
     };
     return {
       host,
-      openLink: ({ path, lines }: FileTarget) => void request("files.open", { sessionId, path, lines }).catch(report),
+      openLink: ({ path, lines }: FileTarget) =>
+        void requestPane("files.open", { sessionId, path, lines }).catch(report),
       openOutput: (stepId: string) => void request("session.openStepOutput", { sessionId, stepId }).catch(report),
     };
   }, [sessionId, navigate, report]);
@@ -180,6 +184,14 @@ function useLastReply(snapshot: SessionSnapshot | null): () => string | null {
     latest.current = snapshot;
   });
   return useCallback(() => latest.current && lastReply(latest.current.items), []);
+}
+
+/** A panel that goes with the keyboard in it leaves that to the message box. */
+function useKeyboardBack(docked: boolean): void {
+  useLayoutEffect(() => {
+    if (docked || document.activeElement !== document.body) return;
+    document.querySelector<HTMLElement>(".message-box textarea")?.focus();
+  }, [docked]);
 }
 
 /** Null while the panel is not docked. */

@@ -1,5 +1,5 @@
 // The side column of the settings view: the way back, the search, and the pages.
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { searchFields } from "../../shared/settings-search";
 import type { StringKey } from "../../shared/strings";
@@ -26,6 +26,11 @@ export function SettingsNav({ page: shown, inSetup, onBack }: SettingsNavProps) 
   const t = useT();
   const { navigate } = useActions();
   const [query, setQuery] = useState("");
+  const search = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // What had the keyboard has gone with the view before, unless the page has taken it for a field.
+    if (document.activeElement === document.body) search.current?.focus();
+  }, []);
   const pageLabel = (page: SettingsPage) => t(`settings.${page}`);
   const listed = (page: SettingsPage) => pageLabel(page).toLowerCase().includes(query.trim().toLowerCase());
   const fields = searchFields(query, t);
@@ -36,7 +41,7 @@ export function SettingsNav({ page: shown, inSetup, onBack }: SettingsNavProps) 
     <nav className="frame-side settings-nav" aria-label={t("settings.label")}>
       <div className="settings-nav-head">
         <Row onClick={onBack}>{t(inSetup ? "onboarding.back" : "settings.back")}</Row>
-        <SearchInput placeholder={t("settings.search")} value={query} onValue={setQuery} />
+        <SearchInput ref={search} placeholder={t("settings.search")} value={query} onValue={setQuery} />
       </div>
       <div className="settings-nav-list scrolls">
         {fields.length > 0 && (

@@ -6,6 +6,7 @@ import { type ReactNode, useCallback, useState } from "react";
 import type { AppInfo, WindowState } from "../../shared/window";
 import { useT } from "../i18n";
 import { Button, Floating, Mark, type Report, ReportContext } from "../ui";
+import { useScopedSelectAll } from "./select-all";
 import "./Frame.css";
 
 interface Notice {
@@ -32,6 +33,7 @@ interface FrameProps {
 
 export function Frame({ info, windowState, side, notice, children }: FrameProps) {
   const t = useT();
+  useScopedSelectAll();
   return (
     <ReportContext value={notice.report}>
       <div

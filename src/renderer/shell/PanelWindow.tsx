@@ -7,6 +7,7 @@ import { FileLinks } from "../content/file-links";
 import { moveEdits } from "../files/file-drafts";
 import { prepareChanges } from "../git/changes-view";
 import { useT } from "../i18n";
+import { focusPane, requestPane, usePaneKeyboard } from "../pane-keyboard";
 import { Panel } from "../panel/Panel";
 import { type PaneHost, usePaneShortcuts } from "../panel/panes";
 import { tabLook } from "../panel/tab-look";
@@ -41,10 +42,16 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
     [sessionId, report],
   );
   const openLink = useCallback(
-    ({ path, lines }: FileTarget) => void request("files.open", { sessionId, path, lines }).catch(report),
+    ({ path, lines }: FileTarget) => void requestPane("files.open", { sessionId, path, lines }).catch(report),
     [sessionId, report],
   );
   usePaneShortcuts(sessionId, report);
+  usePaneKeyboard(sessionId, snapshot !== null);
+  const active = snapshot?.panel.active;
+  // The window has just opened, or the tab was chosen in the session's window.
+  useEffect(() => {
+    if (active && document.activeElement === document.body) focusPane();
+  }, [active]);
   useCommands((command) => {
     if (command.kind === "changes") prepareChanges(sessionId, command.options);
     else if (command.kind === "moved") moveEdits(command.from, command.to);

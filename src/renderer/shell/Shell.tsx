@@ -1,9 +1,10 @@
 // The frame of a main window and of a window for one session: its history, side column, overlay, keys and commands.
+import { errorMessage } from "@tolvan-ai/base/portable";
 import { Activity, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { unreachable } from "../../shared/unreachable";
 import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
-import type { WorkspacesSnapshot } from "../../shared/workspaces";
+import type { SessionSummary, WorkspacesSnapshot } from "../../shared/workspaces";
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
 import { moveEdits } from "../files/file-drafts";
@@ -16,12 +17,13 @@ import { request } from "../request";
 import { ServerPrompts } from "../servers/ServerPrompts";
 import { Sidebar } from "../sidebar/Sidebar";
 import { useCommands, useWorkspaces } from "../streams";
-import { Boundary } from "../ui";
+import { Boundary, Note } from "../ui";
 import { Frame, useNotice } from "./Frame";
 import { MainView } from "./MainView";
 import { OverlayView } from "./OverlayView";
 import { useShellOverlay } from "./overlay";
 import { resume, useReopenedEdits, useResume } from "./resume";
+import { dropSelection } from "./select-all";
 import { WindowBar } from "./WindowBar";
 import { createWindowActions, type ShellControls } from "./window-actions";
 
@@ -37,6 +39,7 @@ interface ShellProps {
 }
 
 export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
+  const t = useT();
   const snapshot = useWorkspaces();
   const listed = useMemo(() => snapshot?.workspaces.filter(({ archivedAt }) => archivedAt === null) ?? [], [snapshot]);
   const side = useSideColumn(sessionOnly === null);
@@ -49,17 +52,21 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   const { overlay, setOverlay, close } = useShellOverlay();
   // A session's stream is refused until the session is open, and nothing asks twice.
   const [opening, setOpening] = useState(sessionOnly !== null);
+  // Why the session that the history has led to does not show.
+  const [obstacle, setObstacle] = useState<string | null>(null);
   const actions = useWindowActions(snapshot, view, {
     navigate(next) {
       change({ kind: "push", view: next });
       setOpening(false);
+      setObstacle(null);
     },
     setOverlay,
     report: notice.report,
   });
 
   useResume(actions);
-  useReopenedEdits(opening ? null : shownSession(view), notice.report);
+  useLayoutEffect(dropSelection, [view]);
+  useReopenedEdits(opening || obstacle !== null ? null : shownSession(view), notice.report);
 
   const listArrived = snapshot !== null;
   useEffect(() => {
@@ -71,9 +78,16 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     const sessionId = shownSession(currentView(changeHistory(history, { kind })));
     const session = snapshot?.sessions.find(({ id }) => id === sessionId);
     // It may have been closed since it last showed.
-    const outcome = session && (await request("session.open", { sessionId: session.id }));
-    if (session && outcome?.kind === "missing-folder") setOverlay({ kind: "missing", session, folder: outcome.folder });
-    else change({ kind });
+    setObstacle(session ? await reopen(session).catch(errorMessage) : null);
+    change({ kind });
+  }
+
+  /** Gives what keeps the session from opening, if anything does. */
+  async function reopen(session: SessionSummary): Promise<string | null> {
+    const outcome = await request("session.open", { sessionId: session.id });
+    if (outcome.kind === "opened") return null;
+    setOverlay({ kind: "missing", session, folder: outcome.folder });
+    return t("recovery.folderGone", { folder: outcome.folder });
   }
 
   function openSettings(page: SettingsPage): void {
@@ -140,7 +154,13 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
               ))}
             <main className="frame-card">
               <PanelBeside value={side.setPanelBeside}>
-                {!opening && <MainView history={history} snapshot={snapshot} listed={listed} />}
+                {obstacle === null ? (
+                  !opening && <MainView history={history} snapshot={snapshot} listed={listed} />
+                ) : (
+                  <Note kind="err" className="frame-obstacle">
+                    {obstacle}
+                  </Note>
+                )}
               </PanelBeside>
             </main>
           </>

@@ -5,6 +5,7 @@ import type { Translate } from "../../shared/strings";
 import type { WorkspacesSnapshot } from "../../shared/workspaces";
 import type { WindowActions } from "../actions";
 import type { ShellView } from "../history";
+import { requestPane } from "../pane-keyboard";
 import { request } from "../request";
 import type { Report } from "../ui";
 import type { ShellOverlay } from "./overlay";
@@ -101,7 +102,7 @@ function sessionForFiles(shell: ShellControls, workspaceId: string, shown: strin
 async function openFile(shell: ShellControls, open: Open, workspaceId: string, path: string): Promise<void> {
   const sessionId = sessionForFiles(shell, workspaceId, shell.now().shown);
   if (sessionId === null) await request("file.reveal", { workspaceId, path });
-  else if (await open(sessionId)) await request("files.open", { sessionId, path, lines: null });
+  else if (await open(sessionId)) await requestPane("files.open", { sessionId, path, lines: null });
 }
 
 async function openFiles(shell: ShellControls, open: Open, workspaceId: string): Promise<void> {
@@ -110,7 +111,7 @@ async function openFiles(shell: ShellControls, open: Open, workspaceId: string):
   const remote = snapshot?.workspaces.find(({ id }) => id === workspaceId)?.remote;
   if (sessionId === null && remote) throw new Error(t("remote.filesNeedSession"));
   if (sessionId === null) await request("workspace.reveal", { workspaceId });
-  else if (await open(sessionId)) await request("panel.open", { sessionId, pane: "files" });
+  else if (await open(sessionId)) await requestPane("panel.open", { sessionId, pane: "files" });
 }
 
 /** The session starts whatever the user chooses; the choice decides what it loads from the folder. */

@@ -7,6 +7,7 @@ import { fileExtension, isOutput } from "../../shared/outputs";
 import type { TurnFile, TurnFilesItem } from "../../shared/transcript";
 import { useFold } from "../content/folds";
 import { useT } from "../i18n";
+import { requestPane } from "../pane-keyboard";
 import { request } from "../request";
 import { Badge, Button, useReport } from "../ui";
 import { LineCounts, Sheet, SheetRow } from "./Sheet";
@@ -30,7 +31,7 @@ export const TurnFilesCard = memo(function TurnFilesCard({
   const listed = allListed || files.length < FOLDED_FROM ? files : files.slice(0, SHOWN_FILES);
   const total = (count: "additions" | "deletions") => files.reduce((sum, file) => sum + file[count], 0);
   const open = ({ path }: TurnFile, edit: boolean) =>
-    request("files.openComparison", { sessionId, path, source: { kind: "turn", turnId }, edit }).catch(report);
+    requestPane("files.openComparison", { sessionId, path, source: { kind: "turn", turnId }, edit }).catch(report);
   const buttons = (
     <>
       <Button variant="quiet" onClick={() => setUndoing(true)}>
@@ -120,6 +121,6 @@ function OutputCard({ sessionId, turnId, path }: { sessionId: string; turnId: st
 /** Opens a turn's file in the session's panel or, outside the session's folder, in the system's app for it. */
 export function openOutput(sessionId: string, turnId: string, path: string): Promise<unknown> {
   return insideFolder(path)
-    ? request("files.open", { sessionId, path, lines: null })
+    ? requestPane("files.open", { sessionId, path, lines: null })
     : request("session.openTurnFile", { sessionId, turnId, path });
 }

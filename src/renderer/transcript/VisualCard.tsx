@@ -7,8 +7,7 @@ import type { VisualItem } from "../../shared/transcript";
 import { visualUrl } from "../../shared/visual";
 import { SandboxFrame } from "../content/SandboxFrame";
 import { useT } from "../i18n";
-import { giveKeyboardTo } from "../pane-keyboard";
-import { request } from "../request";
+import { requestPane } from "../pane-keyboard";
 import { Button, Dialog, ErrorLine, IconButton, useReport } from "../ui";
 import { Sheet } from "./Sheet";
 import "./VisualCard.css";
@@ -47,7 +46,7 @@ export const VisualCard = memo(function VisualCard({ sessionId, item }: { sessio
   }
 
   function putOnCanvas(): void {
-    request("design.putVisual", { sessionId, itemId: item.id }).then(() => giveKeyboardTo("design"), report);
+    requestPane("design.putVisual", { sessionId, itemId: item.id }).catch(report);
   }
 
   return (

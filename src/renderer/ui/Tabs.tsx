@@ -5,22 +5,27 @@ import "./Tabs.css";
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowRight: 1, ArrowLeft: -1 };
 
+interface TabListProps extends ComponentProps<"div"> {
+  readonly label: string;
+  /** The tabs' ids, where other controls stand among them: a list of tabs may hold nothing else. */
+  readonly tabIds?: readonly string[];
+}
+
 /** A list of elements with the role "tab": the arrow keys move between them, Enter and Space choose. */
-export function TabList({ label, className, ...rest }: ComponentProps<"div"> & { label: string }) {
+export function TabList({ label, tabIds, className, children, ...rest }: TabListProps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const step = STEPS[event.key];
     if (!step || event.altKey) return;
     event.preventDefault();
     stepFocus(event.currentTarget, '[role="tab"]', step);
   }
+  const list = { role: "tablist", "aria-label": label };
   return (
-    <div
-      className={classes("ui-tab-list", className)}
-      role="tablist"
-      aria-label={label}
-      onKeyDown={onKeyDown}
-      {...rest}
-    />
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of its tabs
+    <div className={classes("ui-tab-list", className)} onKeyDown={onKeyDown} {...(!tabIds && list)} {...rest}>
+      {tabIds && <div aria-owns={tabIds.join(" ")} {...list} />}
+      {children}
+    </div>
   );
 }
 

@@ -1,5 +1,6 @@
 // Ties the text area to its draft: the text, the caret, and edits that the user did not type.
 import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { keepsKeys } from "../../pane-keyboard";
 import { type DraftKey, draftOf, onMention, updateDraft, useDraft } from "../drafts";
 import type { TextEdit } from "./mentions";
 
@@ -22,7 +23,8 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
   useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
 
   useLayoutEffect(() => {
-    if (!waiting && !document.activeElement?.closest(OCCUPIED)) ref.current?.focus();
+    const { activeElement } = document;
+    if (!waiting && !activeElement?.closest(OCCUPIED) && !keepsKeys(activeElement)) ref.current?.focus();
   }, [waiting]);
 
   function setText(next: string): void {

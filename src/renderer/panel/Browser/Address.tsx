@@ -1,8 +1,7 @@
-import { type KeyboardEvent, type Ref, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { useT } from "../../i18n";
 
 interface AddressProps {
-  readonly ref: Ref<HTMLInputElement>;
   readonly url: string | null;
   readonly onEnter: (typed: string) => void;
   /** Takes the keyboard away from the field. */
@@ -10,7 +9,7 @@ interface AddressProps {
 }
 
 /** The tab's address, which gives way to what the user types for as long as the field has the keyboard. */
-export function Address({ ref, url, onEnter, onLeave }: AddressProps) {
+export function Address({ url, onEnter, onLeave }: AddressProps) {
   const t = useT();
   const [typed, setTyped] = useState<string | null>(null);
 
@@ -25,8 +24,8 @@ export function Address({ ref, url, onEnter, onLeave }: AddressProps) {
 
   return (
     <input
-      ref={ref}
       className="browser-address"
+      data-pane-keyboard={url === null || undefined}
       aria-label={t("browser.address")}
       placeholder={t("browser.addressPlaceholder")}
       spellCheck={false}

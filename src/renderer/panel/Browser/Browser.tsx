@@ -11,10 +11,8 @@ import {
 } from "lucide-react";
 import { useEffect, useRef } from "react";
 import type { BrowserControl, BrowserTabState } from "../../../shared/browser";
-import { tabKey } from "../../../shared/panes";
 import type { DevtoolsDock } from "../../../shared/settings";
 import { useT } from "../../i18n";
-import { usePaneKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
 import { useDesktopSettings } from "../../streams";
 import { Button, IconButton, Note, Spinner } from "../../ui";
@@ -30,7 +28,7 @@ const DEFAULT_DOCK: DevtoolsDock = { side: "right", width: null, height: null };
 export function BrowserPane({ sessionId, snapshot, host: { report }, tab }: PaneProps & { tab: BrowserTabState }) {
   const t = useT();
   const dock = useDesktopSettings()?.devtoolsDock ?? DEFAULT_DOCK;
-  const { pane, address, page, toPage } = useTabKeyboard(tab);
+  const { pane, page, toPage } = useTabKeyboard(tab);
   const ref = { sessionId, tabId: tab.id };
   const go = (action: "back" | "forward" | "reload") => () => request("browser.go", { ...ref, action }).catch(report);
   const send = (verb: "openOutside" | "inspect" | "takeOver" | "handBack") =>
@@ -55,7 +53,6 @@ export function BrowserPane({ sessionId, snapshot, host: { report }, tab }: Pane
           onClick={go("reload")}
         />
         <Address
-          ref={address}
           url={tab.url}
           onEnter={(typed) => request("browser.navigate", { ...ref, address: typed }).catch(report)}
           onLeave={toPage}
@@ -127,16 +124,13 @@ function ControlNote({ control, onPass }: { control: BrowserControl; onPass(verb
   );
 }
 
-/** Where the keyboard goes when the user comes to the tab, and by `toPage`. Until there is a page, the pane holds it. */
-function useTabKeyboard({ id, url }: BrowserTabState) {
+/** `toPage` gives the page the keyboard. Until there is a page, the pane holds it. */
+function useTabKeyboard({ url }: BrowserTabState) {
   const pane = useRef<HTMLDivElement>(null);
-  const address = useRef<HTMLInputElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const blank = url === null;
-  usePaneKeyboard("browser", blank ? address : page);
-  usePaneKeyboard(tabKey({ kind: "browser", id }), blank ? address : page);
   useEffect(() => {
     if (!blank && document.activeElement === pane.current) page.current?.focus();
   }, [blank]);
-  return { pane, address, page, toPage: () => (page.current ?? pane.current)?.focus() };
+  return { pane, page, toPage: () => (page.current ?? pane.current)?.focus() };
 }

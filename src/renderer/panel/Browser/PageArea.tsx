@@ -51,7 +51,7 @@ export function PageArea({ page, sessionId, devtools, dock, report }: PageAreaPr
   const covered = { "data-shell-view": true, tabIndex: 0, onKeyDown: noteChord };
   return (
     <div className="browser-area" data-side={dock.side}>
-      <div className="browser-page" ref={page} {...covered} />
+      <div className="browser-page" ref={page} data-pane-keyboard {...covered} />
       {devtools && (
         <>
           <Split side={dock.side} size={size} tools={tools} onDrag={setDragged} onDone={save} />

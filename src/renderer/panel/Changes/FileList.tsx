@@ -3,7 +3,7 @@ import { type KeyboardEvent, memo, type ReactNode, useCallback } from "react";
 import type { FileStatus, StagedState } from "../../../shared/changes";
 import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
-import { request } from "../../request";
+import { requestPane } from "../../pane-keyboard";
 import { createSessionStore } from "../../session-store";
 import type { Report } from "../../ui";
 import { Checkbox, stepByArrows } from "../../ui";
@@ -30,7 +30,7 @@ export function FileList({ sessionId, listing: { files, source }, report, busy, 
   const tabStop = files.find(({ path }) => path === visited) ?? files[0];
   const deleted = new Set(files.filter(({ status }) => status === "deleted").map(({ path }) => path));
   const onOpen = useCallback(
-    (path: string) => void request("files.openComparison", { sessionId, path, source }).catch(report),
+    (path: string) => void requestPane("files.openComparison", { sessionId, path, source }).catch(report),
     [sessionId, source, report],
   );
   return (
@@ -92,6 +92,7 @@ const FileRow = memo(function FileRow({ path, status, staged, tabStop, onFocus, 
         type="button"
         className="mono small gap cut"
         tabIndex={tabIndex}
+        data-pane-keyboard={tabStop || undefined}
         data-tip={path}
         onClick={() => onOpen(path)}
       >

@@ -3,10 +3,10 @@ import type { GitFailure } from "../../../shared/changes";
 import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../../git/git-text";
 import { useT } from "../../i18n";
+import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { Beside, Button, LinkButton, Note, useCopy } from "../../ui";
-import { focusNextTerminal } from "../panes";
 
 const GH_DOWNLOAD = "https://cli.github.com";
 
@@ -80,8 +80,7 @@ function FailureNote({
   const fix = () =>
     request("session.followUp", { sessionId, text: t("git.fixMessage", { title, output }), images: [] }).catch(report);
   function signIn(): void {
-    focusNextTerminal();
-    request("terminal.signInGh", { sessionId }).catch(report);
+    requestPane("terminal.signInGh", { sessionId }).catch(report);
   }
   return (
     <Note kind={MILD[kind] ?? "err"} className="changes-note" onDismiss={onDismiss}>

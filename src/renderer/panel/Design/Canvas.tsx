@@ -2,7 +2,6 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { CANVAS_REACH, type DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
-import { usePaneKeyboard } from "../../pane-keyboard";
 import { Empty, type Report, stepIndex } from "../../ui";
 import { Artboard, type ArtboardEvents } from "./Artboard";
 import type { Picked } from "./Comments";
@@ -55,7 +54,6 @@ export function Canvas(props: CanvasProps) {
   const live = useLiveBoards(boards.all, viewing);
   const top = Math.min(...boards.all.map(({ y }) => y));
   const withLabels = { ...viewing.size, height: viewing.size.height + LABEL_REACH };
-  usePaneKeyboard("design", element);
   useWheel(viewing);
 
   function pan(press: PointerEvent<HTMLElement>): void {
@@ -75,6 +73,7 @@ export function Canvas(props: CanvasProps) {
     <div
       ref={element}
       className="canvas"
+      data-pane-keyboard
       role="application"
       aria-label={t("design.canvas")}
       aria-description={t("design.canvasKeys")}

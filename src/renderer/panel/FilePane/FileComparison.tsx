@@ -18,6 +18,7 @@ import { SendComments } from "../../git/SendComments";
 import { findTurn, turnEdits } from "../../git/turn-edits";
 import { useGitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
+import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { Badge, Button, Empty, Menu, type MenuEntry, Note, useAnchor, useLoaded } from "../../ui";
@@ -183,7 +184,9 @@ function Head({
   const { path, source, canOpenCurrent } = comparison;
   const gone = source.kind === "git" && view?.file.status === "deleted";
   const openInEditor = (diff: FileDiff) =>
-    request("files.openInEditor", { sessionId, path, line: firstChangedLine(diff), root: "repository" }).catch(report);
+    requestPane("files.openInEditor", { sessionId, path, line: firstChangedLine(diff), root: "repository" }).catch(
+      report,
+    );
   return (
     <PaneBar>
       <code className="gap cut path" data-tip={path}>
@@ -211,7 +214,7 @@ function Basis({ sessionId, comparison, turnFiles = [], basis, report }: Compari
       kind: "item",
       label: path,
       selected: path === comparison.path,
-      onSelect: () => request("files.openComparison", { sessionId, path, source: comparison.source }).catch(report),
+      onSelect: () => requestPane("files.openComparison", { sessionId, path, source: comparison.source }).catch(report),
     }),
   );
   const position = turnFiles.findIndex(({ path }) => path === comparison.path) + 1;

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { FolderChange } from "../../../shared/files";
 import { itemById, latestEdit, type OpenFile } from "../../../shared/session";
 import { useFilesWatch, WatchNote } from "../../files/files-watch";
-import { request } from "../../request";
+import { requestPane } from "../../pane-keyboard";
 import { FileViewer } from "../FileViewer";
 import type { PaneProps } from "../panes";
 import { FileComparison } from "./FileComparison";
@@ -28,7 +28,7 @@ export function FilePane({ target, ...pane }: PaneProps & { readonly target: Ope
   const edit = editId === null ? undefined : itemById(items, editId);
 
   if (comparison && target.mode !== "file") {
-    const onEdit = () => void request("files.comparisonMode", { sessionId, path, mode: "file" }).catch(host.report);
+    const onEdit = () => void requestPane("files.comparisonMode", { sessionId, path, mode: "file" }).catch(host.report);
     return (
       <FileComparison
         key={target.seq}

@@ -3,7 +3,7 @@ import { memo, useState } from "react";
 import type { OpenFile } from "../../../shared/session";
 import { updateFilesView, useFilesView } from "../../files/files-view";
 import { useT } from "../../i18n";
-import { request } from "../../request";
+import { requestPane } from "../../pane-keyboard";
 import { Beside, Button, Dot, Note } from "../../ui";
 import { CodeEditor } from "../CodeEditor";
 import type { PaneHost } from "../panes";
@@ -39,7 +39,7 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
   const text = view?.kind === "text" ? view : null;
 
   function openInEditor(line: number | null): void {
-    request("files.openInEditor", { sessionId, path, line, root: "folder" }).catch(host.report);
+    requestPane("files.openInEditor", { sessionId, path, line, root: "folder" }).catch(host.report);
   }
 
   return (
@@ -107,7 +107,7 @@ interface EditedNoteProps {
 function EditedNote({ sessionId, path, itemId, turnId, host }: EditedNoteProps) {
   const t = useT();
   function seeChange(): void {
-    request("files.openComparison", {
+    requestPane("files.openComparison", {
       sessionId,
       path,
       source: turnId === null ? { kind: "git", scope: { kind: "uncommitted" } } : { kind: "turn", turnId },

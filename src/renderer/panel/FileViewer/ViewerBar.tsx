@@ -6,6 +6,7 @@ import type { OpenFile } from "../../../shared/session";
 import type { StringKey } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { isMac, modChord } from "../../keys";
+import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import {
   anchorBelow,
@@ -57,7 +58,9 @@ export function ViewerBar(props: ViewerBarProps) {
           icon={<Diff />}
           aria-label={t("changes.comparison")}
           data-tip={t("changes.comparison")}
-          onClick={() => request("files.comparisonMode", { sessionId, path, mode: "comparison" }).catch(host.report)}
+          onClick={() =>
+            requestPane("files.comparisonMode", { sessionId, path, mode: "comparison" }).catch(host.report)
+          }
         >
           <span className="file-viewer-wide">{t("changes.comparison")}</span>
         </Button>

@@ -7,6 +7,7 @@ import { expand, foldersOf, parentOf, updateFilesView, useFilesView } from "../.
 import { useFilesWatch, WatchNote } from "../../files/files-watch";
 import { useT } from "../../i18n";
 import { modChord } from "../../keys";
+import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { IconButton, Input, stepByArrows, useChord } from "../../ui";
@@ -47,7 +48,7 @@ const Files = memo(function Files({ sessionId, picked, remote, report }: FilesPr
   }, [sessionId, picked]);
 
   const open = useCallback(
-    (path: string) => void request("files.open", { sessionId, path, lines: null }).catch(report),
+    (path: string) => void requestPane("files.open", { sessionId, path, lines: null }).catch(report),
     [sessionId, report],
   );
 
@@ -152,6 +153,7 @@ function FilesBar({ folder, query, onQuery, onFieldKey, onRefresh, onCollapse }:
         <Input
           ref={field}
           className="files-field"
+          data-pane-keyboard
           aria-label={t("files.search")}
           placeholder={placeholder}
           maxLength={MAX_QUERY_LENGTH}

@@ -160,6 +160,7 @@ function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: S
     <div className="side-task-box">
       <textarea
         rows={1}
+        data-pane-keyboard
         aria-label={t("side.message")}
         placeholder={t("side.placeholder")}
         value={text}

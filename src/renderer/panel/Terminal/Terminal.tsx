@@ -10,7 +10,7 @@ import { request } from "../../request";
 import type { Report } from "../../ui";
 import { Button } from "../../ui";
 import { PaneFoot } from "../PaneBar";
-import { type PaneProps, showTerminal } from "../panes";
+import type { PaneProps } from "../panes";
 import { connectCommand, connectShell, shareClipboardKeys } from "./connection";
 import { openEmulator, terminalFontLoaded } from "./emulator";
 import { HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
@@ -95,7 +95,8 @@ function useEmulator(box: RefObject<HTMLElement | null>, sessionId: string, tab:
     if (closing.aborted || !box.current) return;
     const opened = openEmulator(box.current, tab.kind === "shell", closing);
     shareClipboardKeys(opened, report);
-    const ends = [showTerminal(() => opened.focus())];
+    opened.textarea?.setAttribute("data-pane-keyboard", "");
+    const ends: (() => void)[] = [];
     if (tab.kind === "shell") ends.push(connectShell(opened, sessionId, tab.id, report));
     else opened.write(HIDE_CURSOR);
     if (tab.kind === "command" && tab.source.kind === "background") {

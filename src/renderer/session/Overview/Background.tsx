@@ -4,11 +4,10 @@ import { memo } from "react";
 import type { BrowserState, BrowserTabState } from "../../../shared/browser";
 import type { DevServerState } from "../../../shared/dev-servers";
 import type { LoopsState } from "../../../shared/goal";
-import { tabKey } from "../../../shared/panes";
 import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, TranscriptItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
-import { giveKeyboardTo } from "../../pane-keyboard";
+import { requestPane } from "../../pane-keyboard";
 import { tabLabel } from "../../panel/tab-look";
 import { request } from "../../request";
 import { duration, useNow } from "../../time";
@@ -73,7 +72,7 @@ function Command({ sessionId, host, row }: InSession & { row: CommandRow }) {
   const running = row.state === "running";
   const now = useNow(running);
   const command = firstLine(row.command);
-  const show = () => request("terminal.showCommand", { sessionId, source: { kind, id } }).catch(host.report);
+  const show = () => requestPane("terminal.showCommand", { sessionId, source: { kind, id } }).catch(host.report);
   const stop = () => request("session.stopCommand", { sessionId, commandId: id }).catch(host.report);
   return (
     <SectionRow
@@ -133,8 +132,7 @@ function HeldTab({ sessionId, host, tab }: InSession & { tab: BrowserTabState })
   const t = useT();
   async function show(): Promise<void> {
     await request("browser.select", { sessionId, tabId: tab.id });
-    await request("panel.open", { sessionId, pane: "browser" });
-    giveKeyboardTo(tabKey({ kind: "browser", id: tab.id }));
+    await requestPane("panel.open", { sessionId, pane: "browser" });
   }
   return (
     <SectionRow

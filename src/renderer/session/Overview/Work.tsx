@@ -18,6 +18,7 @@ import type { ExtensionStatus, ReadSource } from "../../../shared/session";
 import type { TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import { useT } from "../../i18n";
+import { requestPane } from "../../pane-keyboard";
 import { openBrowserTab, type PaneHost } from "../../panel/panes";
 import { request } from "../../request";
 import { LineCounts } from "../../transcript/Sheet";
@@ -108,7 +109,7 @@ interface OutputsProps extends InSession, Items {
 export const Outputs = memo(function Outputs({ sessionId, host: { report }, items, editing, remote }: OutputsProps) {
   const t = useT();
   const compare = (path: string, turnId: string | null) =>
-    request("files.openComparison", {
+    requestPane("files.openComparison", {
       sessionId,
       path,
       source: turnId === null ? { kind: "git", scope: { kind: "uncommitted" } } : { kind: "turn", turnId },
@@ -161,7 +162,7 @@ function SourceRow({ sessionId, host, source }: InSession & { source: ReadSource
   switch (source.kind) {
     case "file": {
       const { path } = source;
-      const run = () => request("files.open", { sessionId, path, lines: null }).catch(host.report);
+      const run = () => requestPane("files.open", { sessionId, path, lines: null }).catch(host.report);
       const action = insideFolder(path) ? { name: t("overview.openFile", { path }), run } : null;
       return <SectionRow icon={File} label={path} className="path" action={action} />;
     }

@@ -1,0 +1,68 @@
+// Where the keyboard goes when the user opens or closes something, and what it may select.
+import { execFileSync } from "node:child_process";
+import { toolCall } from "@tolvan-ai/ai/testing";
+import { expect, test } from "vitest";
+import { DOCK } from "../src/testing/composer";
+import { openApp } from "../src/testing/open-app";
+import { showProjectSession } from "../src/testing/panes";
+import { focused } from "../src/testing/sidebar";
+
+test("what the user opens takes the keyboard, and what closes hands it on", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one\n" });
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  const keyboard = () => expect.poll(() => focused(app));
+
+  await page.click({ label: "Side task" });
+  await page.see(".side-task-box textarea:focus");
+  await page.press("Control+Shift+E");
+  await keyboard().toBe("a.txt");
+  await page.press("Enter");
+  await page.see(".cm-content:focus");
+
+  // Neither a decision nor an Escape that the editor has no use for disturbs the other.
+  app.server.reply(toolCall("bash", { command: "make" }), "Not made.");
+  await app.request("session.prompt", { sessionId, text: "Build it", images: [] });
+  await page.see(DOCK);
+  await page.press("Escape");
+  await page.see(".cm-content:focus");
+  await page.press("Control+`");
+  await page.waitFor(`document.activeElement.matches(".xterm textarea")`);
+  await page.press("Control+Shift+D");
+  await page.see(".changes-row button:focus");
+  expect((await app.session(sessionId)).decisions).toHaveLength(1);
+  await page.press("Escape");
+  await page.see({ text: "Not made." });
+
+  // Five tabs do not fit; the one that shows stays in sight when the room shrinks.
+  await page.resize(1000, 700);
+  await page.waitFor(`(() => {
+    const [tab, strip] = [".panel-tab[data-selected]", ".panel-tabs"].map((one) => document.querySelector(one));
+    const { left, right } = strip.getBoundingClientRect();
+    return tab.getBoundingClientRect().left >= left - 1 && tab.getBoundingClientRect().right <= right + 1;
+  })()`);
+  await app.screenshots("panel-tabs");
+
+  for (const heir of [".xterm textarea", ".cm-content", ".files-row", ".side-task-box *", ".message-box *"]) {
+    await page.click(".panel-tab[data-selected] .panel-tab-close");
+    await page.waitFor(`document.activeElement.matches("${heir}")`);
+  }
+  await page.press("Control+,");
+  await page.see(".settings-nav input:focus");
+});
+
+test("Select All keeps to the conversation or the pane, and does not outlast the view", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await showProjectSession(app);
+  const selected = () => page.evaluate<string>("String(getSelection())");
+  await page.click({ text: "Done." });
+  await page.press("Control+A");
+  expect(await selected()).toMatch(/^\s*Refunds.*Done\.\s*$/s);
+
+  await page.press("Control+,");
+  await page.click({ text: "General", selector: "h1" });
+  await page.press("Control+A");
+  expect(await selected()).toBe("");
+});
