@@ -65,9 +65,10 @@ test("hostile text stays text", async () => {
   await page.see({ text: "Linked", within: DRAWING });
   await page.see({ text: /^The diagram could not be drawn: Error at line 2/ });
   await page.see(".katex");
-  const active = "[...document.querySelectorAll('.markdown :is(a, img, image, script, style, iframe, foreignObject)')]";
+  const active =
+    "[...document.querySelectorAll('.markdown :is(a, [role=link], img, image, script, style, iframe, foreignObject)')]";
   expect(await page.evaluate(`${active}.map((element) => element.outerHTML)`)).toEqual([
-    expect.stringMatching(/^<a .*href="https:\/\/evil.test\/p.png".*>pixel<\/a>$/),
+    expect.stringMatching(/^<span role="link".*"https:\/\/evil.test\/p.png".*>pixel<\/span>$/),
   ]);
   expect(await page.text(".markdown")).toContain(hostile[0]);
   expect(await page.evaluate("'broken' in window")).toBe(false);

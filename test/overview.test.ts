@@ -104,7 +104,7 @@ test("the overview and the turn's card tell what a run did, and lead to it", asy
   await page.press("Backspace");
 
   // The panel leaves no room: the card is hidden without being closed.
-  await page.click({ label: "Changes in b.ts" });
+  await page.click('[aria-description="Changes in b.ts"]');
   await page.gone(".overview");
   await page.click({ text: "Open", within: '[aria-label="Output: report.csv"]' });
   await expect

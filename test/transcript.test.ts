@@ -171,7 +171,7 @@ test("a live run shows its work and folds when it is over; its subagent has a vi
   await page.see({ text: "a.txt", within: ".agent-row-calls" });
   await page.gone(STEPS);
   await app.screenshots("agent-row");
-  await page.click({ label: "Open subagent general-purpose · find the readers" });
+  await page.click('[aria-description="Open subagent general-purpose · find the readers"]');
   await page.see({ text: "Find who reads a.txt." });
   await page.see({ label: /^Read a.txt/ });
   await lookAt(app, "subagent", 600);

@@ -3,8 +3,6 @@ import "./WorkspaceIcon.css";
 
 export function WorkspaceIcon({ workspace }: { workspace: Pick<WorkspaceLook, "icon" | "color"> }) {
   return (
-    <span className="workspace-icon" style={{ background: workspace.color }} aria-hidden>
-      {workspace.icon}
-    </span>
+    <span className="workspace-icon" style={{ background: workspace.color }} data-icon={workspace.icon} aria-hidden />
   );
 }

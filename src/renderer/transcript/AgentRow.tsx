@@ -30,7 +30,7 @@ export function AgentRow({ sessionId, agent }: { sessionId: string; agent: Agent
       <button
         type="button"
         className="transcript-head agent-row"
-        aria-label={t("transcript.openAgent", { type, description })}
+        aria-description={t("transcript.openAgent", { type, description })}
         onClick={() => navigate({ kind: "subagent", sessionId, agentId: agent.id })}
       >
         <Mark>

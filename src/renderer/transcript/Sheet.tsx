@@ -16,11 +16,12 @@ interface SheetProps {
 
 export function Sheet({ label, mark, title, detail, end, children }: SheetProps) {
   return (
-    <section className="sheet" aria-label={label}>
+    // biome-ignore lint/a11y/useSemanticElements: no landmark, since every turn has a card of the same name
+    <section className="sheet" role="group" aria-label={label}>
       <header>
         <Mark className="dim">{mark}</Mark>
         <div className="sheet-title">
-          <h3 className="cut">{title}</h3>
+          <h2 className="cut">{title}</h2>
           {detail && <p className="small dim cut">{detail}</p>}
         </div>
         <div className="sheet-end">{end}</div>

@@ -2,6 +2,7 @@ import { ChevronDown } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { classes } from "./classes";
 import { Spinner } from "./Marks";
+import { WebLink } from "./WebLink";
 import "./Button.css";
 
 export interface ButtonProps extends ComponentProps<"button"> {
@@ -46,9 +47,9 @@ export function Button({
 /** A web address that stands among buttons; it opens in the system's browser. */
 export function LinkButton({ href, quiet, children }: { href: string; quiet?: boolean; children: ReactNode }) {
   return (
-    <a className="ui-button" data-variant={quiet ? "quiet" : "plain"} href={href} target="_blank" rel="noreferrer">
+    <WebLink className="ui-button" data-variant={quiet ? "quiet" : "plain"} address={href}>
       {children}
-    </a>
+    </WebLink>
   );
 }
 

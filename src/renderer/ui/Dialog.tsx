@@ -141,13 +141,14 @@ export function Dialog({
           onSubmit?.();
         }}
       >
-        <header>
+        {/* biome-ignore lint/a11y/noInteractiveElementToNoninteractiveRole: it would be a second banner of the page */}
+        <header role="none">
           {eyebrow && <p className="ui-dialog-eyebrow">{eyebrow}</p>}
           <h2>{title}</h2>
           {subtitle && <p className="ui-dialog-subtitle">{subtitle}</p>}
         </header>
         {children && <div className="ui-dialog-body">{children}</div>}
-        {footer && <footer>{footer}</footer>}
+        {footer && <footer role="none">{footer}</footer>}
       </form>
     </Modal>
   );

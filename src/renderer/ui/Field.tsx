@@ -117,6 +117,8 @@ export function Select<Value extends string | number>({
           const option = options[event.target.selectedIndex];
           if (option) onValue(option.value);
         }}
+        // The Escape that closes the list must not also close the dialog around it.
+        onKeyDown={(event) => event.key === "Escape" && event.target !== event.currentTarget && event.stopPropagation()}
         {...use(ControlContext)}
         {...rest}
       >

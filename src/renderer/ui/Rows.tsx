@@ -39,7 +39,7 @@ export function SectionTitle({
 }) {
   return (
     <div className={classes("ui-section-title", className)}>
-      <h3 className="gap cut">{children}</h3>
+      <h2 className="gap cut">{children}</h2>
       {actions}
     </div>
   );

@@ -20,7 +20,8 @@ function Tip({ target }: { target: HTMLElement }) {
     const { left, right, top, bottom } = target.getBoundingClientRect();
     moveTo(box, { kind: "below", rect: { left: (left + right - box.offsetWidth) / 2, right, top, bottom } });
   });
-  if (!tip) return null;
+  // It would cover the menu that its owner has opened.
+  if (!tip || target.matches('[aria-haspopup][aria-expanded="true"]')) return null;
   return (
     <Floating>
       <div ref={ref} className="ui-tip" role="tooltip">
@@ -75,7 +76,7 @@ function useTipTarget(): HTMLElement | null {
     if (!target) return;
     const texts = new MutationObserver(() => setShown({ target }));
     const presence = new ResizeObserver(() => target.isConnected || setShown(null));
-    texts.observe(target, { attributeFilter: ["data-tip"] });
+    texts.observe(target, { attributeFilter: ["data-tip", "aria-expanded"] });
     presence.observe(target);
     return () => {
       texts.disconnect();

@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect } from "react";
 import { arrowStep } from "../keys";
 
 const FOCUSABLE =
-  ':is(a[href], button, input, select, summary, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
+  ':is(button, input, select, summary, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [inert] *)';
 
 /** Where Tab stops inside `box`. A group of radios is one stop: its checked one. */
 export function tabStops(box: HTMLElement): HTMLElement[] {

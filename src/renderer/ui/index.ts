@@ -25,3 +25,4 @@ export { useActiveOption } from "./use-active-option";
 export { useChord } from "./use-chord";
 export { useSearch } from "./use-search";
 export { useShown } from "./use-shown";
+export { WebLink } from "./WebLink";

@@ -1,6 +1,7 @@
 // What a reply can lead to: a web page in the user's browser, or a file of the session. Nothing else is a link.
 import { createContext, type ReactNode, use } from "react";
 import { type FileTarget, fileReference } from "../../../shared/files";
+import { WebLink } from "../../ui";
 import { FileLinks } from "../file-links";
 
 const InsideLink = createContext(false);
@@ -12,9 +13,9 @@ export function Link({ address, text, children }: { address: string; text: strin
   if (web) {
     // The tooltip tells where the link really goes, whatever its words say.
     return (
-      <a className="link" href={web.href} target="_blank" rel="noreferrer" data-tip={web.href}>
+      <WebLink className="link" address={web.href} data-tip={web.href}>
         <InsideLink value>{children || text}</InsideLink>
-      </a>
+      </WebLink>
     );
   }
   const file = inSession ? fileReference(address, "link") : null;

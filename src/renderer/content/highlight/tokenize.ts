@@ -46,7 +46,10 @@ const LONGEST_LINE = 2000;
 const LINE_LIMIT_MS = 5000;
 
 /** The themes' dark comments and light parameters read at under 4:1 on the ground of code. */
-const READABLE = { "github-dark": { "#6a737d": "#8d909e" }, "github-light": { "#e36209": "#bc4c00" } };
+const READABLE = {
+  "github-dark": { "#6a737d": "#8d909e" },
+  "github-light": { "#e36209": "#bc4c00", "#d73a49": "#c62f3e", "#6a737d": "#676977", "#22863a": "#1a7a32" },
+};
 
 const highlighter = createHighlighterCoreSync({
   // The page's policy allows no WebAssembly.

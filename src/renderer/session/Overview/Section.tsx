@@ -63,7 +63,7 @@ export function SectionRow({
   return (
     <div className="section-row">
       {action ? (
-        <button type="button" className="section-main" aria-label={action.name} onClick={action.run}>
+        <button type="button" className="section-main" aria-description={action.name} onClick={action.run}>
           {main}
         </button>
       ) : (

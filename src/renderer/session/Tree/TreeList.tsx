@@ -132,12 +132,11 @@ function Prefix({ row, onFold }: { row: TreeViewRow; onFold: () => void }) {
   ));
   if (cells.length === 0 || !(row.foldable || row.folded)) return <span className="tree-list-prefix">{cells}</span>;
   return (
-    <button
-      type="button"
+    // For the pointer alone: an option may hold no control, and the list's keys fold too.
+    <span
       className="tree-list-prefix"
-      tabIndex={-1}
-      aria-label={t(row.folded ? "tree.unfold" : "tree.fold")}
-      onMouseDown={(event) => event.preventDefault()}
+      aria-hidden
+      data-tip={t(row.folded ? "tree.unfold" : "tree.fold")}
       onDoubleClick={(event) => event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
@@ -145,6 +144,6 @@ function Prefix({ row, onFold }: { row: TreeViewRow; onFold: () => void }) {
       }}
     >
       {cells}
-    </button>
+    </span>
   );
 }
