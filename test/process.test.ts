@@ -32,7 +32,7 @@ test("killed while it writes its state file, it starts again with everything tha
   // So large that the writing takes long enough to be hit.
   const saved = {
     version: 3,
-    settings: { language: "zh-CN" },
+    settings: { language: "zh-CN", onboarded: true },
     workspaces: [],
     sessions: {},
     ballast: "x".repeat(60_000_000),

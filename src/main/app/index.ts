@@ -45,6 +45,10 @@ export function createAppShell({ pagesFolder, ...options }: AppShellOptions): Sh
  * or when the shell was told to end.
  */
 export async function startApp(shell: Shell, options: StartOptions): Promise<void> {
+  let quitting = false;
+  shell.on("about-to-quit", () => {
+    quitting = true;
+  });
   try {
     const defaultUserData = shell.dataFolder;
     shell.dataFolder = await applyDataLocation(defaultUserData, (folder) => shell.isTaken(folder), process.env);
@@ -58,6 +62,8 @@ export async function startApp(shell: Shell, options: StartOptions): Promise<voi
     const loaded = Promise.all([import("./start"), importLoginPath(shell)]);
     await Promise.all([ready, loaded.then(([{ start }]) => start(shell, defaultUserData, options))]);
   } catch (error) {
+    // A quit that comes while the engine starts ends the engine: that is no failure.
+    if (quitting) return;
     console.error("Tolvan failed to start", error, `\n\n${errorMessage(error)}`);
     shell.exit(1);
   }
