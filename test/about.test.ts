@@ -20,7 +20,7 @@ test("a run from the sources tells what it runs, and offers no address that the 
   await page.see({ text: "Not checked in offline mode" });
   await page.see({ text: /^ripgrep \d.* · Tolvan's copy · fd is not needed$/ });
   await page.see({ text: /Plan mode, questions/ });
-  expect(await page.texts("main a")).toEqual([]);
+  expect(await page.texts("main [role=link]")).toEqual([]);
   await app.screenshots("about");
 
   await page.click({ label: "Open", nth: 1 });
@@ -44,7 +44,8 @@ test("an installed app takes an update through every state, and asks before it s
   await page.press("CmdOrCtrl+,");
   await page.click({ text: ABOUT });
   await page.see(inCard(/^Tolvan is up to date/));
-  await page.see({ label: "Privacy", selector: "[href='https://maker.invalid/en/privacy.html']" });
+  await page.click({ text: "Privacy" });
+  await expect.poll(() => app.driver.openedAddresses()).toEqual(["https://maker.invalid/en/privacy.html"]);
 
   const ran = join(app.home, "installed");
   const installer = `#!/bin/sh\necho "$@" > ${ran}\n`;

@@ -8,7 +8,7 @@ import { useT } from "../../i18n";
 import { request } from "../../request";
 import { useDesktopSettings } from "../../streams";
 import { toolText } from "../../support/tool-text";
-import { Button } from "../../ui";
+import { Button, WebLink } from "../../ui";
 import { Disclosure, SettingsSection } from "../controls";
 
 export function Releases({ releases }: { releases: readonly Release[] }) {
@@ -95,16 +95,16 @@ export function Links({ links }: { links: AboutInfo["links"] }) {
     ["about.terms", site && `${site}terms.html`],
     ["about.github", links.repository],
   ] as const;
-  const offered = all.filter(([, address]) => address);
+  const offered = all.flatMap(([key, address]) => (address ? [{ key, address }] : []));
   if (offered.length === 0) return null;
   return (
     <nav className="about-page-links small faint" aria-label={t("about.links")}>
-      {offered.map(([key, address], place) => (
+      {offered.map(({ key, address }, place) => (
         <Fragment key={key}>
           {place > 0 && <span aria-hidden>·</span>}
-          <a className="link" href={address} target="_blank" rel="noreferrer">
+          <WebLink className="link" address={address}>
             {t(key)}
-          </a>
+          </WebLink>
         </Fragment>
       ))}
     </nav>
