@@ -27,9 +27,9 @@ export {
   parseSubmodules,
   placeOfFile,
   recordCrash,
+  requireWorktreePlace,
   type TrustOption,
   VERSION,
-  WORKTREES_FOLDER,
 } from "./environment";
 export {
   AGENT_ENDED_ENTRY,

@@ -1,5 +1,5 @@
-import { existsSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { addBareRemote, tempRepository, writeScript } from "../../testing/git";
@@ -60,6 +60,17 @@ describe("worktrees", () => {
     expect(repo.read(".git/info/exclude")).toBe("mine\n/app \\[1]/.tolvan/worktrees/\n");
     await expect(addWorktree(project, "one")).rejects.toThrow(`${path} already exists.`);
     expect((await readWorkspaceGit(path)).worktrees.map(({ branch }) => branch)).toEqual(["main", "two"]);
+  });
+
+  test.each([".tolvan", ".tolvan/worktrees"])("are not made where the link %s would put them", async (link) => {
+    const [repo, usersExtensions] = [tempRepository({ "index.ts": "" }), tempFolder()];
+    addBareRemote(repo);
+    repo.git("push", "origin", "HEAD:refs/pull/7/head");
+    mkdirSync(dirname(join(repo.root, link)), { recursive: true });
+    symlinkSync(usersExtensions, join(repo.root, link));
+    await expect(addWorktree(repo.root, "x")).rejects.toThrow("A link leads .tolvan/worktrees/x elsewhere");
+    await expect(checkoutPullRequest(repo.root, "7")).rejects.toThrow("A link leads .tolvan/worktrees/pr-7 elsewhere");
+    expect(readdirSync(usersExtensions)).toEqual([]);
   });
 
   test("are listed while their folder exists, and removed only without changes", async () => {

@@ -1,8 +1,9 @@
 // A project folder's branches and worktrees, on this computer: what is needed before a session exists.
 import { existsSync } from "node:fs";
-import { basename, join, resolve } from "node:path";
+import { basename, resolve } from "node:path";
+import { proxyVariables } from "@tolvan-ai/ai";
 import { realPath, samePath } from "@tolvan-ai/base";
-import { excludeWorktrees, getAgentDir, linkIntoWorktree, SettingsManager, WORKTREES_FOLDER } from "@tolvan-ai/cli";
+import { excludeWorktrees, getAgentDir, linkIntoWorktree, requireWorktreePlace, SettingsManager } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
 import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
 import { runTool, runToolWith, succeeded } from "./tool-runner";
@@ -14,8 +15,12 @@ const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
 export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], worktrees: [] };
 
 /** With the user's own environment, since checkouts run their hooks and filters. */
-async function git(folder: string, ...args: string[]): Promise<string> {
-  const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
+function git(folder: string, ...args: string[]): Promise<string> {
+  return gitWith({}, folder, args);
+}
+
+async function gitWith(variables: Record<string, string>, folder: string, args: string[]): Promise<string> {
+  const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, { ...process.env, ...variables });
   return succeeded(run, args).stdout.trim();
 }
 
@@ -79,7 +84,7 @@ export async function createBranch(folder: string, name: string, vouchedFor = NO
 
 /** Makes a worktree on a new branch of the same name, with the links that the settings ask for, and answers its folder. */
 export async function addWorktree(folder: string, name: string, vouchedFor = NOBODY): Promise<string> {
-  const path = join(folder, WORKTREES_FOLDER, name);
+  const path = requireWorktreePlace(folder, name);
   if (existsSync(path)) throw new Error(`${path} already exists.`);
   const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
@@ -126,10 +131,11 @@ export async function checkoutPullRequest(folder: string, reference: string, vou
   const number = plain ?? inAddress;
   if (!number) throw new Error(`"${reference}" is not a pull request number or URL.`);
   if (repository) await requireOrigin(folder, repository);
-  const path = join(folder, WORKTREES_FOLDER, `pr-${number}`);
+  const path = requireWorktreePlace(folder, `pr-${number}`);
   if (existsSync(path)) return path;
   const options = await guard(folder, "fetch", vouchedFor);
-  await git(folder, ...options, "fetch", "origin", `pull/${number}/head`);
+  const { proxy } = SettingsManager.create(folder, getAgentDir(), { projectTrusted: false }).getRequestSettings();
+  await gitWith(proxyVariables(proxy), folder, [...options, "fetch", "origin", `pull/${number}/head`]);
   await requireNoOwnCommits(folder, `pr-${number}`);
   await excludeWorktrees(folder);
   // A hook that installs packages after a checkout would run the other person's scripts before anyone trusts them.

@@ -12,4 +12,4 @@ export {
   ProjectTrustStore,
   type TrustOption,
 } from "./trust";
-export { excludeWorktrees, linkIntoWorktree, WORKTREES_FOLDER } from "./worktrees";
+export { excludeWorktrees, linkIntoWorktree, requireWorktreePlace, worktreePlace } from "./worktrees";

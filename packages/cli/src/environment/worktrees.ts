@@ -4,7 +4,22 @@ import { dirname, join, relative, resolve, sep } from "node:path";
 import { errorMessage, isInside, isMissing, kindOfPath, programOutput, readTextFile, realPath } from "@tolvan-ai/base";
 import { PROJECT_DIR } from "./places";
 
-export const WORKTREES_FOLDER = `${PROJECT_DIR}/worktrees`;
+const WORKTREES_FOLDER = `${PROJECT_DIR}/worktrees`;
+
+/**
+ * The folder of a project's worktree; undefined where a link leads it elsewhere. A clone could else have its files
+ * checked out among the user's own extensions.
+ */
+export function worktreePlace(project: string, name: string): string | undefined {
+  const path = join(project, WORKTREES_FOLDER, name);
+  return realPath(path) === join(realPath(project), WORKTREES_FOLDER, name) ? path : undefined;
+}
+
+export function requireWorktreePlace(project: string, name: string): string {
+  const path = worktreePlace(project, name);
+  if (!path) throw new Error(`A link leads ${WORKTREES_FOLDER}/${name} elsewhere, so no worktree is made there.`);
+  return path;
+}
 
 /** For what only looks: a repository may name a program that git starts whenever it reads the index. */
 async function askGit(cwd: string, ...args: string[]): Promise<string> {

@@ -4,12 +4,18 @@ import { devNull } from "node:os";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { programOutput, realPath } from "@tolvan-ai/base";
+import { programOutput } from "@tolvan-ai/base";
 import type { ExtensionFactory } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
 import { defineTool, textResult } from "../api/tool-definition";
 import { repositoryNamesPrograms } from "../approvals";
-import { excludeWorktrees, linkIntoWorktree, ProjectTrustStore, WORKTREES_FOLDER } from "../environment";
+import {
+  excludeWorktrees,
+  linkIntoWorktree,
+  ProjectTrustStore,
+  requireWorktreePlace,
+  worktreePlace,
+} from "../environment";
 import { controlsOf } from "../session";
 
 const WORKTREE_ENTRY = "tolvan.worktree";
@@ -30,12 +36,6 @@ const NoArguments = Type.Object({});
 /** The application checks pull requests out under such names; the project's trust does not cover what they hold. */
 const isPullRequest = (name: string) => /^pr-\d+$/i.test(name);
 
-/** Undefined where a link leads the folder elsewhere. */
-function placeOf(project: string, name: string): string | undefined {
-  const path = join(project, WORKTREES_FOLDER, name);
-  return realPath(path) === join(realPath(project), WORKTREES_FOLDER, name) ? path : undefined;
-}
-
 const isWorktree = (path: string) => existsSync(join(path, ".git"));
 
 /** The worktree that the branch says the tools are in, while it is there. */
@@ -44,7 +44,7 @@ function entered({ sessionManager, cwd }: ExtensionContext): { name: string; pat
     .getBranch()
     .findLast((one) => one.type === "custom" && one.customType === WORKTREE_ENTRY);
   if (entry?.type !== "custom" || !Value.Check(Entered, entry.data) || isPullRequest(entry.data.name)) return undefined;
-  const path = placeOf(cwd, entry.data.name);
+  const path = worktreePlace(cwd, entry.data.name);
   return path && isWorktree(path) ? { name: entry.data.name, path } : undefined;
 }
 
@@ -95,8 +95,7 @@ export const worktreeExtension: ExtensionFactory = (api) => {
       async execute(_callId, { name }, signal, _onUpdate, ctx) {
         const own = session ?? ctx;
         if (isPullRequest(name)) throw new Error("Such names are kept for pull requests. Choose another.");
-        const path = placeOf(own.cwd, name);
-        if (!path) throw new Error(`A link leads ${WORKTREES_FOLDER}/${name} elsewhere, so no worktree is made there.`);
+        const path = requireWorktreePlace(own.cwd, name);
         const isNew = !isWorktree(path);
         const problems = isNew ? await create(name, path, signal, own) : [];
         api.appendEntry(WORKTREE_ENTRY, { name });
