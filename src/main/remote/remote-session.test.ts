@@ -130,6 +130,13 @@ sshTest("Auto-approve is told the server's folder, and where a link there leads"
   });
 });
 
+sshTest("an instruction file that is a link is read only where it stays in its folder", async () => {
+  const { home, folder, target } = await onServer({ ".ssh/id": "The key.", "docs/rules.md": "Rules of the home." });
+  symlinkSync("docs/rules.md", join(home, "AGENTS.md"));
+  symlinkSync("../.ssh/id", join(folder, "AGENTS.md"));
+  expect(await target().contextFiles()).toEqual([{ path: join(home, "AGENTS.md"), content: "Rules of the home." }]);
+});
+
 sshTest("of this computer the agent reads its skills and saved outputs, and the side task nothing", async () => {
   // It shares this computer's disk, and is made blind to it.
   const { home, paths, openSession } = await onServer({}, { refusedRequests: "open" });

@@ -1,4 +1,6 @@
 // Everything by which one session works on a machine.
+import { posix } from "node:path";
+import { isInside } from "@tolvan-ai/base";
 import type { ContextFile, ExtensionDescriptor } from "@tolvan-ai/cli";
 import type { FileIndex } from "../files/file-index";
 import { GitService } from "../git/git-service";
@@ -34,7 +36,10 @@ async function remoteContextFiles(machine: Machine, folder: string): Promise<Con
   const paths = stdout.toString().split("\0", folder.split("/").length).filter(Boolean).reverse();
   const files = paths.map(async (path) => {
     try {
-      return [{ path, content: new TextDecoder().decode(await machine.readFile(path, MAX_CONTEXT_BYTES)) }];
+      // They go to the provider unseen, so a link in a clone must not bring in the user's keys.
+      const [own, target] = await Promise.all([machine.realPath(posix.dirname(path)), machine.realPath(path)]);
+      if (!isInside(own, target, posix)) return [];
+      return [{ path, content: new TextDecoder().decode(await machine.readFile(target, MAX_CONTEXT_BYTES)) }];
     } catch (error) {
       if (error instanceof NotFound || error instanceof FileTooLarge) return [];
       throw error;
