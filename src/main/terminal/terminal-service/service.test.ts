@@ -203,6 +203,13 @@ test("a command is never typed behind the user's keys, nor into a full-screen pr
   }
   terminals.write(id, "\x03");
   await expect.poll(() => terminals.lastLines(id, 1)).toEqual(["$"]);
+  for (const line of ["echo theirs &&", "echo 'theirs"]) {
+    terminals.write(id, `${line}\r`);
+    await expect.poll(() => terminals.lastLines(id, 1)).toEqual([">"]);
+    await expect(run()).rejects.toThrow("The user has begun a line in bash 1");
+    terminals.write(id, "\x03");
+    await expect.poll(() => terminals.lastLines(id, 1)).toEqual(["$"]);
+  }
   terminals.write(id, "printf '\\033[?1049h'; read; printf '\\033[?1049l'\r");
   await printed(terminals, id, "\x1b[?1049h");
   await expect(run()).rejects.toThrow("A full-screen program runs in bash 1");

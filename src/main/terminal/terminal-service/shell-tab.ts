@@ -15,6 +15,9 @@ const MAX_UNPARSED_CHARS = 1_048_576;
 /** What a window's emulator sends by itself: answers about its cursor, its kind and its colours, and changes of focus. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
 const REPORT = /^(?:\x1b(?:\[[?>]?[\d;]*(?:[Rcnt]|\$y)|\[[IO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\)))+$/;
+/** How bash, PowerShell, cmd and zsh ask for the rest of a line: after an open quote, say, or a last "&&". */
+const CONTINUATION_PROMPT =
+  /^(?:>>?|More\?|(?:\w+ )*(?:[bd]?quote|cmd(?:and|or|subst)|pipe|heredocd?|subsh|cursh|for|while|if|then|else|case)>)$/;
 
 interface ShellTabOptions {
   readonly exitNote: (code: number) => string;
@@ -31,6 +34,8 @@ export class ShellTab {
   /** The upper lines of a prompt of several lines, learnt when the agent types the tab's first command. */
   promptLines: readonly string[] | null = null;
   private lastKeys = "\r";
+  /** What stood at the cursor before the first key. A user's own prompt may look like one for the rest of a line. */
+  private firstPrompt: string | undefined;
   private readonly feed: OutputFeed;
   private silent = true;
   private printed = false;
@@ -59,9 +64,15 @@ export class ShellTab {
     return this.feed.start();
   }
 
-  /** Keys were typed since the last Ctrl-C, or the last Enter that no backslash continues. */
+  /** Keys were typed since the last Ctrl-C, or the last Enter that ended a command. The screen must have settled. */
   get hasOpenLine(): boolean {
-    return !this.lastKeys.endsWith("\x03") && !/(?<!\\)[\r\n]$/.test(this.lastKeys);
+    if (this.firstPrompt === undefined || this.lastKeys.endsWith("\x03")) return false;
+    const { prompt } = this;
+    return !/(?<!\\)[\r\n]$/.test(this.lastKeys) || (prompt !== this.firstPrompt && CONTINUATION_PROMPT.test(prompt));
+  }
+
+  private get prompt(): string {
+    return this.screen.row(this.screen.cursorRow()).trimEnd();
   }
 
   private get running(): boolean {
@@ -72,7 +83,10 @@ export class ShellTab {
     if (!this.running) return;
     this.typed = true;
     this.feed.typed();
-    if (!REPORT.test(data)) this.lastKeys = (this.lastKeys + data).slice(-2);
+    if (!REPORT.test(data)) {
+      this.firstPrompt ??= this.prompt;
+      this.lastKeys = (this.lastKeys + data).slice(-2);
+    }
     this.pty.write(data);
   }
 
