@@ -16,4 +16,5 @@ export {
   readTextFile,
   readTextFileSync,
 } from "./read-file";
+export { recordSplitter } from "./record-splitter";
 export { writeFileAtomic, writeFileAtomicSync } from "./write-file";

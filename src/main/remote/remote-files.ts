@@ -1,6 +1,6 @@
 // A session's view of its folder on a machine: what the files pane does with a local folder, except watching it.
 import { posix } from "node:path";
-import { isInside, TaskQueues } from "@tolvan-ai/base";
+import { isInside, recordSplitter, TaskQueues } from "@tolvan-ai/base";
 import type { FileView, FolderEntry, FolderListing, SaveResult } from "../../shared/files";
 import {
   fileView,
@@ -25,7 +25,6 @@ import {
   succeeded,
   unlessMissing,
 } from "./machine";
-import { recordSplitter } from "./record-splitter";
 
 const MAX_FILES = 20_000;
 const MAX_WHOLE_BYTES = 33_554_432;

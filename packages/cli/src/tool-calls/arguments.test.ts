@@ -10,9 +10,9 @@ const parameters = Type.Object({
   id: Type.Optional(Type.Unsafe({ oneOf: [{ pattern: "^a" }, { pattern: "^b" }] })),
 });
 
-function check(name: string, args: object): Promise<void> {
+function check(name: string, args: object, schema: object = parameters): Promise<void> {
   const execute = async () => textResult("");
-  const definition = defineTool({ name, label: name, description: "", parameters: { ...parameters }, execute });
+  const definition = defineTool({ name, label: name, description: "", parameters: { ...schema }, execute });
   return checkArguments({ definition, origin: "foreign" }, args);
 }
 
@@ -29,6 +29,13 @@ test("an extension's patterns are checked, but not for ever", async () => {
 test("a server's tool whose schema cannot be read here is still called", async () => {
   const definition = { ...createEditToolDefinition("/"), name: "mcp__a__b", parameters: { $ref: "elsewhere.json" } };
   await checkArguments({ definition, origin: "foreign" }, {});
+});
+
+test("a server's schema cannot hold the event loop, nor put off its check", async () => {
+  const fields = (field: object) => Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`f${at}`, field]));
+  const $defs = { wide: { properties: fields({ type: "string" }) } };
+  await check("mcp__a__b", {}, { $defs, properties: fields({ $ref: "#/$defs/wide" }) });
+  await expect(check("mcp__a__b", {}, { $async: true, required: ["id"] })).rejects.toThrow("required property 'id'");
 });
 
 test("our own tools refuse an argument that they do not have, at any depth, and name those that they have", async () => {

@@ -3,7 +3,7 @@
 import { KindGuard } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
 import { boundedMatcher, isRecord, ownValue, TOO_SLOW } from "@tolvan-ai/base";
-import type { ErrorObject, ValidateFunction } from "ajv/dist/2020.js";
+import type { ErrorObject, Options } from "ajv/dist/2020.js";
 import type { Tool } from "./toolbox";
 
 interface Problem {
@@ -17,6 +17,16 @@ const NO_SUCH_ARGUMENT = "There is no such argument";
 const MOST_PROBLEMS = 8;
 /** With "pattern" go the keywords under which a part that accepts more makes the whole accept less. */
 const PATTERN_KEYWORDS = ["pattern", "oneOf", "not", "if", "maxContains"];
+/** Servers name older drafts; what they use of them reads the same in this one. */
+const SCHEMA_OPTIONS: Options = {
+  strict: false,
+  allErrors: true,
+  validateSchema: false,
+  validateFormats: false,
+  // Else a definition is compiled anew for each reference to it.
+  inlineRefs: false,
+  logger: false,
+};
 const checks = new WeakMap<object, Check>();
 
 async function compile({ definition: { name, parameters }, origin }: Tool): Promise<Check> {
@@ -32,26 +42,23 @@ async function compile({ definition: { name, parameters }, origin }: Tool): Prom
           });
   }
   const { Ajv2020 } = await import("ajv/dist/2020.js");
-  // Servers name older drafts; what they use of them reads the same in this one.
-  const ajv = new Ajv2020({
-    strict: false,
-    allErrors: true,
-    validateSchema: false,
-    validateFormats: false,
-    logger: false,
-  });
   // A server checks its own patterns, which may be written in another language's dialect.
   const leavesPatterns = name.startsWith("mcp__") && JSON.stringify(parameters).includes('"pattern":');
-  if (leavesPatterns) for (const keyword of PATTERN_KEYWORDS) ajv.removeKeyword(keyword);
-  let validate: ValidateFunction;
+  const compileInTime = boundedMatcher((schema: object) => {
+    const ajv = new Ajv2020(SCHEMA_OPTIONS);
+    if (leavesPatterns) for (const keyword of PATTERN_KEYWORDS) ajv.removeKeyword(keyword);
+    return ajv.compile(schema);
+  });
   try {
-    validate = ajv.compile(parameters);
+    // With "$async" the check would answer by a promise, whose failure nobody awaits.
+    const validate = compileInTime({ ...parameters, $async: false });
+    if (validate === TOO_SLOW) throw new Error(`The schema of the tool ${name} takes too long to read.`);
+    return (args) => (validate(args) ? [] : (validate.errors ?? []).map(problemOf));
   } catch (error) {
     // So does a server whose schema cannot be read here; its tool would else never run.
     if (name.startsWith("mcp__")) return () => [];
     throw error;
   }
-  return (args) => (validate(args) ? [] : (validate.errors ?? []).map(problemOf));
 }
 
 /** The library's own messages leave out what the model needs to do better. */

@@ -1,6 +1,6 @@
 // The grep tool's search on a machine: with ripgrep where it has that, else with grep.
 import { posix } from "node:path";
-import { tryParseJson } from "@tolvan-ai/base";
+import { recordSplitter, tryParseJson } from "@tolvan-ai/base";
 import {
   DEFAULT_MAX_BYTES,
   GREP_LIMIT,
@@ -12,7 +12,6 @@ import {
 } from "@tolvan-ai/cli";
 import { field, numberField, stringField } from "../../base/fields";
 import { Disconnected, follow, MAX_PATH_LENGTH, type Machine, shellQuote } from "../machine";
-import { recordSplitter } from "../record-splitter";
 import { globMatcher } from "./glob";
 
 const MAX_ERROR_CHARACTERS = 2_000;

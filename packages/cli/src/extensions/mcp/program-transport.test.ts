@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { isAlive, startParent } from "../../../../../src/testing/processes";
+import { ProgramTransport } from "./program-transport";
 
 test.each(["a kill", "closing"])("a server that never answered ends with its children at %s", async (way) => {
   const { parent, pids } = await startParent(
@@ -13,4 +14,13 @@ test.each(["a kill", "closing"])("a server that never answered ends with its chi
   if (way === "a kill") parent.kill("SIGKILL");
   else parent.stdin?.write("\n");
   await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false, false]);
+});
+
+test("a line without an end on a server's error output is not kept whole", async () => {
+  const lines: string[] = [];
+  const args = ["-c", "head -c 40000000 /dev/zero >&2; printf '\\nlast words' >&2"];
+  const onErrorLine = (line: string) => void lines.push(line);
+  await new ProgramTransport({ command: "sh", args, env: {}, cwd: "/", onErrorLine }).start();
+  await expect.poll(() => lines[1], { timeout: 20_000 }).toBe("last words");
+  expect(lines[0]?.length).toBeLessThan(10_000_000);
 });

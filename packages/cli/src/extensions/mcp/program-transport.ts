@@ -1,11 +1,18 @@
 // Speaks with a server over its standard input and output. The library's own transport would start it by itself.
 import { once } from "node:events";
-import { createInterface } from "node:readline";
 import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
-import { errorMessage, isMissing, kindOfPath, type PipedProgram, startProgram, within } from "@tolvan-ai/base";
+import {
+  errorMessage,
+  isMissing,
+  kindOfPath,
+  type PipedProgram,
+  recordSplitter,
+  startProgram,
+  within,
+} from "@tolvan-ai/base";
 
 /** How long a server has to end by itself once its input is closed. */
 const GOODBYE_MS = 2000;
@@ -40,7 +47,10 @@ export class ProgramTransport implements Transport {
     });
     for (const source of [child, child.stdin, child.stdout]) source.on("error", (error) => this.report(error));
     child.stdout.on("data", (chunk: Buffer) => this.receive(chunk));
-    createInterface({ input: child.stderr }).on("line", onErrorLine);
+    const errorLines = recordSplitter("\n", (lines) => {
+      for (const line of lines) onErrorLine(line);
+    });
+    child.stderr.on("data", errorLines.write).on("end", errorLines.end);
     await once(child, "spawn").catch((error) => {
       // The system reports a missing folder as it does a missing program.
       const missing = kindOfPath(cwd) ? `program ${command}` : `folder ${cwd}`;
