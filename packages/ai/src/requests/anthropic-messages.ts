@@ -9,6 +9,7 @@ import type {
 } from "@anthropic-ai/sdk/resources/messages";
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
+import { isRecord } from "@tolvan-ai/base";
 import type { AssistantMessage, ImagePart, TextPart } from "../messages";
 import type { Model } from "../types";
 import { priceUsage } from "../usage";
@@ -188,6 +189,9 @@ const StreamEvent = Type.Object({
 
 let eventCheck: ReturnType<typeof TypeCompiler.Compile<typeof StreamEvent>> | undefined;
 
+/** Events of other kinds have shapes of their own, and are passed over. */
+const KNOWN_EVENT = /^(message|content_block)_(start|delta|stop)$/;
+
 class EventReader implements WireReader {
   explanation: string | undefined;
   private stop: string | undefined;
@@ -200,7 +204,8 @@ class EventReader implements WireReader {
   ) {}
 
   read(event: unknown): boolean {
-    if (event === "[DONE]") return true;
+    if (!isRecord(event)) return event === "[DONE]";
+    if (!KNOWN_EVENT.test(String(event["type"]))) return true;
     eventCheck ??= TypeCompiler.Compile(StreamEvent);
     if (!eventCheck.Check(event)) return false;
     const { type, message, content_block, delta } = event;
@@ -221,7 +226,8 @@ class EventReader implements WireReader {
   }
 
   stopReason() {
-    if (this.stop === undefined) return undefined;
+    // The calls of a reply that missed their schema must not run: it is asked for again, like one that broke off.
+    if (this.stop === undefined || this.stop === "schema_enforcement_failed") return undefined;
     if (this.stop === "refusal") return "refused";
     return this.stop === "max_tokens" || this.stop === "model_context_window_exceeded" ? "length" : "stop";
   }

@@ -182,6 +182,8 @@ class EventReader implements WireReader {
     else if (event.item) this.finish(open, event.item);
     else if (event.type.endsWith(".delta")) this.add(open, event);
     else this.end(event);
+    // Some gateways give every item the same index, or none.
+    if (event.type.endsWith(".done")) this.items.delete(event.output_index ?? 0);
     return true;
   }
 

@@ -45,11 +45,10 @@ export class ReplyBuilder {
     this.emit("thinking_delta", index, { delta });
   }
 
-  signThinking(piece: string, extra: { redacted?: true } = {}): void {
+  signThinking(signature: string, extra: { redacted?: true } = {}): void {
     const index = this.prose({ type: "thinking", thinking: "" });
     const part = this.message.content[index];
-    if (part?.type === "thinking")
-      this.replace(index, { ...part, ...extra, signature: (part.signature ?? "") + piece });
+    if (part?.type === "thinking") this.replace(index, { ...part, ...extra, signature });
   }
 
   endProse(): void {

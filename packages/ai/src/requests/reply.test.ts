@@ -145,6 +145,13 @@ describe.each(APIS)("%s", (api) => {
     expect(server.requests.map(({ maxTokens }) => maxTokens)).toEqual([65_536, 24_576, 16_384]);
   });
 
+  test("a large window leaves room for a whole reply until a compaction is due", async () => {
+    const models = [{ id: "m", contextWindow: 1_000_000, maxTokens: 128_000 }];
+    const { server, ask } = await scriptedRuntime({ api, models });
+    await ask({ contextTokens: 1_000_000 - 16_384 });
+    expect(server.requests[0]?.maxTokens).toBe(12_288);
+  });
+
   test("a damaged history is repaired", async () => {
     const { server, ask } = await scriptedRuntime({ api });
     server.reply("Fine.");
@@ -262,6 +269,18 @@ test("reads a stream that comes byte by byte, with comments, CR LF and calls tha
   });
 });
 
+test.each(["x", "x\ndata: "])("an event that goes on with %j for ever ends the request", async (separator) => {
+  const { runtime, paths, ask } = await scriptedRuntime();
+  const { url } = await listen((_request, response) => {
+    const more = () => response.write("x".repeat(1_000_000) + separator);
+    response.on("drain", more).write("data: ");
+    more();
+  });
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: url, models: [] } } }));
+  await runtime.refresh({ allowNetwork: false });
+  expect((await ask()).errorMessage).toBe("scripted sent a reply that could not be understood.");
+});
+
 describe("endpoints with ways of their own", () => {
   /** A server without a key that answers every request with these chunks. */
   async function endpoint(chunks: object[], { id = "m", end = "\n\n", ...entry }: Record<string, unknown> = {}) {
@@ -339,6 +358,37 @@ describe("endpoints with ways of their own", () => {
     ],
   ])("%s: what comes whole, without pieces, is taken", async (api, events, content) => {
     expect(await (await endpoint(events, { api })).ask(user("Go"))).toMatchObject({ stopReason: "toolUse", content });
+  });
+
+  test("calls under one index of the output stay apart", async () => {
+    const calls = ["a", "b"].map((call_id) => done({ type: "function_call", call_id, name: "ls" }, 0));
+    const { ask } = await endpoint([...calls, { type: "response.completed" }], { api: "openai-responses" });
+    expect((await ask(user("Go"))).content).toMatchObject([{ id: "a" }, { id: "b" }]);
+  });
+
+  const ending = (stop_reason: string) => [{ type: "message_delta", delta: { stop_reason } }, { type: "message_stop" }];
+  test.each<[string, object[], object]>([
+    [
+      "events of unknown kinds are passed over",
+      [{}, { type: "notice", message: "Busy" }, { type: "aside", delta: { text: "No." } }, ...ending("end_turn")],
+      { stopReason: "stop", content: [] },
+    ],
+    [
+      "a signature takes the place of the one that its block began with",
+      [
+        { type: "content_block_start", content_block: { type: "thinking", thinking: "", signature: "early" } },
+        { type: "content_block_delta", delta: { type: "signature_delta", signature: "final" } },
+        ...ending("end_turn"),
+      ],
+      { content: [{ signature: "final" }] },
+    ],
+    [
+      "a reply that missed its schema is asked for again",
+      ending("schema_enforcement_failed"),
+      { stopReason: "error", diagnostics: [{ kind: "transient" }] },
+    ],
+  ])("as in Anthropic's own client, %s", async (_name, events, expected) => {
+    expect(await (await endpoint(events, { api: "anthropic-messages" })).ask(user("Go"))).toMatchObject(expected);
   });
 
   const pieces = [{ type: "thinking", thinking: [{ type: "text", text: "Hm." }] }];

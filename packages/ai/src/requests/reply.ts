@@ -147,6 +147,7 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
   const events = new ServerEvents();
   const onText = (text: string) => {
     for (const data of events.read(text)) readEvent(data, reader, endpoint.name);
+    if (events.isOverlong) throw notUnderstood(endpoint.name);
     return reader.isOver();
   };
   const contentType = await exchange({
@@ -193,6 +194,9 @@ function readEvent(data: string, reader: WireReader, name: string): void {
     const kind = failureKind(JSON.stringify(error), typeof code === "number" ? code : undefined);
     throw new RequestError(`${name} reported an error: ${errorWords(error) || "no reason was given."}`, { kind });
   }
-  if (!reader.read(event))
-    throw new RequestError(`${name} sent a reply that could not be understood.`, { kind: "permanent" });
+  if (!reader.read(event)) throw notUnderstood(name);
+}
+
+function notUnderstood(name: string): RequestError {
+  return new RequestError(`${name} sent a reply that could not be understood.`, { kind: "permanent" });
 }

@@ -89,7 +89,9 @@ export function outputLimit(request: WireRequest): number {
   const asked = (options.maxTokens ?? Infinity) + thinkingBudget(request);
   // Some lists give the window as the limit, which would leave no room for a wrong estimate.
   const most = maxTokens > contextWindow / 2 ? contextWindow / 4 : maxTokens;
-  const room = contextWindow * (1 - MARGIN) - (options.contextTokens ?? estimateTokens(request));
+  // Of a counted context only the end is estimated. A part of a large window would be more than a compaction reserves.
+  const margin = Math.min(contextWindow * MARGIN, options.contextTokens === undefined ? Infinity : STEP);
+  const room = contextWindow - margin - (options.contextTokens ?? estimateTokens(request));
   return Math.ceil(Math.min(asked, most, Math.max(1, Math.floor(room / STEP)) * STEP));
 }
 
