@@ -87,6 +87,17 @@ describe("Korrin", () => {
     expect((await ask()).errorMessage).toMatch(/could not be renewed: .*sign in again\.$/);
   });
 
+  test("requests of several runtimes at once use a refresh token only once", async () => {
+    const { paths, account } = await korrin();
+    account.refreshToken = "once";
+    const expired = { type: "oauth", access: "old", refresh: "once", expires: 0 };
+    writeFileSync(paths.authPath, JSON.stringify({ korrin: expired }));
+    const runtimes = [await ModelRuntime.create(paths), await ModelRuntime.create(paths)];
+    const answers = await Promise.all([...runtimes, ...runtimes].map((runtime) => runtime.getAuth("korrin")));
+    expect(JSON.stringify(answers)).not.toContain("Bearer old");
+    expect(account.forms).toHaveLength(1);
+  });
+
   test.each([
     [{ verdict: "access_denied" }, "The sign-in was declined."],
     [{ codeSeconds: 0.05 }, "The code has expired. Start again."],

@@ -1,6 +1,7 @@
 // Prices and windows for the models that a list names without them, from a package of such data. It is large, so it is
 // loaded only when a list has been read, and what it says is cached with that list. It is never told to update itself.
-import type { PriceCalculation } from "@pydantic/genai-prices";
+import { once } from "node:events";
+import type { ModelPrice } from "@pydantic/genai-prices";
 import { KNOWN_MODELS } from "./known-models";
 import { layEntries, type ModelEntry } from "./model-entry";
 
@@ -16,27 +17,49 @@ const PRICED_AS = new Map([
 /** OpenAI's larger windows include this much that only output may use. */
 const OPENAI_OUTPUT_SHARE = 128_000;
 
+interface Found {
+  readonly window: number | undefined;
+  readonly prices: ModelPrice;
+}
+
+/** By provider and id, also what was not found: a list is read whenever the model menu opens. */
+const lookedUp = new Map<string, Found | null>();
+
+async function lookUp(providerId: string, wanted: string[]): Promise<(Found | null | undefined)[]> {
+  const keyOf = (id: string) => `${providerId} ${id}`;
+  const ids = wanted.filter((id) => !lookedUp.has(keyOf(id)));
+  if (ids.length > 0) {
+    const { Worker } = await import("node:worker_threads");
+    const worker = new Worker(new URL("./prices.worker.js", import.meta.url), { workerData: { providerId, ids } });
+    const [found] = await once(worker, "message");
+    for (const [index, id] of ids.entries()) lookedUp.set(keyOf(id), found[index]);
+  }
+  return wanted.map((id) => lookedUp.get(keyOf(id)));
+}
+
 export async function withPrices(providerId: string, listed: ModelEntry[]): Promise<ModelEntry[]> {
   const name = PRICED_AS.get(providerId);
   if (!name) return listed;
-  const { calcPrice } = await import("@pydantic/genai-prices");
+  const priced = await lookUp(
+    name,
+    listed.map(({ id }) => id),
+  );
   const starters = KNOWN_MODELS[providerId]?.starters ?? [];
-  const known = listed.map(({ id }) => {
-    const found = calcPrice({}, id, { providerId: name });
-    return { id, ...(found && factsOf(found)), ...starters.find((starter) => starter.id === id) };
+  const known = listed.map(({ id }, index) => {
+    const found = priced[index];
+    return { id, ...(found && factsOf(providerId, found)), ...starters.find((starter) => starter.id === id) };
   });
   return layEntries(known, listed);
 }
 
-function factsOf({ provider, model, model_price }: PriceCalculation): Partial<ModelEntry> {
+function factsOf(providerId: string, { window = 0, prices }: Found): Partial<ModelEntry> {
   const dollars = (key: string) => {
-    const price = model_price[key];
+    const price = prices[key];
     // Of prices that rise with the length of the context, the first.
     return typeof price === "object" ? price.base : price;
   };
   const [input = 0, output = 0] = [dollars("input_mtok"), dollars("output_mtok")];
-  const window = model.context_window ?? 0;
-  const contextWindow = provider.id === "openai" && window >= 400_000 ? window - OPENAI_OUTPUT_SHARE : window;
+  const contextWindow = providerId === "openai" && window >= 400_000 ? window - OPENAI_OUTPUT_SHARE : window;
   return {
     ...(contextWindow > 0 && { contextWindow }),
     cost: {
