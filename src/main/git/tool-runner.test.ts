@@ -1,7 +1,7 @@
 import { describe, expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { standInProgram, stubEnv } from "../../testing/git";
-import { printed, runTool, type ToolRequest } from "./tool-runner";
+import { printed, runTool, runToolThrough, type ToolRequest } from "./tool-runner";
 
 function run(script: string, request: Partial<ToolRequest> = {}) {
   return runTool("gh", { cwd: standInProgram("gh", script), args: [], ...request });
@@ -18,6 +18,14 @@ describe("runTool", () => {
     const result = await run("echo out; echo ' why ' >&2; exit 3", { input: "x".repeat(2_000_000) });
     expect(result).toMatchObject({ kind: "failed", code: 3 });
     expect(printed(result)).toBe("why\nout");
+  });
+
+  test("gives gh the user's proxy, and a faulty one does not stop git's work on this computer", async () => {
+    const request = { cwd: standInProgram("gh", 'echo "$HTTPS_PROXY"'), args: ["--version"] };
+    expect(printed(await runToolThrough(() => "proxy.invalid:8080")("gh", request))).toBe("http://proxy.invalid:8080");
+    const faulty = runToolThrough(() => "not an address");
+    expect(printed(await faulty("gh", request))).toContain("httpProxy");
+    expect(await faulty("git", request)).toMatchObject({ kind: "ok" });
   });
 
   test("tells a missing program from a missing folder", async () => {

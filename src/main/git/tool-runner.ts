@@ -1,7 +1,8 @@
 // How git and `gh` run. A run never fails as a call: whatever happens is in its result.
 
 import { constants, isUtf8 } from "node:buffer";
-import { runProgram } from "@tolvan-ai/base";
+import { proxyVariables } from "@tolvan-ai/ai";
+import { errorMessage, runProgram } from "@tolvan-ai/base";
 
 export const TOOL_ENV = {
   // No question for credentials, no wildcards in paths, and no lock on the index just to refresh it.
@@ -26,6 +27,18 @@ export type ToolRunResult =
 export type ToolRunner = (tool: keyof typeof TOOL_ENV, request: ToolRequest) => Promise<ToolRunResult>;
 
 export const runTool: ToolRunner = (tool, request) => runToolWith(tool, request, { ...process.env, ...TOOL_ENV[tool] });
+
+/** As `runTool`, with the user's proxy for the runs that leave this computer. A faulty proxy fails only those. */
+export function runToolThrough(proxy: () => string | undefined): ToolRunner {
+  return async (tool, request) => {
+    if (tool === "git" && !request.args.includes("push")) return runTool(tool, request);
+    try {
+      return await runToolWith(tool, request, { ...process.env, ...TOOL_ENV[tool], ...proxyVariables(proxy()) });
+    } catch (error) {
+      return failure(errorMessage(error));
+    }
+  };
+}
 
 /** What a run said, standard error first. */
 export function printed(run: ToolRunResult): string {

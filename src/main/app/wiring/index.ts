@@ -2,7 +2,7 @@
 
 import { FileIndex } from "../../files/file-index";
 import { GitService, localGitFiles } from "../../git/git-service";
-import { runTool } from "../../git/tool-runner";
+import { runToolThrough } from "../../git/tool-runner";
 import { ModelCatalog } from "../../models/model-catalog";
 import { ModelSettings } from "../../models/model-settings";
 import { CliSettings } from "../../settings/cli-settings";
@@ -37,6 +37,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const cliSettings = new CliSettings(agentDir);
   const modelSettings = new ModelSettings(agentDir);
   const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
+  const runTool = runToolThrough(() => modelSettings.requestSettings().proxy);
   const git = new GitService(
     runTool,
     localGitFiles,
@@ -45,8 +46,8 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   );
   const fileIndex = new FileIndex();
   const browser = wireBrowser(frame);
-  const remote = wireRemote(frame, fileIndex);
   const designTools = wireDesignTools(frame);
+  const remote = wireRemote(frame, fileIndex);
   const settings = wireSettings(frame, cliSettings);
 
   const sessions = wireSessions(frame, {
