@@ -137,3 +137,30 @@ test("a stored key does not follow its provider to another server", async () => 
   await save("https://two.invalid/v2", null);
   expect(storedJson(agentDir, "auth.json")).toEqual({});
 });
+
+test.each([
+  { apiKey: "$MY_KEY" },
+  { headers: { Authorization: "Bearer sk-written" } },
+  { models: [{ id: "m", headers: { "x-api-key": "sk-written" } }] },
+])("a provider with %j written into it stays at its server", async (written) => {
+  const files = {
+    "models.json": { providers: { own: { api: API, baseUrl: "https://one.invalid/v1", ...written } } },
+    "auth.json": { own: { type: "api_key", key: "sk-stored" } },
+  };
+  const { catalog, agentDir } = await openCatalog(files);
+  const save = (baseUrl: string) => catalog.saveCustom({ id: "own", api: API, baseUrl, models: null }, null);
+  await expect(save("https://two.invalid/v1")).rejects.toThrow("own has a key in models.json");
+  expect(Object.keys(files).map((name) => storedJson(agentDir, name))).toEqual(Object.values(files));
+  await save("https://one.invalid/v2");
+});
+
+test("a key in the environment gives models also where none is known beforehand", async () => {
+  const { origin, asked } = await endpoint();
+  stubEnv("TOLVAN_KORRIN_GATEWAY", origin);
+  stubEnv("KORRIN_API_KEY", "from-outside");
+  stubEnv("GROQ_API_KEY", "from-outside");
+  const { catalog } = await openCatalog({ "models.json": { providers: { groq: { baseUrl: origin } } } });
+  expect(await catalog.listEmptyProviders()).toEqual(["korrin"]);
+  expect(catalog.models()).toContainEqual(expect.objectContaining({ provider: "korrin", id: "a" }));
+  expect(asked).toHaveLength(1);
+});

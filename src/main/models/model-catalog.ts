@@ -23,6 +23,7 @@ import {
   editableFile,
   fetchEndpointModels,
   findProvider,
+  holdsKey,
   type ProviderChange,
   readCustomProviders,
   removeCustomModel,
@@ -91,6 +92,16 @@ export class ModelCatalog {
     await this.update();
   }
 
+  /** Reads the lists of the providers that have a key, yet no model until they are asked. Gives those that answered. */
+  async listEmptyProviders(): Promise<string[]> {
+    const { providers, models } = this.current;
+    const empty = providers.filter(
+      ({ id, status }) => status.kind !== "none" && !models.some(({ provider }) => provider === id),
+    );
+    const listed = await Promise.all(empty.map(async ({ id }) => ((await this.runtime.ensureListed(id)) ? id : [])));
+    return listed.flat();
+  }
+
   models(): ModelView[] {
     return this.runtime.getAvailableSnapshot().map((model) => describeModel(model, this.runtime));
   }
@@ -118,13 +129,20 @@ export class ModelCatalog {
   /** A null key keeps the stored one, unless the provider moves to another server. */
   async saveCustom(entry: ProviderChange, apiKey: string | null): Promise<void> {
     await this.readFiles();
-    if (!findProvider(editableFile(this.modelsPath), entry.id) && this.runtime.getProvider(entry.id)) {
-      throw new Error(`${entry.id} is already a provider.`);
-    }
+    const written = findProvider(editableFile(this.modelsPath), entry.id);
+    if (!written && this.runtime.getProvider(entry.id)) throw new Error(`${entry.id} is already a provider.`);
     requireWebUrl(entry.baseUrl);
     // A key goes only to the server that it was given for. First, so that no failure leaves it beside the new address.
     const held = this.runtime.getProvider(entry.id)?.baseUrl;
-    if (held !== undefined && !sameOrigin(held, entry.baseUrl)) await this.signOut(entry.id);
+    if (held !== undefined && !sameOrigin(held, entry.baseUrl)) {
+      // What the user wrote by hand is not ours to delete.
+      if (written && holdsKey(written)) {
+        throw new Error(
+          `${entry.id} has a key in models.json, which would go to the new address. Change the address in that file, or use another name.`,
+        );
+      }
+      await this.signOut(entry.id);
+    }
     saveCustomProvider(this.modelsPath, entry);
     await this.readFiles();
     if (apiKey !== null) await storeApiKey(this.runtime, entry.id, apiKey);

@@ -31,6 +31,11 @@ export function wireModels({ system, agentDir }: Frame, { sessions: { host }, ca
   }
   findLocalModels().catch((error: unknown) => console.error("Looking for a local model server failed", error));
 
+  catalog
+    .listEmptyProviders()
+    .then((listed) => (listed.length > 0 ? modelsChanged(listed) : undefined))
+    .catch((error: unknown) => console.error("Reading the first model lists failed", error));
+
   const signIns = new SignIns({
     runtime: catalog.runtime,
     deviceId: () => modelSettings.deviceId(),

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { getSupportedThinkingLevels, thinkingWords } from "@tolvan-ai/ai";
-import { errorMessage, ownValue, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
+import { errorMessage, isRecord, ownValue, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
 import { type CustomModelView, type CustomProvidersView, isWebUrl, type ModelCost } from "../../../shared/models";
 
 const price = Type.Number();
@@ -63,6 +63,14 @@ export function requireProvider(data: ModelsFile, id: string): ProviderEntry {
   const entry = findProvider(data, id);
   if (!entry) throw new Error(`models.json has no provider ${id}.`);
   return entry;
+}
+
+/** Whether a provider or one of its models has a key written into it, also as a header. */
+export function holdsKey(entry: ProviderEntry): boolean {
+  const headerNames = [entry, ...(entry.models ?? [])].flatMap((each) =>
+    "headers" in each && isRecord(each.headers) ? Object.keys(each.headers) : [],
+  );
+  return "apiKey" in entry || headerNames.some((name) => /auth|key|token|secret|cookie/i.test(name));
 }
 
 export function readCustomProviders(path: string, hasKey: (id: string) => boolean): CustomProvidersView {

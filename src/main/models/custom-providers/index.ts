@@ -7,4 +7,4 @@ export {
   saveCustomProvider,
 } from "./edits";
 export { fetchEndpointModels, requireWebUrl, sameEndpoint } from "./endpoint";
-export { editableFile, findProvider, readCustomProviders, requireProvider } from "./file";
+export { editableFile, findProvider, holdsKey, readCustomProviders, requireProvider } from "./file";
