@@ -31,8 +31,9 @@ const WATCH = `void (() => {
   };
 })()`;
 
-async function frames(site: PageDriver, layer: PageDriver): Promise<Row> {
+async function frames(shell: Shell, site: PageDriver, layer: PageDriver): Promise<Row[]> {
   await layer.evaluate("drawn.length = 0");
+  const spent = processorClock(shell);
   const own = await site.evaluate<number>(`(async () => {
     let count = 0;
     for (const end = performance.now() + ${SECONDS * 1000}; performance.now() < end; count++) {
@@ -42,13 +43,17 @@ async function frames(site: PageDriver, layer: PageDriver): Promise<Row> {
     scrollTo(0, 0);
     return count;
   })()`);
-  const value = (await layer.evaluate<number>("drawn.length")) / SECONDS;
+  const drawn = await layer.evaluate<number>("drawn.length");
   const detail = `the page itself drew ${Math.round(own / SECONDS)}`;
-  return { what: "page view: frames of a scrolling page", value, unit: "/s", aim: { atLeast: 55 }, detail };
+  return [
+    { what: "page view: frames of a scrolling page", value: drawn / SECONDS, unit: "/s", aim: { atLeast: 55 }, detail },
+    { what: "page view: processor time for a frame", ...spent(drawn) },
+  ];
 }
 
-async function keys(site: PageDriver, layer: PageDriver): Promise<Row> {
+async function keys(shell: Shell, site: PageDriver, layer: PageDriver): Promise<Row[]> {
   await site.click("input");
+  const spent = processorClock(shell);
   const delays: number[] = [];
   for (let key = 0; key < KEYS; key++) {
     await sleep(150);
@@ -59,13 +64,10 @@ async function keys(site: PageDriver, layer: PageDriver): Promise<Row> {
     delays.push((await layer.evaluate<number>("drawn[0]")) - pressed);
   }
   const detail = `nine in ten within ${percentile(delays, 0.9)} ms`;
-  return {
-    what: "page view: from a key to its letter",
-    value: median(delays),
-    unit: "ms",
-    aim: { atMost: 50 },
-    detail,
-  };
+  return [
+    { what: "page view: from a key to its letter", value: median(delays), unit: "ms", aim: { atMost: 50 }, detail },
+    { what: "page view: processor time for a key", ...spent(KEYS) },
+  ];
 }
 
 /** Of all processes of the engine with that profile. */
@@ -79,7 +81,25 @@ function processorTicks(profile: string): number {
       return 0; // no process, or one that has ended
     }
   };
-  return readdirSync("/proc").reduce((sum, id) => sum + ticksOf(id), 0);
+  return process.platform === "linux" ? readdirSync("/proc").reduce((sum, id) => sum + ticksOf(id), 0) : 0;
+}
+
+/** Unlike the time on the wall, this hardly depends on what else the machine does. It tells the share of one of `count`. */
+function processorClock({ dataFolder }: Shell) {
+  const engines = () => {
+    const [site = 0, both = 0] = [join(dataFolder, "browser"), dataFolder].map(processorTicks);
+    return { site, window: both - site };
+  };
+  const before = engines();
+  const ownBefore = process.cpuUsage();
+  return (count: number) => {
+    const { user, system } = process.cpuUsage(ownBefore);
+    const after = engines();
+    const of = (engine: keyof typeof after) => ((after[engine] - before[engine]) * 1000) / TICKS_PER_SECOND / count;
+    const main = (user + system) / 1000 / count;
+    const detail = `site ${of("site").toFixed(1)}, main process ${main.toFixed(1)}, window ${of("window").toFixed(1)}`;
+    return { value: of("site") + main + of("window"), unit: "ms", detail };
+  };
 }
 
 async function hidden(shell: Shell, site: PageDriver, hide: () => void): Promise<Row> {
@@ -121,7 +141,7 @@ const benchmark: Benchmark = async () => {
   await layer.evaluate(WATCH);
   await sleep(2000); // both engines have work of their own after a start
 
-  const rows = [await frames(site, layer), await keys(site, layer)];
+  const rows = [...(await frames(shell, site, layer)), ...(await keys(shell, site, layer))];
   if (process.platform === "linux") rows.push(await hidden(shell, site, () => window.detach(view)));
   await new Promise<void>((resolve) => {
     ended = resolve;

@@ -21,15 +21,17 @@ export class ClipboardPassage {
 
   /**
    * Before something that the user does is carried out. What was copied while they did nothing, by a hidden tab or
-   * a debugger, is dropped: it must not replace what they have copied elsewhere.
+   * a debugger, is dropped: it must not replace what they have copied elsewhere. A letter hardly ever copies,
+   * so `typing` waits for nothing, and the look comes only after the letter is drawn.
    */
-  async expectCopy(): Promise<void> {
+  async expectCopy(typing: boolean): Promise<void> {
     const afterPause = Date.now() > this.watchedUntil;
     this.watchedUntil = Date.now() + Math.max(...LOOK_AFTER_MS);
     this.stop();
-    if (afterPause) await this.queue.run(() => this.own.write({})).catch(logAs("Failed to clear a clipboard"));
+    const cleared = afterPause && this.queue.run(() => this.own.write({})).catch(logAs("Failed to clear a clipboard"));
+    if (!typing) await cleared;
     const look = () => this.queue.run(() => this.moveOut()).catch(logAs("Failed to copy from a page"));
-    this.timers = LOOK_AFTER_MS.map((ms) => setTimeout(look, ms).unref());
+    this.timers = LOOK_AFTER_MS.slice(typing ? 1 : 0).map((ms) => setTimeout(look, ms).unref());
   }
 
   /** `paste` runs while the engine has the system's content. */

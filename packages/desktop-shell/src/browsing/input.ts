@@ -43,6 +43,12 @@ function commandOf(stroke: KeyStroke): string | undefined {
 const isChord = ({ type, key, control, meta, alt }: KeyStroke) =>
   type === "down" && !/^(Control|Meta|Alt|Shift)$/.test(key) && (control || meta || alt || /^F\d/.test(key));
 
+function isTyping(input: ViewInput): boolean {
+  if (input.kind !== "key") return input.kind === "compose" || input.kind === "insert";
+  const { key, control, meta, alt } = input.stroke;
+  return /^([^ ]|Backspace|Shift)$/u.test(key) && !control && !meta && !alt;
+}
+
 export class UserInput {
   /** In the pixels of the tab's page. */
   pointer: Point = { x: 0, y: 0 };
@@ -93,7 +99,7 @@ export class UserInput {
     this.lastPress = Date.now();
     const ends = input.kind === "key" ? input.stroke.type === "up" : input.kind === "mouse" && input.buttons === 0;
     if (!ends) this.options.page.gestures.note();
-    void this.queue.run(() => this.options.clipboard.expectCopy());
+    void this.queue.run(() => this.options.clipboard.expectCopy(isTyping(input)));
   }
 
   private deliver(tab: Tab, input: ViewInput, zoom: number): Promise<void> | undefined {

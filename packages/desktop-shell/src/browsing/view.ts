@@ -87,7 +87,7 @@ export class ShellView implements PageView {
       window.on("closed", () => this.detach(window)),
       window.on("zoomed", () => {
         followScale();
-        this.place();
+        this.present();
       }),
       world.on("hello", () => this.present()),
       world.on("view-input", ({ view, input }) => view === this.page.id && this.input.take(input, window.page.zoom)),
@@ -157,7 +157,9 @@ export class ShellView implements PageView {
 
   private follow(tab: Tab): void {
     this.dialogs.follow(tab.session);
-    this.stream = new FrameStream(tab.session, (jpeg) => {
+    this.stream = new FrameStream(tab.session, async (jpeg) => {
+      // The engine also sends a frame when nothing has changed, and the next letter would wait behind it.
+      if (jpeg === this.lastFrame?.jpeg && tab.scale === this.lastFrame.scale) return;
       this.lastFrame = { jpeg, scale: tab.scale };
       return this.draw();
     });
