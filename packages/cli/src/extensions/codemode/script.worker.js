@@ -62,16 +62,25 @@ function take(handle) {
   return text;
 }
 
-/** @param {import("quickjs-emscripten").QuickJSHandle} handle */
-function describe(handle) {
-  const thrown = vm.dump(handle);
+const stringify = vm.getProp(vm.getProp(vm.global, "JSON"), "stringify");
+
+/**
+ * Only texts leave the engine. Its `dump` would parse them, into more objects than this process has room for.
+ * @param {import("quickjs-emscripten").QuickJSHandle} thrown
+ */
+function describe(thrown) {
+  const text = vm.getString(thrown);
   // Without memory, the engine cannot even make its error.
-  if (thrown === null || thrown === "" || thrown?.message === "out of memory") {
+  if (["", "null", "InternalError: out of memory"].includes(text)) {
     return `The script needed more than ${limits.memoryBytes / 1024 ** 2} MB of memory.`;
   }
-  if (typeof thrown?.message !== "string") return `The script threw ${JSON.stringify(thrown)}`.slice(0, 2000);
-  const line = /script:(\d+)/.exec(thrown.stack)?.[1];
-  return `${thrown.name}${line ? ` at line ${line}` : ""}: ${thrown.message}`.slice(0, 2000);
+  if (vm.typeof(vm.getProp(thrown, "message")) !== "string") {
+    const json = vm.callFunction(stringify, vm.undefined, thrown);
+    return `The script threw ${json.error ? text : vm.getString(json.value)}`.slice(0, 2000);
+  }
+  const [name, message, stack] = ["name", "message", "stack"].map((key) => vm.getString(vm.getProp(thrown, key)));
+  const line = /script:(\d+)/.exec(stack ?? "")?.[1];
+  return `${name}${line ? ` at line ${line}` : ""}: ${message}`.slice(0, 2000);
 }
 
 /** @param {{ error?: import("quickjs-emscripten").QuickJSHandle | undefined, value?: import("quickjs-emscripten").QuickJSHandle }} result */

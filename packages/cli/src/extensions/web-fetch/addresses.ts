@@ -1,6 +1,7 @@
 // Keeps requests that a model or a page asks for away from this computer and its network.
 import dns, { type LookupAddress } from "node:dns";
 import type { LookupFunction } from "node:net";
+import os from "node:os";
 import { fetchWithLookup, proxiedFetch } from "@tolvan-ai/ai";
 import ipaddr from "ipaddr.js";
 
@@ -8,10 +9,19 @@ const LOCAL_NAME = /^[^.]+\.?$|\.(localhost|local|lan|internal|home\.arpa)\.?$/;
 /** Tunnelling proxies answer every name with an address of this block, which is no network's own. */
 const TUNNEL_BLOCK = ipaddr.parseCIDR("198.18.0.0/15");
 
+/** This computer may have addresses that look public, and with IPv6 so has every device beside it. */
+function isOwn(ip: ipaddr.IPv4 | ipaddr.IPv6): boolean {
+  return Object.values(os.networkInterfaces())
+    .flatMap((addresses) => addresses ?? [])
+    .map(({ address }) => ipaddr.parse(address))
+    .some((own) => own.kind() === ip.kind() && ip.match(own, own.kind() === "ipv4" ? 32 : 64));
+}
+
 function isPublic(address: string): boolean {
   const ip = ipaddr.process(address);
   // A network without IPv4 reaches it through these, which end in the address itself.
   if (ip.range() === "rfc6052") return isPublic(ip.toByteArray().slice(-4).join("."));
+  if (isOwn(ip)) return false;
   return ip.range() === "unicast" || (ip.kind() === "ipv4" && ip.match(TUNNEL_BLOCK));
 }
 

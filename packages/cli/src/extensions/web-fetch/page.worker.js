@@ -1,5 +1,5 @@
-// Turns one page into Markdown. A page can be made to take minutes, which the main thread cannot spare.
-import { parentPort, workerData } from "node:worker_threads";
+// A program that turns the page on its input into Markdown. A page can be made to take minutes and gigabytes.
+import { json } from "node:stream/consumers";
 import { Readability } from "@mozilla/readability";
 import { parseHTML } from "linkedom";
 import TurndownService from "turndown";
@@ -8,8 +8,7 @@ const UNREAD = "script, style, noscript, template, svg, iframe, nav, button, [hi
 /** An article with less of the page's text than this was picked wrongly, as happens with references and indexes. */
 const ARTICLE_SHARE = 0.6;
 
-/** @type {{ html: string, url: string }} */
-const { html, url } = workerData;
+const { html, url } = /** @type {{ html: string, url: string }} */ (await json(process.stdin));
 
 /** @param {string | null | undefined} text */
 const lengthOf = (text) => (text ?? "").replace(/\s+/g, "").length;
@@ -51,4 +50,4 @@ markdown.addRule("bare-code", {
 
 const { title, content } = readPage();
 const text = markdown.turndown(content);
-parentPort?.postMessage(title && text ? `Title: ${title}\n\n${text}` : text);
+process.stdout.write(title && text ? `Title: ${title}\n\n${text}` : text);

@@ -1,35 +1,40 @@
 // What was downloaded, as text for a model.
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
-import { BINARY_PROBE_BYTES, errorMessage, findProgram, programOutput, TaskQueue } from "@tolvan-ai/base";
+import { tmpdir } from "node:os";
+import { fileURLToPath } from "node:url";
+import {
+  BINARY_PROBE_BYTES,
+  errorMessage,
+  findProgram,
+  programOutput,
+  type RunResult,
+  runProgram,
+  TaskQueue,
+} from "@tolvan-ai/base";
 import type { Download } from "./download";
 
 const READ_LIMIT_S = 30;
-const WORKER_MEGABYTES = 768;
+const HEAP_MEGABYTES = 768;
 const CHARSET = /charset\s{0,9}=\s{0,9}["']?([\w-]+)/i;
 
 /** One at a time: each may take hundreds of megabytes, and a reply may ask for twenty pages. */
 const conversions = new TaskQueue();
 
-async function markdownOf(html: string, url: string, stop: AbortSignal): Promise<string> {
-  stop.throwIfAborted();
-  const worker = new Worker(new URL("./page.worker.js", import.meta.url), {
-    workerData: { html, url },
-    resourceLimits: { maxOldGenerationSizeMb: WORKER_MEGABYTES },
-  });
-  // One that comes after the wait has ended would else be thrown in this thread.
-  worker.on("error", () => {});
-  const timeout = AbortSignal.timeout(READ_LIMIT_S * 1000);
-  try {
-    const [markdown] = await once(worker, "message", { signal: AbortSignal.any([stop, timeout]) });
-    return markdown;
-  } catch (error) {
-    stop.throwIfAborted();
-    const reason = timeout.aborted ? `It took more than ${READ_LIMIT_S} seconds.` : errorMessage(error);
-    throw new Error(`The page at ${url} could not be read: ${reason}`);
-  } finally {
-    await worker.terminate();
-  }
+/** In a process of its own: a thread that outgrows its heap in one step takes the whole application with it. */
+async function markdownOf(html: string, url: string, signal: AbortSignal): Promise<string> {
+  const converter = fileURLToPath(new URL("./page.worker.js", import.meta.url));
+  const args = [`--max-old-space-size=${HEAP_MEGABYTES}`, converter];
+  const options = { input: JSON.stringify({ html, url }), cwd: tmpdir(), signal, timeoutMs: READ_LIMIT_S * 1000 };
+  const run = await runProgram(process.execPath, args, options);
+  signal.throwIfAborted();
+  if (run.kind === "exited" && run.code === 0) return run.stdout.toString();
+  throw new Error(`The page at ${url} could not be read: ${conversionFailure(run)}`);
+}
+
+function conversionFailure(run: RunResult): string {
+  if (run.kind === "timed-out") return `It took more than ${READ_LIMIT_S} seconds.`;
+  if (run.kind === "not-started") return run.message;
+  const thrown = /^\w*Error\b.{0,300}/m.exec(run.stderr.toString())?.[0];
+  return thrown ?? "It is too large as text.";
 }
 
 async function pdfText({ url, bytes }: Download, signal: AbortSignal): Promise<string> {

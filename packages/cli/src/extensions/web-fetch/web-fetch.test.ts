@@ -1,4 +1,5 @@
 import dns from "node:dns";
+import os from "node:os";
 import { gzipSync } from "node:zlib";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -49,6 +50,10 @@ test("no address, redirect or answer of the name service leads to this computer 
   const reached = vi.fn();
   const { port } = new URL(await serve((_request, response) => response.end(reached())));
   const hosts = ["127.0.0.1", "0x7f.1", "0.0.0.0", "localhost", "[::1]", "[::ffff:127.0.0.1]", "[64:ff9b::a00:1]"];
+  const own = { eth0: [{ address: "93.184.216.7" }, { address: "2a02:8070:1:2::5" }] };
+  const interfaces = vi.spyOn(os, "networkInterfaces").mockReturnValue(own as never);
+  onTestFinished(() => interfaces.mockRestore());
+  hosts.push("93.184.216.7", "[2a02:8070:1:2::1]");
   const urls = [...hosts, "169.254.169.254", "100.64.0.1", "[fd00::1]", "rebound.example.com"].map(
     (host) => `http://${host}:${port}/`,
   );
@@ -83,3 +88,9 @@ test("a page that takes minutes to read can be stopped meanwhile", async () => {
   const page = { url: SITE, contentType: "text/html", bytes: Buffer.from("<div><p>text, more".repeat(300_000)) };
   await expect(textOfDownload(page, AbortSignal.timeout(500))).rejects.toMatchObject({ name: "TimeoutError" });
 });
+
+test("a small page that grows to gigabytes while it is read ends as a sentence", async () => {
+  const html = `<base href="/${"x".repeat(30_000)}/"><main>${'<a href="b">t</a>'.repeat(10_000)}</main>`;
+  const page = { url: SITE, contentType: "text/html", bytes: Buffer.from(html) };
+  await expect(textOfDownload(page, new AbortController().signal)).rejects.toThrow(/could not be read: It /);
+}, 60_000);
