@@ -243,6 +243,11 @@ describe("nothing is lost or left without a word", () => {
     expect(() => repo.git("merge", "other")).toThrow();
     await service.unstageAll(repo.root);
     expect(status(repo)).toEqual([" M a", "UU b"]);
+    await expect(service.stageAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("b still has conflict markers");
+    expect(status(repo)).toEqual(["M  a", "UU b"]);
+    repo.write({ b: "both\n" });
+    await service.stageAll(repo.root, UNCOMMITTED, []);
+    expect(status(repo)).toEqual(["M  a", "M  b"]);
 
     repo.git("checkout", "HEAD", "--", ".");
     expect((await service.changeForMessage(repo.root, false)).diff).toContain("Merge branch 'other'");

@@ -72,10 +72,32 @@ export async function unstageAll(repository: Repository): Promise<void> {
   else await repository.git([...command, "--", "."]);
 }
 
+/** The conflicted files in which git's markers still stand. */
+async function unresolved(repository: Repository, entries: readonly StatusEntry[]): Promise<StatusEntry[]> {
+  const marked: StatusEntry[] = [];
+  for (const entry of entries.filter(({ kind }) => kind === "conflicted")) {
+    const found = await repository.attempt(["grep", "-q", "-E", "^<{7,} ", "--", entry.path]);
+    if (found.kind === "ok") marked.push(entry);
+  }
+  return marked;
+}
+
+/** Stages all but the unresolved conflicts, and then fails for those: staged, their markers would get committed. */
 export async function stageAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
-  if (scope.kind !== "last-turn") return void (await repository.git(["add", "-A"]));
+  const everything = scope.kind !== "last-turn";
   // Git refuses to add a path whose deletion is staged already.
-  await inBatches(repository, ["add"], (await entriesIn(repository, scope, lastTurnFiles)).filter(isUnstaged));
+  const entries = (await entriesIn(repository, everything ? { kind: "unstaged" } : scope, lastTurnFiles)).filter(
+    isUnstaged,
+  );
+  const left = await unresolved(repository, entries);
+  if (everything && left.length === 0) await repository.git(["add", "-A"]);
+  else
+    await inBatches(
+      repository,
+      ["add"],
+      entries.filter((entry) => !left.includes(entry)),
+    );
+  if (left[0]) throw new Error(`${left[0].path} still has conflict markers; resolve them, or stage it by itself.`);
 }
 
 /** What git would delete, without a word, to put a file back: a folder of its name, or a file named as its folder. */
