@@ -94,7 +94,7 @@ test("the agent mends a page of its dev server, and the user takes the tab and h
   await agent.finish();
   await page.gone(inPanel("Take over"));
   await hidePanel();
-  await page.click({ label: `Open localhost:${port}`, within: ".overview" });
+  await page.click(`.overview [aria-description="Open localhost:${port}"]`);
   await expect.poll(agent.tabs).toMatchObject([{ control: { kind: "user" } }, { title: "Your basket" }]);
   await hidePanel();
   await page.click({ label: "Stop web", within: ".overview" });

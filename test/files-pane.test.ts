@@ -218,6 +218,7 @@ test("the agent's edit shows at once, with a note that leads to the change and b
   await page.click({ text: "5", selector: ".cm-gutterElement" });
   await page.click({ label: "Open in editor" });
   await page.see(inPanel(/editing \+5/));
+  await page.waitFor(`document.activeElement.matches(".xterm textarea")`);
 });
 
 test("a popped-out panel previews what is no text, and mentions files in the session's window", async () => {

@@ -50,6 +50,13 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
   }
   await page.press("Control+,");
   await page.see(".settings-nav input:focus");
+
+  // One Escape closes a list of choices, and not the dialog around it.
+  await page.press("Control+K");
+  await page.click("dialog select");
+  await page.see("option:focus");
+  await page.press("Escape");
+  await page.see("dialog select:focus:not(:open)");
 });
 
 test("Select All keeps to the conversation or the pane, and does not outlast the view", async () => {
