@@ -10,7 +10,7 @@ test("every branch is listed depth first, each entry in one line", () => {
     "/app",
     undefined,
     branchOf(
-      asked(`  Look\n\tat   ${"x".repeat(400)}`),
+      asked(`<file name="b.png"></file>  Look\n\tat   ${"x".repeat(400)}`),
       answered([call("c", "read", { path: "/app/a.ts", offset: 3 })], { stopReason: "toolUse" }),
     ),
   );

@@ -11,7 +11,7 @@ import type { ReplyEnding, SessionTree, TreeEntry, TreeEntryContent, TreeFilter 
 import { unreachable } from "../../shared/unreachable";
 import { field, stringField } from "../base/fields";
 import { shortPath } from "../base/paths";
-import { collapseSpace, cutText, messageText } from "./message-text";
+import { collapseSpace, cutText, messageText, userWords } from "./message-text";
 
 const ROW_TEXT = 300;
 const ERROR_TEXT = 80;
@@ -87,7 +87,7 @@ export function describe(entry: SessionEntry, calls: Calls, cwd: string): TreeEn
 function describeMessage(message: SessionMessage, calls: Calls, cwd: string): TreeEntryContent {
   switch (message.role) {
     case "user":
-      return { kind: "user", text: rowText(messageText(message.content)) };
+      return { kind: "user", text: rowText(askedText(message.content)) };
     case "assistant":
       return {
         kind: "assistant",
@@ -142,6 +142,12 @@ function wholeText(entry: SessionEntry): string | undefined {
   const { message } = entry;
   if (message.role === "bashExecution") return message.command;
   return messageText(message.content) || (message.role === "assistant" ? message.errorMessage : undefined);
+}
+
+/** The user's own words, between the skill that was called and the names of what was attached. */
+function askedText(content: unknown): string {
+  const { skill, text, files } = userWords(content);
+  return [skill && `/skill:${skill}`, text, ...files].filter(Boolean).join(" · ");
 }
 
 function rowText(text: string): string {

@@ -1,5 +1,15 @@
 import { expect, test } from "vitest";
-import { clearDraft, draftOf, leaveDraft, mention, moveDraft, restoreDraft, takeBack, updateDraft } from "./drafts";
+import {
+  clearDraft,
+  draftOf,
+  leaveDraft,
+  mention,
+  moveDraft,
+  restoreDraft,
+  takeBack,
+  takeRefused,
+  updateDraft,
+} from "./drafts";
 
 test.each([
   ["", "@a.ts", "@a.ts "],
@@ -17,7 +27,10 @@ test("what comes back to the box never replaces what the user has typed since", 
   leaveDraft("s", { text: "newer", attachments: [] });
   leaveDraft("s", { text: "forked", attachments: [] });
   restoreDraft("s", unsent);
-  takeBack("s", ["first", " ", "second"]);
+  takeBack(
+    "s",
+    ["first", " ", "second"].map((text) => ({ text, attachments: [] })),
+  );
   expect(draftOf("s").text).toBe("first\n\nsecond\n\nlost\n\nnewer");
 
   clearDraft("s");
@@ -34,7 +47,7 @@ test("a draft that moves to a session joins a refused message there, with the at
   expect(draftOf(null)).toEqual({ text: "", attachments: [] });
 });
 
-test("a message taken off the queue has its files as attachments again, and names no image that it lost", () => {
-  takeBack("q", ['Look\n\n<file name="a.qrc">\n<file>x</file>\n</file>\n\n<file name="b.png"></file>']);
+test("an earlier message that was refused has its files as attachments again, and names no image that it lost", () => {
+  takeRefused("q", 'Look\n\n<file name="a.qrc">\n<file>x</file>\n</file>\n\n<file name="b.png"></file>');
   expect(draftOf("q")).toMatchObject({ text: "Look", attachments: [{ name: "a.qrc", text: "<file>x</file>" }] });
 });

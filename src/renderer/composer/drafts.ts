@@ -2,7 +2,7 @@
 import { withoutFiles } from "@tolvan-ai/cli/attached-files";
 import { useCallback, useSyncExternalStore } from "react";
 import type { WrittenMessage } from "../../shared/session";
-import { type Attachment, attachAgain, numbered } from "./attachments";
+import { type Attachment, attachAgain } from "./attachments";
 
 export interface Draft {
   readonly text: string;
@@ -74,14 +74,10 @@ export function focusMessageBox(sessionId: string): void {
 }
 
 /** Puts messages that were taken off the queue before what the draft holds by now; the keyboard returns to the box. */
-export function takeBack(key: DraftKey, texts: readonly string[]): void {
-  const messages = texts.map(withoutFiles);
-  const words = messages.map(({ text, files }) => (files.length > 0 ? text.trim() : text));
-  // The queue keeps no image, and a message must not name one that it does not carry.
-  const attached = messages
-    .flatMap(({ files }) => files)
-    .flatMap(({ name, text }) => (text === undefined ? [] : numbered({ kind: "file", name, text })));
-  if (texts.length > 0) {
+export function takeBack(key: DraftKey, messages: readonly WrittenMessage[]): void {
+  const words = messages.map(({ text }) => text ?? "");
+  const attached = attachAgain(messages.flatMap(({ attachments }) => attachments));
+  if (messages.length > 0) {
     updateDraft(key, ({ text, attachments }) => ({
       text: [...words, text].filter((part) => part.trim()).join("\n\n"),
       attachments: attached.length > 0 ? [...attached, ...attachments] : attachments,
@@ -109,7 +105,16 @@ export function sendDraft(key: DraftKey, draft: Draft, message: string): void {
 /** A message that the agent refused: as it was written, with its attachments, when it was the last one sent. */
 export function takeRefused(sessionId: string, message: string): void {
   if (lastSent?.message === message) restoreDraft(sessionId, lastSent.draft);
-  else takeBack(sessionId, [message]);
+  else takeBack(sessionId, [withoutImages(message)]);
+}
+
+/** Of a message only the text is left, and it must not name an image that it does not carry. */
+function withoutImages(message: string): WrittenMessage {
+  const { text, files } = withoutFiles(message);
+  const attachments = files.flatMap(({ name, text }) =>
+    text === undefined ? [] : { kind: "file" as const, name, text },
+  );
+  return { text: text.trim(), attachments };
 }
 
 /** Hears of text that the user sent to the box from elsewhere. Gives the function that stops listening. */

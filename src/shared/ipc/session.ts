@@ -19,7 +19,15 @@ import {
   whole,
   YesNo,
 } from "../schema";
-import type { Base64Image, ConversationState, SlashCommand, TreeMove, UndoPreview, UndoResult } from "../session";
+import type {
+  Base64Image,
+  ConversationState,
+  SlashCommand,
+  TreeMove,
+  UndoPreview,
+  UndoResult,
+  WrittenMessage,
+} from "../session";
 
 const SessionMessage = { ...SessionId, text: text(1), images: list(ImageAttachmentSchema, 20) };
 const Feedback = { feedback: orNull(AnswerText) };
@@ -89,7 +97,7 @@ export const sessionRequests = {
   "session.followUp": request(SessionMessage),
   "session.abort": request(SessionId),
   "session.lastScreen": request(SessionId).answers<ConversationState | null>(),
-  "session.queue": request({ ...SessionId, action: QueueActionSchema }).answers<readonly string[]>(),
+  "session.queue": request({ ...SessionId, action: QueueActionSchema }).answers<readonly WrittenMessage[]>(),
   "session.setModel": request({ ...SessionId, model: ModelRefSchema }),
   "session.commands": request(SessionId).answers<readonly SlashCommand[]>(),
   "session.compact": request({ ...SessionId, instructions: orNull(AnswerText) }),

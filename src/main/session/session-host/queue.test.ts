@@ -65,13 +65,21 @@ describe("during a run", () => {
     await window.until(({ queue }) => queue.followUp.length === 1);
     expect(() => session.queue.take({ kind: "edit", steer: true, text: "Later" })).toThrow(NOT_ALONE);
     expect(() => session.queue.take({ kind: "edit", steer: false, text: "Other" })).toThrow(NOT_ALONE);
-    expect(session.queue.take({ kind: "edit", steer: false, text: "Later" })).toEqual(["Later"]);
+    expect(session.queue.take({ kind: "edit", steer: false, text: "Later" })).toEqual([
+      { text: "Later", attachments: [] },
+    ]);
 
-    session.queue.followUp("Last", []);
-    session.queue.prompt("Now");
+    // Pasted pictures all have one name.
+    const text = 'Look\n\n<file name="image.png"></file>';
+    const other = { ...PIXEL, mimeType: "image/gif" } as const;
+    session.queue.followUp(text, [other]);
+    session.queue.prompt(text, [PIXEL]);
     await window.until(({ queue }) => queue.followUp.length + queue.steering.length === 2);
-    expect(() => session.queue.take({ kind: "remove", steer: true, text: "Now" })).toThrow(NOT_ALONE);
-    expect(session.queue.take({ kind: "take-all" })).toEqual(["Now", "Last"]);
+    await new Promise(setImmediate);
+    expect(() => session.queue.take({ kind: "remove", steer: true, text })).toThrow(NOT_ALONE);
+    expect(session.queue.take({ kind: "take-all" })).toEqual(
+      [PIXEL, other].map((image) => ({ text: "Look", attachments: [{ kind: "image", name: "image.png", image }] })),
+    );
     expect(window.snapshot.queue).toEqual({ steering: [], followUp: [] });
   });
 
@@ -132,9 +140,11 @@ describe("during a compaction", () => {
 
   test("sends nothing that was taken back", async () => {
     const { session, window, server } = await compacting();
-    session.queue.prompt("Three");
+    session.queue.prompt("Three", [PIXEL]);
     expect(() => session.queue.take({ kind: "remove", steer: false, text: "Three" })).toThrow(NOT_ALONE);
-    expect(session.queue.take({ kind: "take-all" })).toEqual(["Three"]);
+    expect(session.queue.take({ kind: "take-all" })).toMatchObject([
+      { text: "Three", attachments: [{ image: PIXEL }] },
+    ]);
     session.cancelActivity();
     await session.agent.waitForIdle();
     expect([window.snapshot.activity.kind, window.snapshot.queue.followUp, server.requests.length]).toEqual([

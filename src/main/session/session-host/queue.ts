@@ -3,7 +3,8 @@ import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
-import type { Base64Image, QueueAction, QueueState } from "../../../shared/session";
+import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
+import { writtenMessage } from "../../conversation/message-text";
 import type { SessionGoals } from "./goals";
 import type { SessionCore } from "./options";
 
@@ -13,6 +14,10 @@ interface Message {
   readonly streamingBehavior: "steer" | "followUp";
   /** The runtime would not take the message, so it is written down nowhere. */
   readonly onRefused: (() => void) | undefined;
+}
+
+function imageParts(images: readonly Base64Image[]) {
+  return images.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
 }
 
 export class MessageQueue {
@@ -73,23 +78,36 @@ export class MessageQueue {
     this.publish();
   }
 
-  /** Gives the texts that go back into the message box. */
-  take(action: QueueAction): string[] {
+  /** Gives the messages that go back into the message box. */
+  take(action: QueueAction): WrittenMessage[] {
     const { agent, options } = this.session;
     const { steering, followUp } = this.state();
     if (action.kind === "take-all") {
+      const taken = [...this.written(steering, "steer"), ...this.written(followUp, "followUp")];
       this.held = [];
       agent.clearQueue();
       this.publish();
-      return [...steering, ...followUp];
+      return taken;
     }
     // The runtime empties its queue only as a whole, so one message can be taken only when no other waits.
     const alone = steering.length + followUp.length === 1 && this.held.length === 0;
     if (!alone || (action.steer ? steering : followUp)[0] !== action.text) throw new Error(options.t("queue.notAlone"));
     const sent = this.queued.findLast(({ text }) => text === action.text);
+    const taken = this.written([action.text], action.steer ? "steer" : "followUp");
     agent.clearQueue();
     if (action.kind === "send-now") this.prompt(action.text, sent?.attachments, sent?.onRefused);
-    return action.kind === "edit" ? [action.text] : [];
+    return action.kind === "edit" ? taken : [];
+  }
+
+  /** The waiting texts of one lane with their images. Of messages with the same text, the oldest have left first. */
+  private written(texts: readonly string[], lane: Message["streamingBehavior"]): WrittenMessage[] {
+    const sent = this.queued.filter(({ streamingBehavior }) => streamingBehavior === lane);
+    if (lane === "followUp") sent.push(...this.held);
+    return texts.map((text, place) => {
+      const fromEnd = texts.slice(place).filter((other) => other === text).length;
+      const images = sent.filter((message) => message.text === text).at(-fromEnd)?.attachments ?? [];
+      return writtenMessage([{ type: "text", text }, ...imageParts(images)]);
+    });
   }
 
   private send(message: Message): void {
@@ -105,7 +123,7 @@ export class MessageQueue {
     const { text, attachments, streamingBehavior } = message;
     // With images the runtime runs no command: the text goes to the model.
     const done = attachments.length === 0 ? this.goals.expect(text) : undefined;
-    const images = attachments.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
+    const images = imageParts(attachments);
     const onStored = () => {
       this.arriving.delete(message);
       // Messages that left the queue together are stored in one go; the others' turn is yet to come.

@@ -1,4 +1,5 @@
 // The messages that wait for the agent.
+import { withoutFiles } from "@tolvan-ai/cli/attached-files";
 import { CornerDownRight, Pencil, SendHorizontal, X } from "lucide-react";
 import type { QueueState } from "../../../shared/session";
 import { useT } from "../../i18n";
@@ -22,7 +23,7 @@ export function Queue({ sessionId, queue, takeQueue }: QueueProps) {
     steer: place < queue.steering.length,
   }));
   if (messages.length === 0) return null;
-  const take = (action: QueueAction) => void takeQueue(action).then((texts) => takeBack(sessionId, texts), report);
+  const take = (action: QueueAction) => void takeQueue(action).then((taken) => takeBack(sessionId, taken), report);
   return (
     <div className="queue">
       <Column>
@@ -33,7 +34,7 @@ export function Queue({ sessionId, queue, takeQueue }: QueueProps) {
                 <CornerDownRight />
               </Mark>
               <Badge>{t(steer ? "composer.steering" : "composer.queued")}</Badge>
-              <span className="gap cut">{text}</span>
+              <span className="gap cut">{summary(text)}</span>
               {messages.length === 1 && <RowActions steer={steer} onAct={(kind) => take({ kind, steer, text })} />}
             </li>
           ))}
@@ -49,6 +50,12 @@ export function Queue({ sessionId, queue, takeQueue }: QueueProps) {
       </Column>
     </div>
   );
+}
+
+/** The user's own words, then the names of what is attached. */
+function summary(message: string): string {
+  const { text, files } = withoutFiles(message);
+  return [text.trim(), ...files.map(({ name }) => name)].filter(Boolean).join(" · ");
 }
 
 function RowActions({ steer, onAct }: { steer: boolean; onAct: (kind: "edit" | "remove" | "send-now") => void }) {

@@ -2,7 +2,7 @@
 import type { ReactNode } from "react";
 import type { McpView } from "../../../shared/extensions";
 import type { RequestParams } from "../../../shared/ipc";
-import type { QueueState } from "../../../shared/session";
+import type { QueueState, WrittenMessage } from "../../../shared/session";
 import type { ApprovalControls } from "../../approval/ApprovalControl";
 import type { PopoverAnchor } from "../../ui";
 import type { OutgoingMessage } from "../attachments";
@@ -33,8 +33,8 @@ export interface McpSource {
 
 export type QueueAction = RequestParams<"session.queue">["action"];
 
-/** Gives the texts that go back into the box. */
-export type TakeQueue = (action: QueueAction) => Promise<readonly string[]>;
+/** Gives the messages that go back into the box. */
+export type TakeQueue = (action: QueueAction) => Promise<readonly WrittenMessage[]>;
 
 export interface BoxProps {
   /** Whose draft shows; null on the new-session page. */
