@@ -26,6 +26,7 @@ export class OutputFeed {
   private allowance = BURST_CHARS;
   private allowedAt = performance.now();
   private flood: NodeJS.Timeout | undefined;
+  private drawingAll = false;
   private skipped = 0;
   private answers = "";
   /** The answers to the last piece of output, until something is typed. */
@@ -40,11 +41,15 @@ export class OutputFeed {
     });
   }
 
-  /** What a new view starts from. The screen's state holds no questions, so one that still waits is answered here. */
+  /**
+   * What a new view starts from: all output, or else the screen, whose scrollback follows as an event. The screen's
+   * state holds no questions, so one that still waits is answered here.
+   */
   start(): string {
     if (this.whole !== null) return this.whole;
     this.answerOwed();
-    return this.state();
+    if (!this.flood) this.drawAll();
+    return this.screen.serialize({ scrollback: false }) + this.unfinished();
   }
 
   /** Takes a piece of output that the screen has just parsed. */
@@ -69,7 +74,7 @@ export class OutputFeed {
   }
 
   cleared(): void {
-    this.whole = this.state();
+    this.whole = this.screen.serialize({ scrollback: true }) + this.unfinished();
     this.options.onOutput({ kind: "clear" });
   }
 
@@ -101,12 +106,17 @@ export class OutputFeed {
     });
   }
 
-  private draw(state: string): void {
-    this.options.onOutput({ kind: "data", data: RESET + state + this.unfinished() });
+  private drawAll(): void {
+    if (this.drawingAll) return;
+    this.drawingAll = true;
+    this.screen.serializeInSteps((state) => {
+      this.drawingAll = false;
+      this.draw(state);
+    });
   }
 
-  private state(): string {
-    return this.screen.serialize({ scrollback: true }) + this.unfinished();
+  private draw(state: string): void {
+    this.options.onOutput({ kind: "data", data: RESET + state + this.unfinished() });
   }
 
   private unfinished(): string {

@@ -76,9 +76,16 @@ describe("a shell tab", () => {
     const { id } = terminals.openCommand("flood", "seq 1 400000; exit $CODE", "user", { CODE: "2" });
     expect(await terminals.whenExited(id)).toBe(2);
     expect(await terminals.lastLines(id, 2)).toEqual(["399999", "400000"]);
-    const end = (await viewOf(terminals.output(id) ?? "")).tail(2_000);
-    expect([end[0], ...end.slice(-3)]).toEqual(["398003", "400000", "", "[The shell exited with code 2]"]);
-    await expect.poll(async () => (await viewOf(streamed)).tail(2_000)).toEqual(end);
+    const end = ["398003", "400000", "", "[The shell exited with code 2]"];
+    async function ends(): Promise<unknown[]> {
+      const lines = (await viewOf(streamed)).tail(2_000);
+      return [lines[0], ...lines.slice(-3)];
+    }
+    await expect.poll(ends).toEqual(end);
+    // A later view starts from the screen, and gets the scrollback afterwards.
+    streamed = terminals.output(id) ?? "";
+    expect([streamed.includes("400000"), streamed.includes("398003")]).toEqual([true, false]);
+    await expect.poll(ends).toEqual(end);
     expect(terminals.state().tabs).toMatchObject([{ status: { kind: "exited", code: 2 } }]);
   });
 
