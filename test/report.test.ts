@@ -37,10 +37,10 @@ test("a saved report holds none of the user's secrets, and clears only the crash
   });
   await startSession(app);
   server.reply({ error: { status: 401, message: `The key ${server.apiKey} is wrong` } });
-  await say(app, "Again");
+  await say(app, `Again, with ${server.apiKey}`);
   await page.see({ text: /is wrong/ });
   await page.see(IDLE);
-  recordCrash(new Error(`No answer from ${address}`));
+  recordCrash(new Error(`No answer from ${address} to ${SECRET}`));
 
   await showSettings(app, REPORT);
   await page.see({ text: /^Tolvan crashed on/ });
@@ -112,6 +112,7 @@ test("a report is sent only after it was shown, and stays there while the gatewa
     [(response) => response.writeHead(500).end("<html>"), "Internal Server Error"],
     [(response) => response.writeHead(413).end('{"description":"Too large."}'), "Too large"],
     [(response) => response.end("<html>"), "the server's answer names no report"],
+    [(response) => response.writeHead(502).write("without end ".repeat(10_000)), "Bad Gateway"],
     [(response) => response.destroy(), "other side closed"],
   ];
   const gateway = await startGateway(...failures.map(([answer]) => answer), (response) =>

@@ -50,6 +50,7 @@ export {
   parseHooks,
   projectMcpFile,
   readAgentFiles,
+  readBody,
   readMcpServers,
   reportedAnswer,
 } from "./extensions";

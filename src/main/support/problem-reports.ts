@@ -4,7 +4,15 @@ import { isOffline, SettingsManager } from "@tolvan-ai/cli";
 import type { Facts } from "desktop-shell";
 import type { ReportBundle, ReportDraft, ReportInfo } from "../../shared/support";
 import type { SessionHost } from "../session/session-host";
-import { type CrashRecord, clearCrashes, gatewayToken, readCrashes, reportFiles, uploadReport } from "./bug-report";
+import {
+  type CrashRecord,
+  clearCrashes,
+  gatewayToken,
+  ownSecrets,
+  readCrashes,
+  reportFiles,
+  uploadReport,
+} from "./bug-report";
 import { writeZip } from "./zip";
 
 const REPORT_ENTRY = "tolvan.bug-report";
@@ -56,15 +64,17 @@ export class ProblemReports {
     if (draft.conversation === "summary" && draft.summary === null) throw new Error("Write the summary first.");
     const { agentDir, app, host } = this.options;
     const [id, createdAt, crashes] = [uuidv7(), new Date().toISOString(), readCrashes(agentDir)];
+    const session = draft.sessionId === null ? null : host.session(draft.sessionId).agent;
     const files = reportFiles({
       ...draft,
       id,
       createdAt,
       hint: draft.description.trim() || null,
       app,
-      session: draft.sessionId === null ? null : host.session(draft.sessionId).agent,
+      session,
       globalSettings: this.userSettings().getGlobalSettings(),
       crashes,
+      secrets: ownSecrets(agentDir, session?.sessionManager.getCwd()),
     });
     this.kept = { bundle: { id, files }, draft, crashes, createdAt };
     return this.kept.bundle;

@@ -22,6 +22,7 @@ export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFil
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
 export { lookForLlamaServer } from "./llama";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
+export { readBody } from "./read-body";
 
 export const builtInExtensions: readonly NamedExtension[] = [
   { name: "approval", builtin: true, factory: approvalExtension },

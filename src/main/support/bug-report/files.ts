@@ -5,7 +5,7 @@ import { type AgentSession, CURRENT_SESSION_VERSION, VERSION } from "@tolvan-ai/
 import type { Facts } from "desktop-shell";
 import type { ReportDraft, ReportFile } from "../../../shared/support";
 import type { CrashRecord } from "./crashes";
-import { redactJson, redactSettings } from "./redact";
+import { hideSecrets, redactJson, redactSettings } from "./redact";
 
 const SCHEMA_VERSION = 1;
 
@@ -17,23 +17,25 @@ interface ReportSource extends Pick<ReportDraft, "conversation" | "summary"> {
   readonly session: AgentSession | null;
   readonly globalSettings: Readonly<Record<string, unknown>>;
   readonly crashes: readonly CrashRecord[];
+  readonly secrets: readonly string[];
 }
 
-/** What the user wrote and the transcript go as they are; everything else is redacted. */
+/** No file holds one of the `secrets`. But for that, what the user wrote and the transcript go as they are. */
 export function reportFiles(source: ReportSource): ReportFile[] {
-  const { session, conversation, summary, createdAt } = source;
+  const { session, conversation, summary, createdAt, secrets } = source;
+  const json = (value: unknown, indent?: number) =>
+    `${JSON.stringify(value, (_, member) => (typeof member === "string" ? hideSecrets(member, secrets) : member), indent)}\n`;
+  const jsonFile = (name: string, value: unknown) => ({ name, contentType: "application/json", text: json(value, 2) });
   const files = [jsonFile("report.json", metadata(source)), jsonFile("diagnostics.json", diagnostics(source))];
   if (conversation === "transcript" && session) {
-    files.push({ name: "session.jsonl", contentType: "application/x-ndjson", text: branchLines(session, createdAt) });
+    const lines = branchLines(session, createdAt).map((line) => json(line));
+    files.push({ name: "session.jsonl", contentType: "application/x-ndjson", text: lines.join("") });
   }
   if (conversation === "summary" && summary !== null) {
-    files.push({ name: "summary.md", contentType: "text/markdown", text: summary.replace(/\n?$/, "\n") });
+    const text = hideSecrets(summary, secrets).replace(/\n?$/, "\n");
+    files.push({ name: "summary.md", contentType: "text/markdown", text });
   }
   return files;
-}
-
-function jsonFile(name: string, value: unknown): ReportFile {
-  return { name, contentType: "application/json", text: `${JSON.stringify(value, null, 2)}\n` };
 }
 
 function metadata({ id, createdAt, hint, app, session, conversation, summary, globalSettings }: ReportSource) {
@@ -150,9 +152,9 @@ function diagnostics({ session, crashes }: ReportSource) {
 }
 
 /** The current branch as a session file of its own, one straight line. */
-function branchLines({ sessionId: id, sessionManager }: AgentSession, timestamp: string): string {
+function branchLines({ sessionId: id, sessionManager }: AgentSession, timestamp: string): object[] {
   const header = { type: "session", version: CURRENT_SESSION_VERSION, id, timestamp, cwd: sessionManager.getCwd() };
   const branch = sessionManager.getBranch();
   const entries = branch.map((entry, index) => ({ ...entry, parentId: branch[index - 1]?.id ?? null }));
-  return [header, ...entries].map((line) => `${JSON.stringify(line)}\n`).join("");
+  return [header, ...entries];
 }

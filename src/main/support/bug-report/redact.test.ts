@@ -18,6 +18,15 @@ test.each([
   ["No answer from http://me:p/w@host:1 today", "No answer from http://host:1 today"],
   ["export GH_TOKEN='a b' LANG=C; run --api-key=abc", "export GH_TOKEN=<redacted> LANG=C; run --api-key=<redacted>"],
   ['curl -H "Authorization: Bearer abc.def-12"', 'curl -H "Authorization: Bearer <redacted>"'],
+  [
+    "PGPASSWORD=a DB_PASS=b run --token c --jobs 2",
+    "PGPASSWORD=<redacted> DB_PASS=<redacted> run --token <redacted> --jobs 2",
+  ],
+  ["x-api-key: abcd1234, Authorization: Basic bWU6cHc=", "x-api-key: <redacted>, Authorization: Basic <redacted>"],
+  ['{"refresh_token":"abcd1234","error":"invalid_grant"}', '{"refresh_token":"<redacted>","error":"invalid_grant"}'],
+  ["https://host/v1?key=a&sig=b", "https://host/v1?key=%3Credacted%3E&sig=%3Credacted%3E"],
+  ["git:token@host/me/repo@v1", "git:host/me/repo@v1"],
+  ["git:me:pw@host/me/repo git:git@host:me/repo", "git:host/me/repo git:git@host:me/repo"],
 ])("the text %s becomes %s", (text, shown) => {
   expect(redactJson(text)).toBe(shown);
 });
@@ -27,4 +36,24 @@ test.each([
   ["http://me:12#a @b@proxy:3128", "http://proxy:3128"],
 ])("settings lose their ids, and the proxy %s its password", (httpProxy, shown) => {
   expect(redactSettings({ trackingId: "t", deviceId: "d", httpProxy })).toEqual({ httpProxy: shown });
+});
+
+test("hooks keep their shape, and lose their command lines and the paths of their addresses", () => {
+  const settings = (command: string, url: string) => ({
+    shellCommandPrefix: command,
+    hooks: {
+      Stop: [
+        {
+          matcher: "bash",
+          hooks: [
+            { type: "command", command },
+            { type: "http", url },
+          ],
+        },
+      ],
+    },
+  });
+  expect(redactSettings(settings("curl -u me:pw host", "https://chat.example/hooks/T1/pw"))).toEqual(
+    settings("<redacted>", "https://chat.example/<redacted>"),
+  );
 });

@@ -3,22 +3,34 @@ import { isRecord } from "@tolvan-ai/base";
 
 const REDACTED = "<redacted>";
 const SENSITIVE_KEY = /(^|[-_])(api[-_]?key|secret|token|password|passwd|credential|authorization|cookie)([-_]|$)/i;
+/** A variable, an option or a query's key is named more freely than a setting: PGPASSWORD, DB_PASS, "?key=". */
+const SECRET_NAME = /(apikey|secret|token|password|passwd)$|(^|[-_])(key|pass|pat|auth|sig|signature)$/i;
 /** Under these keys anything may be a secret, whatever it is called. */
 const NAMED_VALUES = /^(headers|env)$/i;
+/** No rule finds every secret in a command line. */
+const COMMAND_LINES = /^(command|args|shellCommandPrefix)$/;
 
 const ADDRESS = /\b[a-z][a-z\d+.-]{0,30}:\/\/[^\s"'<>]+/gi;
-const ASSIGNMENT = /(?<![\w?&-])([\w-]+)=("[^"]*"|'[^']*'|[^\s;&|"']+)/g;
+const ASSIGNMENT = /(?<![\w?&-])([\w-]+)(=)("[^"]*"|'[^']*'|[^\s;&|"']+)/g;
+const OPTION = /(?<![\w-])(--[\w-]+)( +)("[^"]*"|'[^']*'|[^\s"'-][^\s"']*)/g;
+/** A header, or a member of JSON that a message quotes. */
+const LABELLED = /(?<![\w-])([\w-]+)(["']?: *["']?(?:Bearer +|Basic +)?)([\w.~+/=-]{8,})(?![\w.~+/=:-])/gi;
 const BEARER = /\b(Bearer\s+)[\w.~+/=-]{8,}/gi;
+const GIT_LOGIN = /\bgit:(?!git@)[^\s/@]+@/g;
 
 function isSensitive(key: string): boolean {
   return SENSITIVE_KEY.test(key.replace(/([a-z\d])([A-Z])/g, "$1_$2"));
+}
+
+export function mayNameSecret(name: string): boolean {
+  return isSensitive(name) || SECRET_NAME.test(name);
 }
 
 /** An address with nothing to hide stays exactly as it was written. */
 function redactUrl(address: string): string {
   const url = URL.parse(address);
   if (!url) return address.replace(/\/\/.*@/, "//");
-  const keys = [...url.searchParams.keys()].filter(isSensitive);
+  const keys = [...url.searchParams.keys()].filter(mayNameSecret);
   if (keys.length === 0 && !url.username && !url.password) return address;
   url.username = "";
   url.password = "";
@@ -26,11 +38,16 @@ function redactUrl(address: string): string {
   return url.href;
 }
 
-/** Also within a command line or an error's message: addresses, "SOME_TOKEN=…" and "Bearer …". */
+/** Also within a command line or an error's message: addresses, and what a telling name or "Bearer" goes before. */
 function redactText(text: string): string {
+  const named = (whole: string, name: string, between: string) =>
+    mayNameSecret(name) ? `${name}${between}${REDACTED}` : whole;
   return text
     .replace(ADDRESS, redactUrl)
-    .replace(ASSIGNMENT, (whole, name: string) => (isSensitive(name) ? `${name}=${REDACTED}` : whole))
+    .replace(GIT_LOGIN, "git:")
+    .replace(ASSIGNMENT, named)
+    .replace(OPTION, named)
+    .replace(LABELLED, named)
     .replace(BEARER, `$1${REDACTED}`);
 }
 
@@ -44,9 +61,15 @@ export function redactJson(value: unknown): unknown {
 
 function redactMember(key: string, value: unknown): unknown {
   if (value === null || value === undefined) return value;
-  if (isSensitive(key)) return REDACTED;
+  if (isSensitive(key) || COMMAND_LINES.test(key)) return REDACTED;
+  // The path of a web hook is its password.
+  if (key === "url" && typeof value === "string") return `${URL.parse(value)?.origin ?? ""}/${REDACTED}`;
   if (!NAMED_VALUES.test(key) || !isRecord(value)) return redactJson(value);
   return Object.fromEntries(Object.keys(value).map((name) => [name, REDACTED]));
+}
+
+export function hideSecrets(text: string, secrets: readonly string[]): string {
+  return secrets.reduce((shown, secret) => shown.replaceAll(secret, REDACTED), text);
 }
 
 export function redactSettings({

@@ -1,11 +1,13 @@
 // Hands a report to the maker's gateway.
 import { type ModelRuntime, proxiedFetch } from "@tolvan-ai/ai";
 import { errorMessage, isRecord, tryParseJson } from "@tolvan-ai/base";
+import { readBody } from "@tolvan-ai/cli";
 import type { ReportFile } from "../../../shared/support";
 
 const GATEWAY_PROVIDER = "korrin";
 const TOKEN_VALIDITY_MS = 300_000;
 const REPORT_UPLOAD_TIMEOUT_MS = 120_000;
+const MAX_ANSWER_BYTES = 64 * 1024;
 
 /** The token of a user who is signed in to the gateway. Anybody else reports without one. */
 export async function gatewayToken(runtime: ModelRuntime): Promise<string | undefined> {
@@ -34,7 +36,7 @@ export async function uploadReport(
     body,
     signal: AbortSignal.timeout(REPORT_UPLOAD_TIMEOUT_MS),
   }).catch(failWithCause);
-  const answer = tryParseJson(await response.text().catch(failWithCause));
+  const answer = tryParseJson(String((await readBody(response.body, MAX_ANSWER_BYTES).catch(failWithCause)) ?? ""));
   const { bug_report: report, description } = isRecord(answer) ? answer : {};
   if (response.ok && isRecord(report) && typeof report["id"] === "string") return report["id"];
   if (typeof description === "string") throw new Error(`Upload failed: ${description}`);

@@ -1,0 +1,30 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { tempFolder } from "../../../testing/folders";
+import { ownSecrets } from "./own-secrets";
+
+test("the secrets of every file and of the environment are found, and nothing that only stands beside them", () => {
+  const long = (name: string) => `${name}-0123456789abcdefghij`;
+  const files = {
+    "auth.json": { a: { type: "api_key", key: "stored-key" }, b: { access: "access-1", refresh: "refresh-1" } },
+    "models.json": {
+      providers: {
+        a: { apiKey: "none", headers: { Authorization: "Bearer in-header" }, models: [{ id: long("model") }] },
+        b: { apiKey: "$MINE", baseUrl: "https://me:in-address@host/v1" },
+      },
+    },
+    "mcp-auth.json": { id: { client: { client_secret: "of-client" }, tokens: { access_token: "of-server" } } },
+    "mcp.json": { mcpServers: { a: { args: ["server-filesystem", long("argument")], env: { MODE: "production" } } } },
+    "project/.tolvan/mcp.json": { mcpServers: { b: { url: `https://host/s/${long("path")}/mcp` } } },
+  };
+  const texts = Object.entries(files).map(([name, content]) => [name, JSON.stringify(content)]);
+  const home = tempFolder({ ...Object.fromEntries(texts), "settings.json": "{ broken" });
+  const env = { MINE: "by-variable", GH_TOKEN: "of-the-shell", GIT_AUTHOR_NAME: "Somebody", LANG: "en_US.UTF-8" };
+
+  expect(ownSecrets(home, join(home, "project"), env).sort()).toEqual(
+    [
+      ...["stored-key", "access-1", "refresh-1", "in-header", "by-variable", "in-address", "of-client", "of-server"],
+      ...[long("argument"), long("path"), "of-the-shell"],
+    ].sort(),
+  );
+});

@@ -1,0 +1,46 @@
+// The keys and tokens that this computer gives Tolvan. In an error or a command's output only their value betrays them.
+import { join } from "node:path";
+import { isRecord, readJsonObject } from "@tolvan-ai/base";
+import { projectMcpFile } from "@tolvan-ai/cli";
+import { mayNameSecret } from "./redact";
+
+const FILES = ["auth.json", "models.json", "mcp-auth.json", "mcp.json", "settings.json"];
+/** Shorter values are placeholders such as "none": hiding them would only garble the report. */
+const SHORTEST_SECRET = 8;
+const ACCOUNT_TOKENS = /^(access|refresh)$/;
+/** Under these keys a secret may stand anywhere and be called anything. */
+const FREE_FORM = /^(headers|env|args|url|command)$/;
+const LONG_WORD = /[\w-]{20,}/g;
+const VARIABLE = /\$\{?(\w+)/g;
+const PASSWORD_IN_ADDRESS = /:\/\/[^\s/:@]*:([^\s@/]+)@/g;
+
+/** Longest first, so that none is left in part for holding another. */
+export function ownSecrets(agentDir: string, project: string | undefined, env = process.env): string[] {
+  const files = [...FILES.map((name) => join(agentDir, name)), ...(project ? [projectMcpFile(project)] : [])];
+  const found = [...files.map(readOrNothing), { ...env }].flatMap((record) => secretsIn(record, [], env));
+  return [...new Set(found)].filter((secret) => secret.length >= SHORTEST_SECRET).sort((a, b) => b.length - a.length);
+}
+
+/** A broken file may be what the report is about. */
+function readOrNothing(file: string): unknown {
+  try {
+    return readJsonObject(file);
+  } catch {
+    return undefined;
+  }
+}
+
+function secretsIn(value: unknown, keys: readonly string[], env: NodeJS.ProcessEnv): string[] {
+  if (Array.isArray(value)) return value.flatMap((element) => secretsIn(element, keys, env));
+  if (isRecord(value)) return Object.entries(value).flatMap(([key, member]) => secretsIn(member, [...keys, key], env));
+  if (typeof value !== "string") return [];
+  const name = keys.at(-1) ?? "";
+  const passwords = [...value.matchAll(PASSWORD_IN_ADDRESS)].map(([, password = ""]) => password);
+  const variables = [...value.matchAll(VARIABLE)].map(([, variable = ""]) => env[variable] ?? "");
+  if (mayNameSecret(name) || ACCOUNT_TOKENS.test(name)) {
+    return [...passwords, ...variables, value.replace(/^(Bearer|Basic) +/i, "")];
+  }
+  if (!keys.some((key) => FREE_FORM.test(key))) return passwords;
+  const words = [value, ...variables].flatMap((text) => text.match(LONG_WORD) ?? []);
+  return [...passwords, ...words.filter((word) => /\d/.test(word))];
+}
