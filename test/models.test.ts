@@ -223,10 +223,10 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   await page.click({ label: "Edit" });
   await page.see(inDialog("Thinking for scripted-1"));
   expect(await focused(app)).toBe("Thinking for scripted-1");
-  await page.press("End");
+  for (const key of ["ArrowDown", "End", "Enter"]) await page.press(key);
   await page.see({ text: "scripted-1 → high" });
   await app.screenshot("model-thinking");
-  await page.press("Home");
+  for (const key of ["ArrowDown", "Home", "Enter"]) await page.press(key);
   await page.see({ text: "None yet" });
   await page.press("Escape");
   expect(storedJson(agentDir, "settings.json")).toMatchObject({
