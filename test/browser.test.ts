@@ -149,6 +149,83 @@ test("a sign-in page stops the run once, and what the user types there never rea
   expect(JSON.stringify(app.server.requests.at(-1)?.body)).not.toContain("hunter2");
 });
 
+test("a secret stays from the model where the page shows it, logs it, keeps it or sends it under another name", async () => {
+  const app = await openApp();
+  const { local } = await serveSite({
+    "/": `<form action="/account" onsubmit="localStorage.kept = p.value">
+      <input id=p name=p type=password style="font: 16px monospace; caret-color: transparent" onchange="console.log(JSON.stringify({ p: value }))"></form>
+      <button id=show onmousedown="return false" onclick="p.type = 'text'">Show</button><button id=hide onclick="p.hidden = true">Hide</button>`,
+    "/framed": `<iframe srcdoc="<input type=password>"></iframe>`,
+  });
+  const agent = await playAgent(app);
+  await agent.finish(toolCall("browser_open", { url: local }));
+  const site = await app.driver.view(app.window);
+  await site.click("#show");
+  await site.click("#p");
+  async function pictureWith(secret: string) {
+    await site.press("Control+a");
+    await site.type(secret);
+    await site.waitFor(`p.value === "${secret}"`);
+    await agent.call("browser_screenshot");
+    return (
+      app.server.requests
+        .at(-1)
+        ?.messages.flatMap(({ images }) => images ?? [])
+        .at(-1)?.data ?? Number.NaN
+    );
+  }
+  expect((await pictureWith("wrong-99")) === (await pictureWith("hunter-2"))).toBe(true);
+  await site.waitFor("getComputedStyle(p).webkitTextSecurity === 'none'");
+  expect(await agent.call("browser_read")).toContain("[e1] textbox (a password or code field");
+
+  await site.click("#hide");
+  await expect.poll(() => agent.call("browser_console")).toContain('[log] {"p":"…"}');
+  expect(await agent.call("browser_evaluate", { expression: "btoa(p.value)" })).toContain("is a sign-in page");
+  await site.evaluate("document.forms[0].requestSubmit()");
+  await app.page.see(panelTab("/account"));
+  expect(await agent.call("browser_network")).toContain("/account?p=… → 200 OK");
+  expect(await agent.call("browser_network", { filter: "=hunt" })).toContain("No requests");
+  expect(await agent.call("browser_evaluate", { expression: "localStorage.kept" })).toContain('"…"');
+  await agent.call("browser_open", { url: `${local}/framed` });
+  expect(await agent.call("browser_evaluate", { expression: "1" })).toContain("is a sign-in page");
+  expect(JSON.stringify(app.server.requests.at(-1)?.body)).not.toContain("hunter-2");
+});
+
+test("neither a new window nor the page's history gets the agent to a foreign site, but the user's reload does", async () => {
+  const app = await openApp();
+  let visits = 0;
+  const { local, foreign } = await serveSite({
+    "/": `<title>Home</title><a href="/away" target="_blank">Mail</a><button onclick="history.back()">Return</button>`,
+    "/away": (response) => response.writeHead(302, { Location: `${foreign}/mail` }).end(),
+    "/mail": "<title>Inbox</title>Private",
+    "/once": (response) =>
+      visits++ ? response.writeHead(302, { Location: `${foreign}/moved` }).end() : response.end("Here"),
+  });
+  const agent = await playAgent(app);
+  await agent.call("browser_open", { url: `${local}/once` });
+  expect(await agent.call("browser_navigate", { action: "reload" })).toContain("a site the user has not allowed");
+  const site = await app.driver.view(app.window);
+  await site.click("pre");
+  await site.press("F5");
+  await app.page.see(panelTab("/moved"));
+
+  await agent.call("browser_open", { url: local });
+  const ref = await agent.refs();
+  expect(await agent.call("browser_click", { ref: ref("Return") })).toContain(`tried to go to ${foreign}/moved`);
+  expect(await agent.tabs()).toMatchObject([{ title: "Home", canGoBack: true, canGoForward: false }]);
+
+  await agent.call("browser_click", { ref: ref("Mail") });
+  await app.page.see(panelTab("Inbox"));
+  expect(await agent.call("browser_read", { tab: "b9" })).not.toContain("Inbox");
+  async function read(choice: string): Promise<string> {
+    const text = agent.call("browser_read", { tab: "b2" });
+    await app.page.click({ text: choice });
+    return text;
+  }
+  expect(await read("Deny")).toContain(`The user did not allow opening ${foreign}/mail.`);
+  expect(await read("Allow once")).toContain("Private");
+});
+
 test("a foreign site is asked about, and no link or redirect takes the agent there unasked", async () => {
   const app = await openApp();
   const { page } = app;
@@ -239,6 +316,9 @@ test("the pane is worked by keyboard, gives way to dialogs, and follows the pane
   await page.see('.panel [aria-label="Back"]:disabled');
   await page.click({ label: "Open in your system browser" });
   await expect.poll(() => driver.openedAddresses()).toEqual([`${local}/`]);
+  // The error lies over the site.
+  await page.click({ text: "Dismiss" });
+  await page.gone(".frame-notice");
 
   await (await driver.view(window)).click({ text: "New" });
   await page.see(panelTab("/new"));

@@ -318,7 +318,9 @@ export interface BrowserPage extends WebPage {
 
 export type BrowseEvent =
   | { readonly kind: "loading" | "loaded" }
-  /** The main frame goes to another document. `byPage`: not by `load`, a reload or a step in the history. */
+  /** By a key or the menu in the view, the user reloads or takes a step in the history. */
+  | { readonly kind: "user-steers" }
+  /** The main frame goes to another document. `byPage`: not by `load`, `reload`, `back` or `forward`. */
   | { readonly kind: "leaving"; readonly byPage: boolean }
   | { readonly kind: "navigated" | "navigated-within"; readonly address: string }
   | { readonly kind: "title"; readonly title: string }

@@ -37,6 +37,11 @@ export function needsApproval(url: URL, allowed: readonly string[]): boolean {
   return !isLocalPage(url) && !allowed.some((site) => url.hostname === site || url.hostname.endsWith(`.${site}`));
 }
 
+/** For the model. */
+export function notAllowed(address: string): string {
+  return `The user did not allow opening ${address}. Do not try to reach it another way.`;
+}
+
 function isWeb({ protocol }: URL): boolean {
   return protocol === "http:" || protocol === "https:";
 }

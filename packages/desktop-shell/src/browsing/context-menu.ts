@@ -1,11 +1,12 @@
 // The menu of a right click in a site.
 import type { ShellTexts } from "../texts";
-import type { BrowserPage, MenuItem } from "../types";
+import type { MenuItem } from "../types";
 import type { EditCommand } from "../world-messages";
 import type { TabNotice } from "./messages";
+import type { ViewPage } from "./page";
 
 interface MenuActions {
-  readonly page: Pick<BrowserPage, "canGoBack" | "canGoForward" | "back" | "forward" | "reload">;
+  readonly page: Pick<ViewPage, "canGoBack" | "canGoForward" | "steerForUser">;
   edit(command: EditCommand): void;
   openLink(address: string): void;
   copyText(text: string): void;
@@ -32,8 +33,13 @@ export function contextMenu(
     ];
   if (selection) return [copy, editing("selectAll", "A")];
   return [
-    { label: texts.back, accelerator: "Alt+Left", enabled: page.canGoBack(), click: page.back },
-    { label: texts.forward, accelerator: "Alt+Right", enabled: page.canGoForward(), click: page.forward },
-    { label: texts.reload, accelerator: "CmdOrCtrl+R", click: () => page.reload() },
+    { label: texts.back, accelerator: "Alt+Left", enabled: page.canGoBack(), click: () => page.steerForUser("back") },
+    {
+      label: texts.forward,
+      accelerator: "Alt+Right",
+      enabled: page.canGoForward(),
+      click: () => page.steerForUser("forward"),
+    },
+    { label: texts.reload, accelerator: "CmdOrCtrl+R", click: () => page.steerForUser("reload") },
   ];
 }

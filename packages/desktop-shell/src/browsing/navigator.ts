@@ -4,6 +4,8 @@ import { logAs } from "../failures";
 import type { BrowseEvent } from "../types";
 
 const ABORTED = "net::ERR_ABORTED";
+/** Wanted in place of an address. */
+export const RELOAD = "reload";
 const NO_HISTORY: History = { currentIndex: 0, entries: [] };
 
 interface NavigatorOptions {
@@ -125,11 +127,13 @@ export class Navigator {
     { url, loaderId, navigationType }: ProtocolEvents["Page.frameStartedNavigating"],
   ): void {
     if (/sameDocument/i.test(navigationType)) return;
-    const byPage = navigationType === "differentDocument" && url !== this.wanted;
+    const reloads = navigationType.startsWith("reload");
+    // The engine may take a reload for a load of the same address, and the other way round.
+    const byPage = this.wanted !== url && !(this.wanted === RELOAD && (reloads || url === this.address));
     if (!byPage) this.wanted = undefined;
     const departure = { session, loaderId, address: url, refused: false };
     this.departure = departure;
-    if (byPage && !this.options.mayGoTo(url, false)) this.refuse(departure);
+    if (byPage && !reloads && !this.options.mayGoTo(url, false)) this.refuse(departure);
     else this.announce({ kind: "leaving", byPage });
   }
 

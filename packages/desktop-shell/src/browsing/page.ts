@@ -10,7 +10,7 @@ import { answerWithin } from "../time-limit";
 import type { BrowseEvent, BrowserPage, DebuggerSession, PageEvents, PageView, Size } from "../types";
 import { TabDebugger } from "./debugger";
 import { Gestures } from "./gestures";
-import { Navigator } from "./navigator";
+import { Navigator, RELOAD } from "./navigator";
 import type { Metrics, Tab } from "./tab";
 import { Wakefulness } from "./wakefulness";
 
@@ -90,9 +90,15 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
   }
 
   reload(): void {
-    if (this.tab) this.go("Page.reload");
+    if (this.tab) this.go(RELOAD, "Page.reload");
     // The failure is told as an event.
     else if (this.address) this.load(this.address).catch(() => {});
+  }
+
+  /** For a key or the menu in the view. */
+  steerForUser(action: "back" | "forward" | "reload"): void {
+    this.emit("browse", { kind: "user-steers" });
+    this[action]();
   }
 
   dropEarlierHistory(): void {
@@ -235,9 +241,12 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
     return tab;
   }
 
-  private go(method: string, params?: object): void {
+  private go(wanted: string, method: string, params?: object): void {
     this.steer()
-      .then(({ session }) => session.send(method, params))
+      .then(({ session }) => {
+        this.navigator.wanted = wanted;
+        return session.send(method, params);
+      })
       .catch(logAs("Failed to navigate"));
   }
 
@@ -248,7 +257,7 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
 
   private step(by: -1 | 1): void {
     const entry = this.entryAt(by);
-    if (entry) this.go("Page.navigateToHistoryEntry", { entryId: entry.id });
+    if (entry) this.go(entry.url, "Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
   private stopped(): Promise<void> {

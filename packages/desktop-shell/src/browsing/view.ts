@@ -161,7 +161,7 @@ export class ShellView implements PageView {
       // The engine also sends a frame when nothing has changed, and the next letter would wait behind it.
       if (jpeg === this.lastFrame?.jpeg && tab.scale === this.lastFrame.scale) return;
       this.lastFrame = { jpeg, scale: tab.scale };
-      return this.draw();
+      await this.draw();
     });
     this.stream.want(this.page.wakefulness.isShown());
     tab.on("notice", (heard) => this.hear(heard));
@@ -220,9 +220,9 @@ export class ShellView implements PageView {
     const altAlone = chord.alt && !chord.control && !chord.meta && !chord.shift;
     const reloads = key === "f5" || (key === "r" && (chord.control || chord.meta) && !chord.alt);
     if (key === "f6") this.window?.page.world.tell("leaveView", page.id, chord.shift);
-    else if (reloads) page.showsTools || page.reload();
-    else if (altAlone && key === "arrowleft") page.showsTools || page.back();
-    else if (altAlone && key === "arrowright") page.showsTools || page.forward();
+    else if (reloads) page.showsTools || page.steerForUser("reload");
+    else if (altAlone && key === "arrowleft") page.showsTools || page.steerForUser("back");
+    else if (altAlone && key === "arrowright") page.showsTools || page.steerForUser("forward");
     else this.window?.page.world.tell("passChord", page.id, chord);
   }
 }

@@ -8,7 +8,7 @@ import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
 import { isSignInPage, markedInputScript } from "../page-agent";
 import { isLocalPage, webPage } from "../site-approval";
-import { agent, cdp, pageState, refused, SilentPage, settle, use } from "./machinery";
+import { agent, cdp, pageState, refused, SilentPage, settle, stillLoading, use } from "./machinery";
 import type {
   ActOutcome,
   AgentCall,
@@ -94,9 +94,9 @@ export class InputOperations {
 
   async evaluate(call: AgentCall, expression: string): Promise<EvaluateOutcome> {
     const tab = await use(this.tabs, call, this.t("browser.activity.evaluate"));
-    const signIn = isLocal(tab) && isSignInPage(await agent(tab, "fields"));
+    const signIn = isLocal(tab) && (isSignInPage(await agent(tab, "fields")) || (await agent(tab, "reachesSecret")));
     // Code that is sent while the page leaves would run in the next document, which nobody has looked at.
-    if (tab.leaving) throw new Error(`The page in tab ${tab.id} is loading another one. Try again in a moment.`);
+    if (tab.leaving) throw stillLoading(tab);
     if (!isLocal(tab)) return { kind: "not-local", tab: tab.id, url: tab.page.address };
     if (signIn) return { kind: "sign-in", tab: tab.id, url: tab.page.address };
     let answer: unknown;

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, within } from "@tolvan-ai/base";
 import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
+import { notAllowed, webPage } from "../site-approval";
 import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
 import type { BrowserTab } from "./tab";
 import type { BrowserTabs } from "./tabs";
@@ -18,9 +19,25 @@ export async function use(tabs: BrowserTabs, { tab: id, signal }: AgentCall, act
   const tab = id ? tabs.find(id) : (tabs.tolvanTab ?? tabs.active);
   if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe()}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
+  if (tab.unasked) await askAbout(tabs, tab, signal);
   await tab.take(activity, signal);
   tabs.tolvanTab = tab;
   return tab;
+}
+
+/** A new window opens unguarded, for the user. A link with a target must not get the agent past the question. */
+async function askAbout(tabs: BrowserTabs, tab: BrowserTab, signal: AbortSignal): Promise<void> {
+  await tab.loadingStopped(NAVIGATION_TIMEOUT_MS);
+  const url = webPage(tab.state.url);
+  const approval = url && (await tabs.approve(url, [...tab.onceSites], signal));
+  if (url && approval?.kind === "deny") throw new Error(tabs.secrets.hide(notAllowed(url.href)));
+  if (approval?.kind === "once") tab.onceSites.add(approval.site);
+  if (tab.leaving || tab.page.address === "" || webPage(tab.state.url)?.host !== url?.host) throw stillLoading(tab);
+  tab.unasked = false;
+}
+
+export function stillLoading({ id }: BrowserTab): Error {
+  return new Error(`The page in tab ${id} is loading another one. Try again in a moment.`);
 }
 
 /** Ends only the wait: the call goes on in the page, and its late answer is dropped. */

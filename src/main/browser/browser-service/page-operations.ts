@@ -3,9 +3,9 @@ import type { DevServerState } from "../../../shared/dev-servers";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
 import { elementText, isSignInPage } from "../page-agent";
-import { needsApproval, siteOf, webAddress, webPage } from "../site-approval";
+import { webAddress, webPage } from "../site-approval";
 import { agent, pageState, refused, SilentPage, settle, use, withTimeout } from "./machinery";
-import type { BrowserAppOptions, BrowserSessionContext } from "./options";
+import type { BrowserSessionContext } from "./options";
 import type {
   ActOutcome,
   AgentCall,
@@ -17,18 +17,16 @@ import type {
   ReadOutcome,
   ScreenshotOutcome,
 } from "./outcomes";
+import type { BrowserTab } from "./tab";
 import type { BrowserTabs } from "./tabs";
 
 const READ_LIMIT = 12_000;
 const SCREENSHOT_WIDTH = 1_280;
 
-type Approval = { readonly kind: "allowed" | "deny" } | { readonly kind: "once"; readonly site: string };
-
 export class PageOperations {
   constructor(
     private readonly tabs: BrowserTabs,
     private readonly context: BrowserSessionContext,
-    private readonly app: BrowserAppOptions,
   ) {}
 
   async open(target: OpenTarget, newTab: boolean, signal: AbortSignal): Promise<OpenOutcome> {
@@ -70,14 +68,13 @@ export class PageOperations {
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.screenshot"));
-    const png = await withTimeout(tab, tab.page.capture(SCREENSHOT_WIDTH)).catch((cause: unknown) => {
-      if (cause instanceof SilentPage || tab.closed || tab.failed !== undefined) throw cause;
-      throw new Error(
-        "The tab has not been on screen yet, so there is nothing drawn to capture. Ask the user to show it in the Browser pane, or read it with browser_read.",
-        { cause },
-      );
-    });
-    return { tab: tab.id, png: Buffer.from(png).toString("base64") };
+    try {
+      await agent(tab, "maskSecrets", true);
+      return { tab: tab.id, png: Buffer.from(await capture(tab)).toString("base64") };
+    } finally {
+      // A silent page gets both calls when it wakes; one that has left took the mask with it.
+      agent(tab, "maskSecrets", false).catch(() => {});
+    }
   }
 
   async consoleLog(call: AgentCall): Promise<LogOutcome<ConsoleEntry>> {
@@ -87,7 +84,9 @@ export class PageOperations {
 
   async networkLog(call: AgentCall): Promise<LogOutcome<NetworkEntry>> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.network"));
-    return { tab: tab.id, entries: tab.recorder.current().network, stopped: tab.detached ?? null };
+    // Before they are filtered, or a secret could be found out letter by letter.
+    const entries = tab.recorder.current().network.map((one) => ({ ...one, url: this.tabs.secrets.hide(one.url) }));
+    return { tab: tab.id, entries, stopped: tab.detached ?? null };
   }
 
   async navigateHistory(call: AgentCall, action: HistoryAction): Promise<NavigateOutcome> {
@@ -97,7 +96,7 @@ export class PageOperations {
       const address = tab.page.historyAddress(action === "back" ? -1 : 1);
       if (address === null) return { kind: "no-history", tab: tab.id };
       const url = webPage(address);
-      const approval = url && (await this.approve(url, [...tab.onceSites], call.signal));
+      const approval = url && (await this.tabs.approve(url, [...tab.onceSites], call.signal));
       if (approval?.kind === "deny") return { kind: "denied", tab: tab.id, url: address };
       if (approval?.kind === "once") tab.onceSites.add(approval.site);
       // The user may have taken the tab while the question was open.
@@ -114,7 +113,7 @@ export class PageOperations {
     signal: AbortSignal,
   ): Promise<OpenOutcome> {
     const { tabs, context } = this;
-    const approval = await this.approve(url, [], signal);
+    const approval = await tabs.approve(url, [], signal);
     if (approval.kind === "deny") return { kind: "denied", url: url.href };
     signal.throwIfAborted();
     const { id } = (newTab ? undefined : tabs.tolvanTab) ?? tabs.create();
@@ -125,14 +124,14 @@ export class PageOperations {
     context.showTab(id);
     return { kind: "opened", tab: id, page: await pageState(tab, await tab.load(url.href, "tolvan")), server };
   }
+}
 
-  private async approve(url: URL, onceSites: readonly string[], signal: AbortSignal): Promise<Approval> {
-    const { context, app } = this;
-    if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return { kind: "allowed" };
-    const site = await siteOf(url);
-    const choice = await context.askSite(url.href, site, signal);
-    if (choice !== "always") return choice === "once" ? { kind: choice, site } : { kind: choice };
-    app.allowSite(context.workspaceId, site);
-    return { kind: "allowed" };
-  }
+function capture(tab: BrowserTab): Promise<Uint8Array> {
+  return withTimeout(tab, tab.page.capture(SCREENSHOT_WIDTH)).catch((cause: unknown) => {
+    if (cause instanceof SilentPage || tab.closed || tab.failed !== undefined) throw cause;
+    throw new Error(
+      "The tab has not been on screen yet, so there is nothing drawn to capture. Ask the user to show it in the Browser pane, or read it with browser_read.",
+      { cause },
+    );
+  });
 }

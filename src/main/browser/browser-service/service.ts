@@ -21,7 +21,7 @@ export class BrowserService {
   ) {
     this.devServers = context.devServers;
     this.tabs = new BrowserTabs(context, app);
-    this.pages = new PageOperations(this.tabs, context, app);
+    this.pages = new PageOperations(this.tabs, context);
     this.input = new InputOperations(this.tabs, context.t);
   }
 
@@ -31,6 +31,11 @@ export class BrowserService {
 
   describeTabs(): string {
     return this.tabs.describe();
+  }
+
+  /** The text as the model may read it. */
+  hideSecrets(text: string): string {
+    return this.tabs.secrets.hide(text);
   }
 
   place(window: AppWindow, bounds: BrowserBounds | null): void {

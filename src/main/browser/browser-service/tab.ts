@@ -3,8 +3,9 @@ import { errorMessage, within } from "@tolvan-ai/base";
 import type { BrowseEvent, BrowserPage, DebuggerSession, KeyPress, Navigation, PageView } from "desktop-shell";
 import type { BrowserControl, BrowserTabState } from "../../../shared/browser";
 import { unreachable } from "../../../shared/unreachable";
-import { field } from "../../base/fields";
+import { field, stringField } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
+import { SECRET_WATCH } from "../page-agent";
 import { needsApproval, webPage } from "../site-approval";
 import type { HistoryAction } from "./outcomes";
 
@@ -19,7 +20,8 @@ interface TabOptions {
   createView(use: "page" | "devtools"): PageView;
   /** Those of the workspace. */
   allowedSites(): readonly string[];
-  onNewWindow(url: URL): void;
+  onNewWindow(url: URL, driver: Driver): void;
+  onSecretTyped(text: string): void;
   onChange(): void;
 }
 
@@ -42,6 +44,8 @@ export class BrowserTab {
   leaving = false;
   /** Whether the agent gave the page a size of its own. */
   resized = false;
+  /** A page opened it while the agent drove that, so nobody has chosen its site. */
+  unasked = false;
   dragData: unknown;
   closed = false;
   private debuggerSession: Promise<DebuggerSession> | undefined;
@@ -79,6 +83,7 @@ export class BrowserTab {
   async load(url: string, driver: Driver): Promise<boolean> {
     this.view ??= this.createView();
     const { page } = this.view;
+    if (driver === "user") this.unasked = false;
     this.set({ url, loading: true });
     const loaded = async () => {
       await this.debugger().catch((error: unknown) => {
@@ -219,7 +224,7 @@ export class BrowserTab {
     view.page.on("key", (key) => this.onKey(key));
     view.page.on("new-window", ({ address }) => {
       const url = webPage(address);
-      if (url) this.options.onNewWindow(url);
+      if (url) this.options.onNewWindow(url, this.state.control.kind === "tolvan" ? "tolvan" : "user");
     });
     return view;
   }
@@ -231,9 +236,15 @@ export class BrowserTab {
     });
     session.onEvent((method, params) => {
       if (method === "Input.dragIntercepted") this.dragData = field(params, "data");
+      else if (method === "Runtime.bindingCalled") this.options.onSecretTyped(stringField(params, "payload") ?? "");
       else this.recorder.handle(method, params);
     });
-    await Promise.all(["Runtime", "Log", "Network"].map((domain) => session.send(`${domain}.enable`)));
+    const { source, worldName, binding } = SECRET_WATCH;
+    await Promise.all([
+      ...["Runtime", "Log", "Network", "Page"].map((domain) => session.send(`${domain}.enable`)),
+      session.send("Runtime.addBinding", { name: binding, executionContextName: worldName }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
+    ]);
     return session;
   }
 
@@ -245,6 +256,9 @@ export class BrowserTab {
       case "loaded":
         this.leaving = false;
         this.noteHistory();
+        break;
+      case "user-steers":
+        this.loadByUser = true;
         break;
       case "leaving":
         this.leaving = true;
@@ -259,6 +273,7 @@ export class BrowserTab {
         this.noteHistory({ title: this.view?.page.title || event.address });
         break;
       case "navigated-within":
+        if (!this.leaving) this.loadByUser = false;
         this.noteHistory();
         break;
       case "title":

@@ -1,11 +1,15 @@
 // The list of a session's tabs: which there are, which one shows and where, and which one is the agent's.
 import type { BrowserState } from "../../../shared/browser";
-import { withoutSecrets } from "../page-agent";
+import { needsApproval, siteOf, webPage } from "../site-approval";
+import { TypedSecrets } from "../typed-secrets";
 import type { BrowserAppOptions, BrowserSessionContext } from "./options";
 import { BrowserPlacement } from "./placement";
 import { BrowserTab } from "./tab";
 
+type Approval = { readonly kind: "allowed" | "deny" } | { readonly kind: "once"; readonly site: string };
+
 export class BrowserTabs {
+  readonly secrets = new TypedSecrets();
   readonly placement = new BrowserPlacement(() => this.active);
   /** In opening order. */
   all: BrowserTab[] = [];
@@ -49,7 +53,12 @@ export class BrowserTabs {
         return view;
       },
       allowedSites: () => app.allowedSites(context.workspaceId),
-      onNewWindow: (url) => void this.show(this.create()).load(url.href, "user"),
+      onNewWindow: (url, driver) => {
+        const opened = this.show(this.create());
+        opened.unasked = driver === "tolvan";
+        void opened.load(url.href, driver);
+      },
+      onSecretTyped: (text) => this.secrets.note(text),
       onChange: () => this.changed(),
     });
     this.all.push(tab);
@@ -71,16 +80,28 @@ export class BrowserTabs {
     tab.destroy();
   }
 
+  /** Asks the user, unless the agent may open the page as it is. */
+  async approve(url: URL, onceSites: readonly string[], signal: AbortSignal): Promise<Approval> {
+    const { context, app } = this;
+    if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return { kind: "allowed" };
+    const site = await siteOf(url);
+    const choice = await context.askSite(url.href, site, signal);
+    if (choice !== "always") return choice === "once" ? { kind: choice, site } : { kind: choice };
+    app.allowSite(context.workspaceId, site);
+    return { kind: "allowed" };
+  }
+
   /** For the agent. */
   describe(): string {
     if (this.all.length === 0) return "No browser tabs are open.";
     const lines = this.all.map((tab) => {
-      const { id, url, title } = tab.state;
+      const { id, url } = tab.state;
+      const title = this.isClosedToAgent(tab) ? "" : tab.state.title;
       const page = url === null ? "a new tab's start page" : `${title || "(no title)"} · ${url}`;
       const marks = [tab === this.active && "shown", tab === this.tolvanTab && "yours"].filter(Boolean).join(", ");
       return `- ${id}: ${page}${marks && ` (${marks})`}`;
     });
-    return withoutSecrets(["Browser tabs:", ...lines].join("\n"));
+    return this.secrets.hide(["Browser tabs:", ...lines].join("\n"));
   }
 
   dispose(): void {
@@ -89,6 +110,11 @@ export class BrowserTabs {
     for (const tab of this.all.splice(0)) tab.destroy();
     this.active = undefined;
     this.tolvanTab = undefined;
+  }
+
+  private isClosedToAgent({ unasked, state }: BrowserTab): boolean {
+    const url = webPage(state.url);
+    return unasked && url !== undefined && needsApproval(url, this.app.allowedSites(this.context.workspaceId));
   }
 
   private changed(): void {

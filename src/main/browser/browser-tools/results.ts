@@ -20,7 +20,8 @@ import type {
   WaitCondition,
   WaitOutcome,
 } from "../browser-service";
-import { type ElementTarget, elementText, type Refusal, withoutSecrets } from "../page-agent";
+import { type ElementTarget, elementText, type Refusal } from "../page-agent";
+import { notAllowed } from "../site-approval";
 
 export const LOG_LINES = 100;
 
@@ -84,7 +85,7 @@ export function actResult(outcome: ActOutcome, done: (element: string) => string
 }
 
 export function screenshotResult({ tab, png }: ScreenshotOutcome): ToolResult {
-  const { content, details } = result(`Screenshot of tab ${tab}.`, { tab });
+  const { content, details } = textResult(`Screenshot of tab ${tab}.`, { tab });
   return { content: [...content, { type: "image", data: png, mimeType: "image/png" }], details };
 }
 
@@ -95,8 +96,7 @@ export function consoleResult(log: LogOutcome<ConsoleEntry>, errorsOnly: boolean
 }
 
 export function networkResult(log: LogOutcome<NetworkEntry>, filter: string): ToolResult {
-  // Filtered as they show, or a hidden secret could be found out letter by letter.
-  const entries = log.entries.filter(({ url }) => withoutSecrets(url).includes(filter));
+  const entries = log.entries.filter(({ url }) => url.includes(filter));
   const lines = entries.slice(-LOG_LINES).map(networkLine).join("\n");
   return logResult(log, `Requests of tab ${log.tab}:\n${lines || "No requests since the page loaded."}`);
 }
@@ -170,22 +170,24 @@ export function resizeResult({ tab, viewport, pane }: ResizeOutcome): ToolResult
   const text = viewport
     ? `The page in tab ${tab} now lays out at ${viewport.width}×${viewport.height} pixels (the pane is ${paneSize}); browser_screenshot shows it at that size. Resize without a size to go back.`
     : `The page in tab ${tab} follows the pane's size again (${paneSize}).`;
-  return result(text, { tab });
+  return textResult(text, { tab });
 }
 
-function result(text: string, details: Details): ToolResult {
-  const shown = Object.entries(details).map(([name, value]) => [name, withoutSecrets(value)]);
-  return textResult(withoutSecrets(text), Object.fromEntries(shown));
+/** The result with `hide` applied to all its words. */
+export function censored(told: ToolResult, hide: (text: string) => string): ToolResult {
+  const content = told.content.map((part) => (part.type === "text" ? { ...part, text: hide(part.text) } : part));
+  const details = Object.entries(told.details ?? {}).map(([name, value]) => [name, hide(String(value))]);
+  return { ...told, content, details: Object.fromEntries(details) };
 }
 
 function failure(text: string, details: Details): ToolResult {
-  return { ...result(text, details), isError: true };
+  return { ...textResult(text, details), isError: true };
 }
 
 /** At a sign-in page it ends the run. */
 function pageResult(text: string, signIn: boolean, details: Details): ToolResult {
-  if (!signIn) return result(text, details);
-  return { ...result(`${text}\n${SIGN_IN_STOP}`, { ...details, signIn: "stopped" }), terminate: true };
+  if (!signIn) return textResult(text, details);
+  return { ...textResult(`${text}\n${SIGN_IN_STOP}`, { ...details, signIn: "stopped" }), terminate: true };
 }
 
 function doneResult(done: string, { tab, page }: { tab: string; page: BrowserPageState }, more: Details): ToolResult {
@@ -193,7 +195,7 @@ function doneResult(done: string, { tab, page }: { tab: string; page: BrowserPag
 }
 
 function denied(details: Details & { url: string }): ToolResult {
-  return failure(`The user did not allow opening ${details.url}. Do not try to reach it another way.`, details);
+  return failure(notAllowed(details.url), details);
 }
 
 function pageLine(page: BrowserPageState): string {
@@ -259,8 +261,8 @@ function waitWords(wait: WaitCondition, met: boolean): string {
 }
 
 function logResult({ tab, stopped }: LogOutcome<unknown>, text: string): ToolResult {
-  if (stopped === null) return result(text, { tab });
-  return result(
+  if (stopped === null) return textResult(text, { tab });
+  return textResult(
     `${text}\nTolvan stopped recording this tab when its debugger let go of the page (${stopped}); nothing after that is here. Open the page again with browser_open and new_tab to record it.`,
     { tab },
   );

@@ -9,6 +9,7 @@ import { chordText, keyEvents, parseKeys } from "../browser-keys";
 import type { AgentCall, BrowserService, HistoryAction, OpenTarget, WaitCondition } from "../browser-service";
 import {
   actResult,
+  censored,
   consoleResult,
   dragResult,
   evaluateResult,
@@ -69,8 +70,11 @@ function browserTool<Fields extends TProperties>({ nature, parameters, command, 
         const line = await command?.(browserOf(ctx), args);
         return line === undefined ? undefined : { kind: "command", command: line };
       },
-      execute: async (_callId, args, signal, _onUpdate, ctx) =>
-        run(browserOf(ctx), { tab: stringField(args, "tab"), signal }, args, ctx.cwd),
+      async execute(_callId, args, signal, _onUpdate, ctx) {
+        const browser = browserOf(ctx);
+        const result = await run(browser, { tab: stringField(args, "tab"), signal }, args, ctx.cwd);
+        return censored(result, (text) => browser.hideSecrets(text));
+      },
     });
   };
 }

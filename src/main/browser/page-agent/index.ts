@@ -1,5 +1,6 @@
 // The script through which the agent reads a page and acts on it, as the main process sees it.
 import installer from "./in-page/install?script";
+import watch from "./in-page/watch?script";
 import { type PageAgent, UPLOAD_MARKER } from "./methods";
 
 export {
@@ -14,6 +15,9 @@ export { type FieldFacts, isSignInPage, withoutSecrets } from "./secret-field";
 
 /** The isolated world it runs in: the page's document, but none of the page's globals. */
 export const AGENT_WORLD = 1077;
+
+/** The script that tells, through the binding, of all that the user types into a secret field. */
+export const SECRET_WATCH = { source: watch, worldName: "tolvan-secrets", binding: "tellSecret" };
 
 /** One call. It carries the whole agent, which installs itself in a document that has none yet. */
 export function agentScript<Method extends keyof PageAgent>(

@@ -4,6 +4,9 @@ import type { FieldFacts } from "./secret-field";
 /** The attribute by which the page's own world finds the file input that the agent chose. */
 export const UPLOAD_MARKER = "data-tolvan-upload";
 
+/** The attribute of a password field that the page has turned into one for plain text. */
+export const REVEALED_MARKER = "data-tolvan-password";
+
 export interface ElementTarget {
   readonly role: string;
   readonly name: string;
@@ -40,6 +43,10 @@ export interface PageAgent {
   /** Numbers the elements anew: the references of an earlier read are forgotten. */
   read(limit: number): PageRead;
   fields(): FieldFacts[];
+  /** Whether code in the page could get at a secret field that shows, or at a hidden one that is filled in. */
+  reachesSecret(): boolean;
+  /** Draws what stands in secret fields as dots, until it is called with false. */
+  maskSecrets(on: boolean): void;
   click(ref: string, mark: string): About<"clicked"> | Refusal;
   type(ref: string, text: string, submit: boolean, mark: string): About<"typed"> | Refusal;
   /** Where in the viewport the pointer reaches the element. */

@@ -1,5 +1,5 @@
 // What the agent says of an element: its role, its name, and whether it takes a secret.
-import type { ElementTarget } from "../methods";
+import { type ElementTarget, REVEALED_MARKER } from "../methods";
 import { type FieldFacts, isSecretField } from "../secret-field";
 
 const LONG = 80;
@@ -87,7 +87,7 @@ function wholeText(node: Node | null): string {
 function factsOf(element: Element, label: string): FieldFacts {
   return {
     tag: element.localName,
-    type: element instanceof HTMLInputElement ? element.type : "",
+    type: element.hasAttribute(REVEALED_MARKER) ? "password" : inputType(element),
     autocomplete: element.getAttribute("autocomplete") ?? "",
     name: element.getAttribute("name") ?? "",
     id: element.getAttribute("id") ?? "",
@@ -96,10 +96,15 @@ function factsOf(element: Element, label: string): FieldFacts {
   };
 }
 
+function inputType(element: Element): string {
+  // Not `instanceof`: the element may be a frame's.
+  return element.localName === "input" && "type" in element ? String(element.type) : "";
+}
+
 function roleOf(element: Element): string {
   const role = element.getAttribute("role") || TAG_ROLES.get(element.localName);
   if (role) return role;
-  const type = element instanceof HTMLInputElement ? element.type : "";
+  const type = inputType(element);
   if (/^(submit|button|reset|image)$/.test(type)) return "button";
   return /^(checkbox|radio|range|file|color|password)$/.test(type) ? type : "textbox";
 }

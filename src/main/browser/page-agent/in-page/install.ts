@@ -4,6 +4,7 @@ import { click, markFileInput, point, select, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
+import { maskSecrets, reachesSecret } from "./secrets";
 
 function createAgent(): PageAgent {
   let references = new Map<string, Element>();
@@ -20,6 +21,8 @@ function createAgent(): PageAgent {
       return readPage(references, limit);
     },
     fields,
+    reachesSecret,
+    maskSecrets,
     check,
     click: (ref, mark) => actOn(ref, (element, target) => ({ kind: click(element, mark), target })),
     type: (ref, text, submit, mark) =>
