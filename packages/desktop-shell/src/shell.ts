@@ -189,7 +189,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     this.life = agreed ? "ending" : "running";
     if (!agreed) return;
     void this.closeEngines()
-      .finally(() => this.updates?.startInstaller())
+      .finally(() => this.updates?.startInstaller().catch(logAs("The update's installer did not start")))
       .finally(() => this.exit(0));
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -26,8 +26,33 @@ test("a checked download is installed at an ordinary quit too, without a restart
   const progress = vi.fn();
   await client.download(progress);
   expect(progress).toHaveBeenLastCalledWith(100);
-  client.startInstaller();
+  await client.startInstaller();
   await expect.poll(() => existsSync(ran) && readFileSync(ran, "utf8")).toBe("with: \n");
+});
+
+test("an installer that was swapped after its download is not started", async () => {
+  const { client, folder } = await clientOfRelease();
+  await client.check();
+  await client.download(() => {});
+  writeFileSync(join(folder, "installer"), "#!/bin/sh\n");
+  await expect(client.startInstaller()).rejects.toThrow("has changed since it was downloaded");
+});
+
+test("a feed that drips is given up", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const drip: typeof fetch = async (_, init) => {
+    const pull = async (stream: ReadableStreamDefaultController) => {
+      await new Promise((resolve) => setTimeout(resolve, 10_000));
+      init?.signal?.throwIfAborted();
+      stream.enqueue(new Uint8Array(1));
+    };
+    return new Response(new ReadableStream({ pull }));
+  };
+  const feed = { address: "https://feed.invalid", publicKey: "", fetch: drip };
+  const outcome = new FeedClient(feed, { version: "1.0.0", folder: "", quit: vi.fn() }).check().catch(String);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await outcome).toContain("it took too long");
 });
 
 const changed = (name: string, change: (text: string) => string) => (feed: Feed) =>
@@ -48,7 +73,7 @@ test.each<[string, (feed: Feed) => unknown, RegExp]>([
   const { feed, client, folder } = await clientOfRelease();
   spoil(feed);
   await expect(client.check().then(() => client.download(() => {}))).rejects.toThrow(sentence);
-  client.startInstaller();
+  await client.startInstaller();
   expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([]);
 });
 

@@ -1,14 +1,14 @@
 // The client of an update feed: a folder with "latest.json", its Ed25519 signature, and the installers that it names.
 import { createHash, verify } from "node:crypto";
+import { once } from "node:events";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage, isRecord, startIndependentProgram, tryParseJson } from "@tolvan-ai/base";
-import { logAs } from "./failures";
+import { errorMessage, isRecord, readFileChunks, startIndependentProgram, tryParseJson } from "@tolvan-ai/base";
 import type { FoundUpdate, UpdateClient, UpdateFeed } from "./types";
 
 const RELEASE_FILE = "latest.json";
 const MAX_RELEASE_BYTES = 1024 * 1024;
-const SILENCE_MS = 60_000;
+const PATIENCE_MS = 60_000;
 const VERSION = /^(\d+\.\d+\.\d+)(?:-([\w.-]+))?(?:\+[\w.-]+)?$/;
 
 interface Installer {
@@ -28,7 +28,7 @@ interface ClientOptions {
 
 export class FeedClient implements UpdateClient {
   private offered: Installer | undefined;
-  private downloaded: string | undefined;
+  private downloaded: { readonly file: string; readonly sha512: string } | undefined;
   private restart = false;
 
   constructor(
@@ -63,7 +63,7 @@ export class FeedClient implements UpdateClient {
     } finally {
       await rm(unchecked, { force: true });
     }
-    this.downloaded = file;
+    this.downloaded = { file, sha512: offered.sha512 };
   }
 
   install(): void {
@@ -71,11 +71,14 @@ export class FeedClient implements UpdateClient {
     this.options.quit();
   }
 
-  /** For the app's last moment: starts the installer, if one was downloaded and checked. */
-  startInstaller(): void {
+  /** For the app's last moment: starts the installer, if one was downloaded. It may have lain there for days. */
+  async startInstaller(): Promise<void> {
     if (!this.downloaded) return;
-    const installer = startIndependentProgram(this.downloaded, this.restart ? ["--restart"] : []);
-    installer.on("error", logAs("The update's installer did not start"));
+    const { file, sha512 } = this.downloaded;
+    const hash = createHash("sha512");
+    for await (const piece of readFileChunks(file)) hash.update(piece);
+    if (hash.digest("base64") !== sha512) throw new Error(`${file} has changed since it was downloaded.`);
+    await once(startIndependentProgram(file, this.restart ? ["--restart"] : []), "spawn");
   }
 
   private async save({ name, size, sha512 }: Installer, path: string, progress: (percent: number) => void) {
@@ -83,7 +86,7 @@ export class FeedClient implements UpdateClient {
     let received = 0;
     const file = await open(path, "wx", 0o600);
     try {
-      for await (const piece of this.pieces(name)) {
+      for await (const piece of this.pieces(name, "while it flows")) {
         received += piece.length;
         if (received > size) break;
         hash.update(piece);
@@ -102,7 +105,7 @@ export class FeedClient implements UpdateClient {
   private async read(name: string): Promise<Buffer> {
     const pieces: Uint8Array[] = [];
     let received = 0;
-    for await (const piece of this.pieces(name)) {
+    for await (const piece of this.pieces(name, "in all")) {
       received += piece.length;
       if (received > MAX_RELEASE_BYTES) throw new Error(`The update feed's ${name} is too large.`);
       pieces.push(piece);
@@ -110,23 +113,23 @@ export class FeedClient implements UpdateClient {
     return Buffer.concat(pieces);
   }
 
-  /** A download may take as long as it needs, but not fall silent. */
-  private async *pieces(name: string): AsyncGenerator<Uint8Array> {
+  /** An installer may take as long as it needs. A small file that drips would hold up every later check. */
+  private async *pieces(name: string, patience: "in all" | "while it flows"): AsyncGenerator<Uint8Array> {
     const address = new URL(name, this.feed.address.replace(/\/?$/, "/"));
     const stop = new AbortController();
-    const silence = setTimeout(() => stop.abort(new Error("it stopped answering")), SILENCE_MS).unref();
+    const timer = setTimeout(() => stop.abort(new Error("it took too long")), PATIENCE_MS).unref();
     try {
       const response = await this.feed.fetch(address, { signal: stop.signal });
       if (!response.ok || !response.body) throw new Error(`it answered ${response.status}`);
       for await (const piece of response.body) {
-        silence.refresh();
+        if (patience === "while it flows") timer.refresh();
         yield piece;
       }
     } catch (error) {
       const reason = errorMessage((error instanceof Error && error.cause) || error) || errorMessage(error);
       throw new Error(`Could not get ${name} from ${address.host}: ${reason}.`);
     } finally {
-      clearTimeout(silence);
+      clearTimeout(timer);
       stop.abort();
     }
   }
