@@ -46,6 +46,11 @@ test("a design reaches only its folder's files, and its forged messages move not
       top: async () => ({ ok: (top.location = "${site}/top") }),
       popup: async () => ({ ok: open("${site}/popup") }),
     };
+    const call = new RTCPeerConnection({
+      iceServers: [{ urls: "${site.replace("http://", "turn:")}?transport=tcp", username: "secret", credential: "x" }],
+    });
+    call.createDataChannel("out");
+    call.setLocalDescription().catch(() => {});
     const forge = (message) => parent.postMessage({ tag: "tolvan-design", ...message }, "*");
     forge({ kind: "wheel", proof: name, zooms: true, deltaY: 900 });
     dispatchEvent(new WheelEvent("wheel", { ctrlKey: true, deltaY: 900 }));
@@ -97,4 +102,19 @@ test("a visual that loops, grows or grabs the keyboard leaves the window and the
   await app.page.see({ text: /Tried$/ });
   await app.page.type("Mine");
   expect(await app.page.text(BOX)).toBe("Mine");
+});
+
+test("a visual that floods the window with messages is stopped, and one that only throws all the time is not", async () => {
+  const app = await openApp();
+  const flooding = `<script>setInterval(() => { for (let n = 0; n < 200; n++) parent.postMessage(n, "*") })</script>`;
+  const throwing = `<script>let left = 5000; (function tick() {
+    queueMicrotask(() => { throw new Error(left ? "Again" : "Last") });
+    if (--left) queueMicrotask(tick);
+  })()</script>`;
+  await openStoredSession(app, branchWithVisuals([flooding, throwing]));
+  await app.page.see({ text: /^The page was stopped/ });
+  await app.page.see({ text: /Last$/ });
+  expect(await app.page.evaluate(`[...document.querySelectorAll("iframe")].map(({ title }) => title)`)).toEqual([
+    "Visual 2",
+  ]);
 });

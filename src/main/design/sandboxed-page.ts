@@ -59,6 +59,9 @@ export function pageResponse(page: string | undefined, policy: string): SchemeRe
   const headers = {
     "Content-Type": "text/html; charset=utf-8",
     "Content-Security-Policy": `${policy}; sandbox allow-scripts`,
+    // No content policy covers WebRTC, by which a page could send the folder's files to any server. Addresses are
+    // left to the policy: a navigation that this list refuses would put an error page in the design's place.
+    "Connection-Allowlist": '("*://*:*");webrtc=block',
     ...UNCACHED,
   };
   return { status: 200, headers, body: page };

@@ -755,6 +755,7 @@ export const en = {
   "visual.reload": "Reload",
   "visual.open": "Open large",
   "visual.error": "The page reported an error: {message}",
+  "visual.stopped": "The page was stopped: it sent more messages than the window can take.",
   "visual.putOnCanvas": "Put on canvas",
   "mode.plan": "Plan",
   "mode.ask": "Ask",

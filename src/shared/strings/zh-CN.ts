@@ -746,6 +746,7 @@ export const zhCN: typeof en = {
   "visual.reload": "重新加载",
   "visual.open": "放大查看",
   "visual.error": "页面报告了错误：{message}",
+  "visual.stopped": "页面已被停止：它发送的消息过多，窗口无法处理。",
   "visual.putOnCanvas": "放到画布上",
   "mode.plan": "计划",
   "mode.ask": "询问",

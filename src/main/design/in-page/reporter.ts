@@ -35,12 +35,15 @@ export function reportHeight(post: Post, above: (bodyTop: number) => number = ()
 }
 
 export function reportErrors(post: Post): void {
-  addEventListener("error", ({ message, error }) =>
-    post({ kind: "error", message: String(message || error || "Error") }),
-  );
-  addEventListener("unhandledrejection", ({ reason }) =>
-    post({ kind: "error", message: String(reason?.message || reason) }),
-  );
+  let reported: string | undefined;
+  /** A timer that throws at every tick is told of once: the window stops a page that floods it. */
+  function report(error: unknown): void {
+    const message = String(error);
+    if (message !== reported) post({ kind: "error", message });
+    reported = message;
+  }
+  addEventListener("error", ({ message, error }) => report(message || error || "Error"));
+  addEventListener("unhandledrejection", ({ reason }) => report(reason?.message || reason));
 }
 
 /** Only links within the page lead anywhere. */
