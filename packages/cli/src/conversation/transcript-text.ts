@@ -22,17 +22,22 @@ export function cutMiddle(text: string, limit: number): string {
   return cut.replace(/\p{Surrogate}/gu, "");
 }
 
+/** A line of the text that looks like a label is marked, or a page could speak as the user. */
+function paragraph(label: string, text: string): string {
+  return `[${label}]\n${text.replace(/^(?=[ \t]*\[(?:User\]|Assistant\]|(?:Call|Result|Failure) of ))/gim, "> ")}`;
+}
+
 function paragraphs(message: Message): string[] {
-  if (message.role === "user") return [`[User]\n${textOf(message.content)}`];
+  if (message.role === "user") return [paragraph("User", textOf(message.content))];
   if (message.role === "toolResult") {
     const label = `${message.isError ? "Failure" : "Result"} of ${message.toolName}`;
     const limit = REPORTING_TOOLS.includes(message.toolName) ? REPORT_LIMIT : TOOL_TEXT_LIMIT;
-    return [`[${label}]\n${cutMiddle(textOf(message.content), limit)}`];
+    return [paragraph(label, cutMiddle(textOf(message.content), limit))];
   }
   return message.content.flatMap((part) => {
-    if (part.type === "text") return [`[Assistant]\n${part.text}`];
+    if (part.type === "text") return [paragraph("Assistant", part.text)];
     if (part.type !== "toolCall") return [];
-    return [`[Call of ${part.name}]\n${cutMiddle(JSON.stringify(part.arguments), TOOL_TEXT_LIMIT)}`];
+    return [paragraph(`Call of ${part.name}`, cutMiddle(JSON.stringify(part.arguments), TOOL_TEXT_LIMIT))];
   });
 }
 

@@ -11,7 +11,9 @@ export interface AttachedFile {
 
 /** The block for one attached file. An image has no `text`: it travels beside the message and is only named here. */
 export function fileBlock(name: string, text?: string): string {
-  return `<file name="${name.replaceAll('"', "'")}">${text === undefined ? "" : `\n${text}\n`}</file>`;
+  // A file that could end its own block would go on in the user's words.
+  const body = text === undefined ? "" : `\n${text.replace(/\n<\/file>(?=\n\n|\n$)/g, "\n<\\/file>")}\n`;
+  return `<file name="${name.replaceAll('"', "'")}">${body}</file>`;
 }
 
 /** Where the first attached file begins in a message; -1 without one. */
@@ -22,7 +24,7 @@ export function firstFileAt(message: string): number {
 /** Takes the attached files out of a message, and gives them beside what is left. */
 export function withoutFiles(message: string): { text: string; files: AttachedFile[] } {
   const files = Array.from(message.matchAll(FILE_BLOCK), ([, name = "", text]) =>
-    text === undefined ? { name } : { name, text },
+    text === undefined ? { name } : { name, text: text.replace(/\n<\\\/file>(?=\n\n|\n$)/g, "\n</file>") },
   );
   return { text: message.replace(FILE_BLOCK, ""), files };
 }
