@@ -1,6 +1,7 @@
 import { readdirSync, symlinkSync, truncateSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { cleanPath, DESIGN_FILE_LIMIT, fileType, localDesignFolder } from "./design-folder";
 
@@ -24,6 +25,15 @@ test("files are written with their folders, listed and read up to the limit", as
   await expect(folder.read("design")).rejects.toThrow("design is not a file.");
   truncateSync(join(root, "big.bin"), DESIGN_FILE_LIMIT + 1);
   await expect(folder.read("big.bin")).rejects.toThrow("big.bin is larger than 20971520 bytes.");
+});
+
+test("a file is replaced whole: who is reading it never meets half of one", async () => {
+  const root = tempFolder({ "x.html": "Old" });
+  const reader = await open(join(root, "x.html"));
+  onTestFinished(() => reader.close());
+  const folder = localDesignFolder(() => root);
+  await folder.write("x.html", "New");
+  expect([await reader.readFile("utf8"), String(await folder.read("x.html"))]).toEqual(["Old", "New"]);
 });
 
 test("no link leads out of the folder, not even one to a file that does not exist yet", async () => {

@@ -1,7 +1,7 @@
 // The session's folder as designs read and write it: every path is kept inside, after its links were followed.
-import { lstat, mkdir, readdir, realpath, writeFile } from "node:fs/promises";
+import { lstat, readdir, realpath } from "node:fs/promises";
 import localPath, { type PlatformPath, posix } from "node:path";
-import { isInside, readRegularFile } from "@tolvan-ai/base";
+import { isInside, readRegularFile, writeFileAtomic } from "@tolvan-ai/base";
 
 export const DESIGN_FILE_LIMIT = 20 * 1024 * 1024;
 
@@ -129,9 +129,6 @@ export function localDesignFolder(folder: () => string): DesignFolder {
     },
     read: (file) => readRegularFile(file, DESIGN_FILE_LIMIT),
     list: (path) => readdir(path),
-    async write(file, data) {
-      await mkdir(localPath.dirname(file), { recursive: true });
-      await writeFile(file, data);
-    },
+    write: (file, data) => writeFileAtomic(file, data, { shared: true }),
   });
 }

@@ -101,6 +101,7 @@ test("an import renames what clashes, with its places, and puts nothing when the
     "visual",
     "visual-2",
   ]);
+  expect(session.designs.require("visual").html).toMatch(/^<style>.*font:14px.*padding:16px.*<\/style>\n<p>$/);
   expect(state().designs).toHaveLength(5);
   session.designs.put(MANY.slice(5), {}, "");
   await expect(importFrom(saved)).rejects.toThrow("A session keeps at most 50 designs; the canvas would have 51.");

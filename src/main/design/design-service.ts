@@ -30,6 +30,7 @@ import type { Presentation } from "./design-windows";
 import { boardOf, type DesignStore, MAX_DESIGNS, summarize, TITLE_LIMIT } from "./designs";
 import { NOT_FOUND } from "./sandboxed-page";
 import { Snapshots } from "./snapshots";
+import { visualAsDesign } from "./visuals";
 
 const EXPORT_SCALE = 2;
 const NO_DESIGNS = "The canvas has no designs.";
@@ -154,7 +155,7 @@ export class DesignService {
     const name = designName(visual.title, new Set(namesOn(canvas)));
     // A card takes any title, but the replay skips a design whose title is empty or too long.
     const title = visual.title.slice(0, TITLE_LIMIT) || name;
-    const design = { name, title, kind: "prototype", html: visual.html, viewports: VIEWPORTS } as const;
+    const design = { name, title, kind: "prototype", html: visualAsDesign(visual.html), viewports: VIEWPORTS } as const;
     this.put(canvas, { designs: [design], places: {} });
     return name;
   }
