@@ -66,6 +66,8 @@ test("a local model fetches, searches, asks the language server, enters a worktr
     expect.stringContaining("on the new branch refund-keys"),
   ]);
   await page.see({ text: "Worktree refund-keys", within: ".session-title" });
+  const entered = { folder: repo.root, path: join(repo.root, ".tolvan/worktrees/refund-keys") };
+  await expect(app.request("settings.removeWorktree", entered)).rejects.toThrow("A session runs in");
   await page.see(inTranscript(/Memories updated: refund-keys/));
   await say(app, "/memory ");
   await page.see(inTranscript(/refund-keys: Refunds carry keys/));

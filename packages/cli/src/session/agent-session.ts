@@ -36,6 +36,8 @@ export interface ContextUsage {
 export interface AgentSession {
   readonly sessionId: string;
   readonly sessionFile: string | undefined;
+  /** Where its tools work: its own folder, or a worktree that the agent has entered. */
+  readonly toolFolder: string;
   readonly sessionName: string | undefined;
   /** From "agent_start" until just before "agent_settled", the waits before retries included. */
   readonly isStreaming: boolean;

@@ -86,6 +86,10 @@ export class DefaultAgentSession implements AgentSession {
     return this.sessionManager.getSessionId();
   }
 
+  get toolFolder() {
+    return this.core.toolFolder;
+  }
+
   get sessionFile() {
     return this.sessionManager.getSessionFile();
   }

@@ -50,7 +50,7 @@ export class SessionCore {
   /** Those of the latest run; subagents that outlive it go on with them. */
   private promptSources: PromptSources | undefined;
   /** The session's own folder, or a worktree that the agent has entered. */
-  private toolFolder: string;
+  toolFolder: string;
 
   constructor(options: SessionOptions) {
     const { cwd, sessionManager, extensions } = options;

@@ -18,6 +18,7 @@ export function worktreeHandlers(services: Services) {
   const { host, directory } = services.sessions;
 
   const vouchedFor = (folder: string) => services.trust.vouchedFor(folder);
+  const sessionIn = (path: string) => directory.sessionIn(path) ?? host.workingIn(path);
 
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
@@ -45,11 +46,11 @@ export function worktreeHandlers(services: Services) {
     "settings.worktrees": async ({ folder }) => {
       requireLocation(folder);
       const { root, worktrees } = await readWorktrees(folder);
-      return { root, worktrees: worktrees.map((row) => ({ ...row, sessionId: directory.sessionIn(row.path) })) };
+      return { root, worktrees: worktrees.map((row) => ({ ...row, sessionId: sessionIn(row.path) })) };
     },
     "settings.removeWorktree": async ({ folder, path }) => {
       requireLocation(folder);
-      if (directory.sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
+      if (sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
       await removeWorktree(folder, path, vouchedFor);
       await directory.refresh();
     },

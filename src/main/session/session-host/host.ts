@@ -68,6 +68,11 @@ export class SessionHost {
       .sort((a, b) => b.active - a.active);
   }
 
+  /** An open session whose tools work in the folder, wherever it was started. */
+  workingIn(folder: string): string | null {
+    return this.all().find(({ agent, remote }) => !remote && samePath(agent.toolFolder, folder))?.id ?? null;
+  }
+
   async create(
     workspaceId: string,
     folder: string,
