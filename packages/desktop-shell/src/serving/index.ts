@@ -1,4 +1,5 @@
 // Answers the engine's requests: the app's own pages and its schemes. No other document is ever loaded.
+import { TaskQueues } from "@tolvan-ai/base";
 import type { PausedRequest, Session } from "../engine";
 import { logAs } from "../failures";
 import type { SchemeAnswer, ShellOptions } from "../types";
@@ -8,6 +9,9 @@ import { pageFiles } from "./page-files";
 /** The browser's own documents: its PDF viewer, the helper, the developer tools. */
 export const BROWSERS_OWN = /^(chrome-extension|devtools|blob):/;
 const SCHEME_HOST = /^https:\/\/([^/?#]+)\.([a-z][a-z\d-]*)\.invalid(?=[/?#]|$)(.*)$/s;
+
+/** A stranger's page can ask for thousands of large files at once, and each answer is in memory until the engine has it. */
+const ANSWERS_AT_ONCE = 4;
 
 const BLANK = toAnswer(
   {
@@ -23,6 +27,8 @@ export class Site {
   /** An empty page of the shell's own. */
   readonly blankAddress: string;
   private readonly answers = new Map<string, SchemeAnswer>();
+  private readonly lanes = new TaskQueues();
+  private asked = 0;
   private readonly files: ((path: string) => Promise<Answer>) | undefined;
 
   constructor(private readonly options: Pick<ShellOptions, "title" | "pages" | "schemes" | "icon">) {
@@ -52,7 +58,13 @@ export class Site {
     return this.schemeOf(address) ? address.replace(SCHEME_HOST, "$2://$1$3") : address;
   }
 
-  async serve({ requestId, request: { url } }: PausedRequest, browser: Session): Promise<void> {
+  serve(paused: PausedRequest, browser: Session): Promise<void> {
+    const respond = () => this.respond(paused, browser);
+    if (paused.resourceType === "Document" || !this.isOfScheme(paused.request.url)) return respond();
+    return this.lanes.run(`${paused.frameId} ${this.asked++ % ANSWERS_AT_ONCE}`, respond);
+  }
+
+  private async respond({ requestId, request: { url } }: PausedRequest, browser: Session): Promise<void> {
     if (BROWSERS_OWN.test(url) || (!this.files && url.startsWith(this.appPrefix)))
       return browser.tell("Fetch.continueRequest", { requestId });
     if (!this.has(url)) return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });

@@ -3,6 +3,7 @@ import { symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { engineAddress } from "../addresses";
 import { PNG, sampleApp, sharedApp } from "../testing/sample-app";
@@ -44,6 +45,21 @@ test("a sandboxed frame of a scheme gets its document and what its policy allows
   });
   await (await open("frame.html")).page.see({ text: "Width 1" });
   expect(asked).toEqual(["sample-visual://design/token/page.html", "sample-visual://design/token/a.png?v=1"]);
+});
+
+test("a page that asks for many files at once is answered a few at a time", async () => {
+  let [underWay, most] = [0, 0];
+  const images = Array.from({ length: 20 }, (_, index) => `<img src="${index}.png">`).join("");
+  shell.answerScheme("sample-visual", async (address) => {
+    most = Math.max(most, ++underWay);
+    await pause(50);
+    underWay--;
+    if (address.endsWith(".png")) return { status: 200, headers: { "Content-Type": "image/png" }, body: PNG };
+    const body = `${images}<script>onload = () => parent.postMessage("All there", "*")</script>`;
+    return { status: 200, headers: { "Content-Type": "text/html" }, body };
+  });
+  await (await open("frame.html")).page.see({ text: "All there" });
+  expect(most).toBeLessThanOrEqual(4);
 });
 
 test("nothing outside the pages' folder is served", async () => {
