@@ -114,6 +114,15 @@ test("a failed install, a broken extension and a broken settings file each show 
 
   await page.click({ text: "Reload all" });
   await page.see(note(/^Open sessions reloaded: 1\./));
+  npm.publish("stuck", "1.0.0", {}, { scripts: { postinstall: `touch "${app.home}/started"; sleep 600` } });
+  await install(app, "npm:stuck");
+  await expect.poll(() => existsSync(join(app.home, "started")), { timeout: SLOW_MS }).toBe(true);
+  await app.screenshots("packages-running");
+  await tabTo(app, "Cancel");
+  await page.press("Enter");
+  await page.gone(".extensions-page-running");
+  expect(existsSync(join(app.agentDir, "npm/node_modules/stuck"))).toBe(false);
+
   await install(app, "npm:late");
   await page.see({ text: /^failed to install: .*404/s }, SLOW_MS);
   await app.screenshots("packages-failed");
@@ -138,7 +147,14 @@ async function addServer(app: RunningApp, name: string, command: string, scope?:
   await app.page.click({ text: "＋ Add server" });
   await app.page.see(DIALOG);
   await app.page.insertText(name);
-  await app.page.press("Tab", ...(scope ? ["End"] : []), "Tab");
+  await app.page.press("Tab");
+  if (scope) {
+    await app.page.press("ArrowDown");
+    await app.page.see("select:open");
+    await app.page.press("End", "Enter");
+    await app.page.gone("select:open");
+  }
+  await app.page.press("Tab");
   await app.page.insertText(command);
   await app.screenshots("mcp-dialog");
   await app.page.press("Enter");
@@ -205,6 +221,13 @@ test("a server that dies shows why, and a broken mcp.json is told and kept", asy
   await page.see({ text: "no tools yet · global" }, SLOW_MS);
   await page.see({ text: /Token missing/, selector: "[role=log]" }, SLOW_MS);
   await app.screenshots("mcp-failed");
+
+  await page.click({ text: "＋ Add server" });
+  await page.fill(inDialog("Name"), "frail");
+  await page.fill(inDialog("Command and arguments"), "another");
+  await page.press("Enter");
+  await page.see({ text: /^There is a server named frail already/, within: DIALOG });
+  await page.press("Escape");
 
   await page.click({ text: "Edit" });
   await page.click(inDialog("URL (HTTP)"));

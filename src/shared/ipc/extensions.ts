@@ -49,6 +49,7 @@ export const extensionRequests = {
   "extensions.install": request(Package),
   "extensions.update": request(Package),
   "extensions.remove": request(Package),
+  "extensions.stopTask": request({}),
   "extensions.dismissTask": request({}),
   "extensions.checkUpdates": request(ProjectFolder).answers<PackageRef[]>(),
   "extensions.toggle": request({ change: ResourceToggleSchema, ...ResourceScope }),

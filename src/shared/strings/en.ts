@@ -1863,6 +1863,7 @@ export const en = {
   "mcp.addAndConnect": "Add and connect",
   "mcp.dialogNote":
     "Written to {file}. The sessions there reload to connect it. Use ${NAME} for secrets kept in the environment.",
+  "mcp.nameTaken": "There is a server named {name} already. Edit that one, or choose another name.",
   "mcp.badName": "Names may only contain letters, digits, _ and -.",
   "mcp.badEnv": "Write the environment as NAME=value pairs.",
   "mcp.badHeaders": "Write the headers as Name=value pairs.",

@@ -1828,6 +1828,7 @@ export const zhCN: typeof en = {
   "mcp.headers": "请求头",
   "mcp.addAndConnect": "添加并连接",
   "mcp.dialogNote": "将写入 {file}，相关会话会重新加载并连接它。放在环境变量中的密钥可写作 ${NAME}。",
+  "mcp.nameTaken": "已有名为 {name} 的服务器。请编辑它，或换一个名称。",
   "mcp.badName": "名称只能包含字母、数字、_ 和 -。",
   "mcp.badEnv": "环境变量请写成 NAME=value 的形式。",
   "mcp.badHeaders": "请求头请写成 Name=value 的形式。",

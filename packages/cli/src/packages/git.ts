@@ -1,8 +1,16 @@
 // Packages from a git repository. Each version is a new clone, which takes the old one's place only once it is whole.
 import { existsSync } from "node:fs";
-import { mkdtemp, rename, rm } from "node:fs/promises";
+import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
-import { type Installer, type Job, LOOKUP_LIMIT_MS, prepareRoot, runStep } from "./installer";
+import {
+  type Installer,
+  type Job,
+  LOOKUP_LIMIT_MS,
+  prepareRoot,
+  removeFolder,
+  replaceFolder,
+  runStep,
+} from "./installer";
 import { installDependencies } from "./npm";
 import type { GitSource } from "./sources";
 
@@ -12,26 +20,13 @@ const SHORT_COMMIT = 7;
 
 const isCommit = (ref: string) => /^[\da-f]{7,64}$/i.test(ref);
 
-const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 });
-
 /** In the order in which a clone chooses; "^{}" is the commit that an annotated tag points at. */
 function refNames(ref: string | undefined): string[] {
   return ref === undefined ? ["HEAD"] : [`refs/heads/${ref}`, `refs/tags/${ref}^{}`, `refs/tags/${ref}`];
 }
 
-async function replaceFolder(folder: string, next: string, aside: string): Promise<void> {
-  const replaces = existsSync(folder);
-  if (replaces) await rename(folder, aside);
-  try {
-    await rename(next, folder);
-  } catch (error) {
-    if (replaces) await rename(aside, folder);
-    throw error;
-  }
-}
-
 export function gitInstaller({ url, ref, name, root, folder }: GitSource, job: Job): Installer {
-  const step = { cwd: root, env: { ...job.env, ...GIT_VARIABLES } };
+  const step = { cwd: root, env: { ...job.env, ...GIT_VARIABLES }, signal: job.signal };
   const inClone = (clone: string, ...args: string[]) =>
     // Named outright: where it is missing, git would work on the project's own repository above it.
     runStep("git", ["--git-dir=.git", ...args], { ...step, cwd: clone, failure: `git could not read ${name}` });

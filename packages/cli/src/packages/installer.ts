@@ -1,5 +1,6 @@
 // What npm and git each do for a package, and how either program is run.
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage, programOutput } from "@tolvan-ai/base";
 
@@ -10,6 +11,7 @@ const SHOWN_ERROR_CHARACTERS = 2000;
 export interface Job {
   /** Laid over the environment of npm and git. */
   readonly env: Readonly<Record<string, string>>;
+  readonly signal: AbortSignal | undefined;
   progress(message: string): void;
 }
 
@@ -35,21 +37,37 @@ export function prepareRoot(root: string): void {
   if (!existsSync(join(root, ".gitignore"))) writeFileSync(join(root, ".gitignore"), "*\n");
 }
 
+export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 3 });
+
+export async function replaceFolder(folder: string, next: string, aside: string): Promise<void> {
+  const replaces = existsSync(folder);
+  if (replaces) await rename(folder, aside);
+  try {
+    await rename(next, folder);
+  } catch (error) {
+    if (replaces) await rename(aside, folder);
+    throw error;
+  }
+}
+
 export interface Step {
   /** Begins the sentence of a failure, as in "git could not fetch x". */
   readonly failure: string;
   readonly cwd: string;
   readonly env: Job["env"];
+  readonly signal: Job["signal"];
   readonly timeoutMs?: number;
+  /** Picks the reason out of all that the program said. */
+  readonly reasonIn?: (said: string) => string;
 }
 
 /** Gives what the program printed. A failure's message ends with the end of its own words. */
 export async function runStep(program: string, args: readonly string[], step: Step): Promise<string> {
-  const { failure, cwd, env, timeoutMs = INSTALL_LIMIT_MS } = step;
+  const { failure, cwd, env, signal, timeoutMs = INSTALL_LIMIT_MS, reasonIn } = step;
   try {
-    return (await programOutput(program, args, { cwd, env: { ...process.env, ...env }, timeoutMs })).trim();
+    return (await programOutput(program, args, { cwd, env: { ...process.env, ...env }, signal, timeoutMs })).trim();
   } catch (error) {
     const said = errorMessage(error).replace(/\/\/[^\s/]*@/g, "//");
-    throw new Error(`${failure}: ${said.slice(-SHOWN_ERROR_CHARACTERS)}`, { cause: error });
+    throw new Error(`${failure}: ${(reasonIn?.(said) ?? said).slice(-SHOWN_ERROR_CHARACTERS)}`, { cause: error });
   }
 }

@@ -1,10 +1,21 @@
 // Packages from an npm registry, installed into an npm project of the scope's own.
-import { existsSync, writeFileSync } from "node:fs";
+import { constants, existsSync, writeFileSync } from "node:fs";
+import { cp, mkdir, mkdtemp } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { findProgram, isRecord, readTextFile, tryParseJson } from "@tolvan-ai/base";
-import { type Installer, type Job, LOOKUP_LIMIT_MS, prepareRoot, runStep, type Step } from "./installer";
+import {
+  type Installer,
+  type Job,
+  LOOKUP_LIMIT_MS,
+  prepareRoot,
+  removeFolder,
+  replaceFolder,
+  runStep,
+  type Step,
+} from "./installer";
 import type { NpmSource } from "./sources";
 
+const SHOWN_SCRIPT_LINES = 8;
 const INSTALL_OPTIONS = [
   "--no-audit",
   "--no-fund",
@@ -22,9 +33,21 @@ function npmCommand(): [program: string, ...args: string[]] {
   return [findProgram("node") ?? process.execPath, join(dirname(npm), "node_modules", "npm", "bin", "npm-cli.js")];
 }
 
+/** npm tells of a failure in a dozen lines, of which one says why. An install script's own words come before them. */
+function reasonIn(said: string): string {
+  const lines = said.split(/\r?\n/).filter((line) => line.trim() !== "");
+  const errors = lines.flatMap((line) => /^npm (?:error|ERR!) +(?:notarget |network )?(.*)/.exec(line)?.[1] ?? []);
+  const script = errors.findLast((line) => line.startsWith("command "))?.replace(/^command (?:\S+ -c )?/, "");
+  if (script !== undefined) {
+    const printed = lines.filter((line) => !line.startsWith("npm ")).slice(-SHOWN_SCRIPT_LINES);
+    return [`The script "${script}" failed.`, ...printed].join("\n");
+  }
+  return errors.find((line) => !/^(?:code|errno|syscall|path|dest) /.test(line)) ?? said;
+}
+
 function runNpm(args: readonly string[], step: Step): Promise<string> {
   const [program, ...first] = npmCommand();
-  return runStep(program, [...first, "--prefix", step.cwd, "--no-update-notifier", ...args], step);
+  return runStep(program, [...first, "--prefix", step.cwd, "--no-update-notifier", ...args], { ...step, reasonIn });
 }
 
 /** Empty for a package without a readable one. */
@@ -34,12 +57,12 @@ async function readManifest(folder: string): Promise<Record<string, unknown>> {
 }
 
 /** Installs what the package in a folder needs to run, and changes none of its own files. */
-export async function installDependencies(folder: string, name: string, { env, progress }: Job): Promise<void> {
+export async function installDependencies(folder: string, name: string, { progress, ...job }: Job): Promise<void> {
   const { dependencies } = await readManifest(folder);
   if (!isRecord(dependencies) || Object.keys(dependencies).length === 0) return;
   progress(`Installing the dependencies of ${name}…`);
   const failure = `npm could not install the dependencies of ${name}`;
-  await runNpm(["install", ...INSTALL_OPTIONS, "--omit=dev", "--no-save"], { failure, cwd: folder, env });
+  await runNpm(["install", ...INSTALL_OPTIONS, "--omit=dev", "--no-save"], { failure, cwd: folder, ...job });
 }
 
 /** npm prints one version as a text, and those of a range as a list in no fixed order. */
@@ -48,8 +71,24 @@ function newestVersion(printed: string): string | undefined {
   return versions.sort((a, b) => a.localeCompare(b, "en", { numeric: true })).at(-1);
 }
 
-export function npmInstaller({ name, request, root, folder }: NpmSource, { env, progress }: Job): Installer {
-  const step = (action: string) => ({ failure: `npm could not ${action}`, cwd: root, env });
+/** An npm that is stopped, or ended at a limit, takes nothing back: packages would stay whose scripts never finished. */
+async function undoingFailure(root: string, change: () => Promise<unknown>): Promise<void> {
+  const work = await mkdtemp(join(root, ".installing-"));
+  const [modules, before] = [join(root, "node_modules"), join(work, "before")];
+  try {
+    await mkdir(modules, { recursive: true });
+    await cp(modules, before, { recursive: true, verbatimSymlinks: true, mode: constants.COPYFILE_FICLONE });
+    await change().catch(async (error) => {
+      await replaceFolder(modules, before, join(work, "failed"));
+      throw error;
+    });
+  } finally {
+    await removeFolder(work);
+  }
+}
+
+export function npmInstaller({ name, request, root, folder }: NpmSource, { progress, ...job }: Job): Installer {
+  const step = (action: string) => ({ failure: `npm could not ${action}`, cwd: root, ...job });
   return {
     root,
     folder,
@@ -59,7 +98,8 @@ export function npmInstaller({ name, request, root, folder }: NpmSource, { env, 
       if (!existsSync(join(root, "package.json"))) writeFileSync(join(root, "package.json"), '{ "private": true }\n');
       progress(`Fetching ${wanted} with npm…`);
       // npm's cache may not know a version of the last minutes yet.
-      await runNpm(["install", ...INSTALL_OPTIONS, "--prefer-online", "--", wanted], step(`install ${wanted}`));
+      const args = ["install", ...INSTALL_OPTIONS, "--prefer-online", "--", wanted];
+      await undoingFailure(root, () => runNpm(args, step(`install ${wanted}`)));
     },
     async remove() {
       await runNpm(["uninstall", ...INSTALL_OPTIONS, "--", name], step(`uninstall ${name}`));

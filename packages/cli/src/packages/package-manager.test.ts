@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
@@ -8,11 +8,11 @@ import { SettingsManager } from "../settings";
 import { DefaultPackageManager, type ResolvedResource } from "./index";
 import { parseSource } from "./sources";
 
-function open(files: Record<string, string>, projectTrusted = true) {
+function open(files: Record<string, string>, projectTrusted = true, signal?: AbortSignal) {
   const root = tempFolder(files);
   const [cwd, agentDir] = [join(root, "app"), join(root, "agent")];
   const settingsManager = SettingsManager.create(cwd, agentDir, { projectTrusted });
-  const packages = new DefaultPackageManager({ cwd, agentDir, settingsManager, builtinExtensions: ["a", "b"] });
+  const packages = new DefaultPackageManager({ cwd, agentDir, settingsManager, builtinExtensions: ["a", "b"], signal });
   const shown = (resources: ResolvedResource[]) =>
     resources.map(({ path, enabled }) => `${enabled ? "+" : "-"}${relative(root, path)}`);
   const results: unknown[] = [];
@@ -78,6 +78,7 @@ test("a local folder is declared once, beside what others wrote meanwhile, and s
 
 test.each([
   ["npm:--global", false, "is given as npm:<name>"],
+  ["npm:x@y.tgz", false, "is given as npm:<name>"],
   ["npm:../../x", false, "is given as npm:<name>"],
   ["npm:x@git+ssh://host/x", false, "is given as npm:<name>"],
   ["git:--upload-pack=touch x/y", false, "A git package is given as"],
@@ -124,14 +125,46 @@ test("an npm package is installed from a registry, updated within its range and 
   expect([saved(), existsSync(join(root, "agent/npm/node_modules/pack"))]).toEqual([{ packages: [] }, false]);
 }, 90_000);
 
-test("an npm package that is unknown, or whose script prints without end, fails and is not declared", async () => {
+test("an npm package that is unknown, or whose script fails or prints without end, fails and is not declared", async () => {
   const registry = await startRegistry();
   registry.publish("loud", "1.0.0", {}, { scripts: { postinstall: "yes" } });
+  registry.publish("frail", "1.0.0", {}, { scripts: { postinstall: "echo No compiler >&2; exit 3" } });
   const { packages } = open({});
-  await expect(packages.installAndPersist("npm:unknown")).rejects.toThrow(/npm could not install unknown: .*404/s);
-  await expect(packages.installAndPersist("npm:loud")).rejects.toThrow("printed more than can be read");
+  for (const [name, reason] of [
+    ["unknown", /^npm could not install unknown: 404 Not Found.*$/],
+    ["frail", /^npm could not install frail: The script "echo .*" failed\.\nNo compiler$/],
+    ["loud", /printed more than can be read/],
+  ] as const) {
+    await expect(packages.installAndPersist(`npm:${name}`)).rejects.toThrow(reason);
+  }
   expect(packages.listConfiguredPackages()).toEqual([]);
-}, 60_000);
+}, 90_000);
+
+test("a stopped update leaves the version that was installed", async () => {
+  const registry = await startRegistry();
+  registry.publish("pack", "1.0.0", { "prompts/p.md": "old" });
+  const stop = new AbortController();
+  const { root, packages, installed } = open({}, true, stop.signal);
+  await packages.installAndPersist("npm:pack");
+  const scripts = { postinstall: `touch "${root}/started"; sleep 600` };
+  registry.publish("pack", "1.1.0", { "prompts/p.md": "half built" }, { scripts });
+  const update = packages.update("npm:pack");
+  await expect.poll(() => existsSync(join(root, "started")), { timeout: 60_000 }).toBe(true);
+  stop.abort();
+  await expect(update).rejects.toThrow("was stopped");
+  expect(installed("prompts/p.md")).toBe("old");
+}, 90_000);
+
+test("a fetched package provides no file from outside its folder", async () => {
+  const { root, packages, shown } = open({
+    "agent/settings.json": JSON.stringify({ packages: ["npm:pack"] }),
+    "agent/auth.json": "{}",
+    "agent/npm/node_modules/pack/package.json": JSON.stringify({ tolvan: { prompts: ["../../../auth.json", "p"] } }),
+    "agent/npm/node_modules/pack/p/own.md": "",
+  });
+  symlinkSync(join(root, "agent/auth.json"), join(root, "agent/npm/node_modules/pack/p/review.md"));
+  expect(shown((await packages.resolve()).prompts)).toEqual(["+agent/npm/node_modules/pack/p/own.md"]);
+});
 
 test("a git package follows its branch with its dependencies, and keeps what is installed when an update cannot be", async () => {
   const registry = await startRegistry();

@@ -33,6 +33,8 @@ export interface PackageManagerOptions {
   /** What npm and git write never reaches a terminal; a failure's message holds its end. */
   readonly commandOutput?: "capture";
   readonly builtinExtensions?: readonly string[];
+  /** Ends the npm or git that is at work, whose operation then fails. */
+  readonly signal?: AbortSignal | undefined;
 }
 
 export interface PackageUpdate {
@@ -236,6 +238,7 @@ export class DefaultPackageManager {
     if (parsed.kind !== "npm" && parsed.kind !== "git") return undefined;
     const job = {
       env: proxyVariables(this.options.settingsManager.getRequestSettings().proxy),
+      signal: this.options.signal,
       progress: (message: string) => this.onProgress?.({ type: "progress", message }),
     };
     return parsed.kind === "npm" ? npmInstaller(parsed, job) : gitInstaller(parsed, job);

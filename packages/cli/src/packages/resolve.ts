@@ -2,9 +2,10 @@
 import { join, resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isInside, parseJson, readTextFileSync } from "@tolvan-ai/base";
+import { isInside, parseJson, readTextFileSync, realPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
 import { type ResourceKind, resourceFiles } from "./discover";
+import { sourceKind } from "./sources";
 
 export const BUILTIN = "builtin:";
 
@@ -99,7 +100,11 @@ export function packageResources(
 ): ResolvedResource[] {
   const switches = switchesOf(filter);
   const byDefault = !switches.some(({ bare }) => bare);
-  const files = declaredPaths(kind, baseDir).flatMap((path) => resourceFiles(kind, resolve(baseDir, path)));
+  const [root, isUsersOwn] = [realPath(baseDir), sourceKind(source) === "local"];
+  // A manifest or a link could else make any file of the user's a template or a skill, which is sent to the model.
+  const files = declaredPaths(kind, baseDir)
+    .flatMap((path) => resourceFiles(kind, resolve(baseDir, path)))
+    .filter((path) => isUsersOwn || isInside(root, realPath(path)));
   return files.map((path) => ({
     path,
     enabled: decision(switches, path, baseDir) ?? byDefault,

@@ -32,6 +32,8 @@ export type Source =
 
 // Nothing that npm would read as an option, an address or a path.
 const NPM_SOURCE = /^npm:(((?:@[a-z0-9][\w.-]*\/)?[a-z0-9][\w.-]*)(?:@[\w^~*<>=][\w.^~*<>=| +-]*)?)$/i;
+/** npm takes a name or a version with such an ending for a file. */
+const NPM_ARCHIVE = /\.(?:tgz|tar|tar.gz)$/i;
 
 // No part begins with "-", which git or ssh would read as an option.
 const GIT_ADDRESS =
@@ -44,7 +46,7 @@ const refused = (reason: string): Source => ({ kind: "refused", reason });
 
 function parseNpm(source: string, root: string): Source {
   const [, request, name] = NPM_SOURCE.exec(source) ?? [];
-  if (request === undefined || name === undefined) {
+  if (request === undefined || name === undefined || NPM_ARCHIVE.test(request)) {
     return refused("An npm package is given as npm:<name> or npm:<name>@<version>.");
   }
   return { kind: "npm", name, request, root, folder: join(root, "node_modules", name) };

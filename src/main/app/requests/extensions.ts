@@ -24,6 +24,7 @@ export function extensionHandlers({ agentDir, extensions, trust, places: { proje
     "extensions.install": ({ source, scope, folder }) => extensions.install(source, scope, projectOf(folder)),
     "extensions.update": ({ source, scope, folder }) => extensions.update(source, scope, projectOf(folder)),
     "extensions.remove": ({ source, scope, folder }) => extensions.remove(source, scope, projectOf(folder)),
+    "extensions.stopTask": () => extensions.stopTask(),
     "extensions.dismissTask": () => extensions.dismissTask(),
     "extensions.checkUpdates": ({ folder }) => extensions.checkUpdates(projectOf(folder)),
     "extensions.toggle": ({ change, scope, folder }) => extensions.toggle(change, scope, projectOf(folder)),

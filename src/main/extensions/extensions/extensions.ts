@@ -43,6 +43,7 @@ type Project = ProjectRef | null;
 
 export class Extensions {
   private task: PackageTask = { kind: "idle" };
+  private stopper = new AbortController();
   readonly stream = new Stream<PackageTask>("packages", null, () => this.task);
 
   constructor(private readonly options: ExtensionsOptions) {}
@@ -95,6 +96,11 @@ export class Extensions {
     });
   }
 
+  /** Ends the npm or git of the running task, which then leaves no outcome. */
+  stopTask(): void {
+    this.stopper.abort();
+  }
+
   dismissTask(): void {
     if (this.task.kind !== "running") this.setTask({ kind: "idle" });
   }
@@ -125,11 +131,11 @@ export class Extensions {
     });
   }
 
-  private open(project: Project) {
+  private open(project: Project, signal?: AbortSignal) {
     const { agentDir, builtins } = this.options;
     const cwd = project?.folder ?? agentDir;
     const settings = SettingsManager.create(cwd, agentDir, { projectTrusted: project?.trusted ?? false });
-    const place = { cwd, agentDir, settingsManager: settings };
+    const place = { cwd, agentDir, settingsManager: settings, signal };
     const packages = new DefaultPackageManager({ ...place, commandOutput: "capture", builtinExtensions: builtins });
     return { cwd, settings, packages };
   }
@@ -170,7 +176,9 @@ export class Extensions {
   private run(job: PackageJob, project: Project, work: (packages: DefaultPackageManager) => Promise<void>): void {
     if (this.task.kind === "running") throw new Error(`Wait until ${this.task.source} is done.`);
     const folder = this.reach(job.scope, project);
-    const { packages } = this.open(project);
+    this.stopper = new AbortController();
+    const { signal } = this.stopper;
+    const { packages } = this.open(project, signal);
     const results: string[] = [];
     packages.setProgressCallback(({ type, message }) => {
       if (message && type === "result") results.push(message);
@@ -186,7 +194,8 @@ export class Extensions {
     this.setTask({ kind: "running", ...job, message: null });
     carryOut().then(
       () => this.setTask({ kind: "done", ...job, results }),
-      (error: unknown) => this.setTask({ kind: "failed", ...job, error: errorMessage(error) }),
+      (error: unknown) =>
+        this.setTask(signal.aborted ? { kind: "idle" } : { kind: "failed", ...job, error: errorMessage(error) }),
     );
   }
 

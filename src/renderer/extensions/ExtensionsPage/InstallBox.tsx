@@ -41,6 +41,11 @@ export function InstallBox({ task, offline, onFail }: InstallBoxProps) {
     asking.run(() => request("extensions.install", { source, scope, folder: null }));
   }
 
+  function stop(): void {
+    input.current?.focus();
+    request("extensions.stopTask", {}).catch(onFail);
+  }
+
   return (
     <div id="setting-packages" className="extensions-page-install">
       <form onSubmit={askPlan}>
@@ -64,7 +69,17 @@ export function InstallBox({ task, offline, onFail }: InstallBoxProps) {
         <Plan plan={planned.plan} onInstall={install} onCancel={() => change(text)} />
       )}
       {running && (
-        <Note kind="busy" className="extensions-page-running">
+        <Note
+          kind="busy"
+          className="extensions-page-running"
+          actions={
+            task.action !== "remove" && (
+              <Button variant="quiet" onClick={stop}>
+                {t("common.cancel")}
+              </Button>
+            )
+          }
+        >
           {t(`extensions.running.${task.action}`, { source: task.source })}
           {task.message && ` · ${task.message}`}
         </Note>

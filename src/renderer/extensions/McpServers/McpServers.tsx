@@ -113,6 +113,7 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
       {dialog && (
         <McpServerDialog
           server={dialog.server}
+          existing={view.servers}
           userFile={view.userFile}
           projectFile={projectFile}
           onSave={save}
