@@ -5,7 +5,7 @@ import { openApp } from "../src/testing/open-app";
 const SIZE = 128;
 
 test("the raster opens in the engine and shows what the page draws", async () => {
-  const { page } = await openApp();
+  const { page } = await openApp({ provider: false, firstRun: true });
   await page.see(".ui-logo-symbol");
   const address = (variant: "small" | "template") =>
     JSON.stringify(`data:image/png;base64,${logoPng(SIZE, variant).toString("base64")}`);

@@ -1,13 +1,14 @@
 import { useId } from "react";
 import { COLOR, LOGO_SPACE, pathData, SMALL } from "../../shared/logo";
+import { OPEN_LETTERS, SOLID_LETTERS } from "./wordmark";
 import "./Logo.css";
 
 const CENTRE = LOGO_SPACE / 2;
 const ENLARGED = `translate(${CENTRE} ${CENTRE}) scale(${SMALL}) translate(${-CENTRE} ${-CENTRE})`;
 const SMALL_BELOW = 48;
+const LOCKUP = { width: 744, height: 208 };
 
 export function LogoSymbol({ size }: { size: number }) {
-  const id = useId();
   return (
     <svg
       className="ui-logo-symbol"
@@ -16,25 +17,7 @@ export function LogoSymbol({ size }: { size: number }) {
       viewBox={`0 0 ${LOGO_SPACE} ${LOGO_SPACE}`}
       aria-hidden="true"
     >
-      <g transform={size < SMALL_BELOW ? ENLARGED : undefined}>
-        {COLOR.map(({ name, path, paint: { from, to, stops } }) => (
-          <g key={name}>
-            <linearGradient
-              id={`${id}-${name}`}
-              gradientUnits="userSpaceOnUse"
-              x1={from[0]}
-              y1={from[1]}
-              x2={to[0]}
-              y2={to[1]}
-            >
-              {stops.map(([offset, color]) => (
-                <stop key={offset} offset={offset} stopColor={`rgba(${color})`} />
-              ))}
-            </linearGradient>
-            <path d={pathData(path)} fill={`url(#${id}-${name})`} />
-          </g>
-        ))}
-      </g>
+      <SymbolShapes transform={size < SMALL_BELOW ? ENLARGED : undefined} />
     </svg>
   );
 }
@@ -42,9 +25,43 @@ export function LogoSymbol({ size }: { size: number }) {
 /** The symbol with the name beside it, in the colour of the text around. */
 export function LogoLockup({ height }: { height: number }) {
   return (
-    <span className="ui-logo" role="img" aria-label="Tolvan" style={{ fontSize: Math.round(height * 0.73) }}>
-      <LogoSymbol size={height} />
-      Tolvan
-    </span>
+    <svg
+      className="ui-logo"
+      role="img"
+      aria-label="Tolvan"
+      width={(height * LOCKUP.width) / LOCKUP.height}
+      height={height}
+      viewBox={`0 0 ${LOCKUP.width} ${LOCKUP.height}`}
+      fill="currentColor"
+    >
+      <SymbolShapes transform="translate(-44 -24)" />
+      <path d={SOLID_LETTERS} />
+      <path d={OPEN_LETTERS} fillRule="evenodd" />
+    </svg>
+  );
+}
+
+function SymbolShapes({ transform }: { transform: string | undefined }) {
+  const id = useId();
+  return (
+    <g transform={transform}>
+      {COLOR.map(({ name, path, paint: { from, to, stops } }) => (
+        <g key={name}>
+          <linearGradient
+            id={`${id}-${name}`}
+            gradientUnits="userSpaceOnUse"
+            x1={from[0]}
+            y1={from[1]}
+            x2={to[0]}
+            y2={to[1]}
+          >
+            {stops.map(([offset, color]) => (
+              <stop key={offset} offset={offset} stopColor={`rgba(${color})`} />
+            ))}
+          </linearGradient>
+          <path d={pathData(path)} fill={`url(#${id}-${name})`} />
+        </g>
+      ))}
+    </g>
   );
 }
