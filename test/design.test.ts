@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test, vi } from "vitest";
+import { serveSite } from "../src/testing/browser";
 import { IDLE, inMenu, inTranscript, say } from "../src/testing/composer";
 import { branchWithVisuals, deck, pngSize, prototype, showCanvas } from "../src/testing/designs";
 import { PIXEL } from "../src/testing/host-project";
@@ -26,8 +27,8 @@ const SHOP_FILES = {
     main { height: 1000px } p, button { margin: 0; height: 200px; width: 100%; font: inherit }`,
   "dot.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle cx="9" cy="9" r="1"/></svg>`,
 };
-/** A page learns of comment mode a moment after the button was pressed. */
-const ECHO = `<script>onmessage = ({ data }) => data.on && parent.postMessage("picking", "*")</script>`;
+/** A page learns of comment mode a moment after the button was pressed. Its own click then picks nothing. */
+const ECHO = `<script>onmessage = ({ data }) => data.on && (basket.click(), parent.postMessage("picking", "*"))</script>`;
 const SLIDES = ["One", "Two", "Three"].map((title) => `<section data-slide><h1>${title}</h1></section>`).join("");
 
 function label(text: string) {
@@ -71,6 +72,7 @@ async function startPicking({ page }: RunningApp, press: () => Promise<void>): P
   await page.waitFor(
     `frames.length > 0 && [...document.querySelectorAll(".artboard iframe")].every((frame) => pickers.has(frame.contentWindow))`,
   );
+  expect(await page.texts(".comments")).toEqual([]);
 }
 
 function pdfFacts(file: string): string {
@@ -196,12 +198,10 @@ test("exports are read by other programs, and a deck is presented until its sess
   const page = readFileSync(await exported(app, "HTML file", "page.html"), "utf8");
   expect(page).toContain(`url("data:image/svg+xml;base64,${btoa(SHOP_FILES["dot.svg"])}")`);
   expect(page).not.toContain("files/");
-  const alone = `new Promise((done) => {
-    const frame = Object.assign(document.createElement("iframe"), { srcdoc: ${JSON.stringify(page)} });
-    frame.onload = () => (done([frame.contentDocument.title, frame.contentDocument.body.scrollHeight]), frame.remove());
-    document.body.append(frame);
-  })`;
-  expect(await app.page.evaluate(alone)).toEqual(["basket", 1200]);
+  const site = await serveSite({ "/": page });
+  const alone = app.shell.createView({ profile: null }).page;
+  await alone.load(site.local);
+  expect(await alone.evaluateIsolated(1, "[document.title, document.body.offsetHeight]")).toEqual(["basket", 1200]);
 
   await app.page.hover({ selector: ".artboard", nth: 2 });
   await app.page.click(label("news · Slide 2"));

@@ -12,7 +12,9 @@ export function offerPicking(post: Post): void {
   let picking = false;
 
   function whilePicking(type: string, act: (target: Element, event: Event) => void): void {
-    const listener = (event: Event) => picking && event.target instanceof Element && act(event.target, event);
+    // A click by the page's own script, as a carousel's, would take the place of the comment that is being written.
+    const listener = (event: Event) =>
+      picking && event.isTrusted && event.target instanceof Element && act(event.target, event);
     addEventListener(type, listener, true);
   }
 
