@@ -76,9 +76,12 @@ test("the folders of earlier sessions are offered, and a failure keeps the step 
   await page.see({ text: "Trust shop?" });
   await page.see("[role=radiogroup]");
   await app.screenshots("setup-trust");
+  await page.click({ text: "Don't trust" });
   await pressButton(page, "Continue");
   await atStep(app, 6);
   expect(await app.request("trust.check", { folder: shop.root })).toBeNull();
+  await pressButton(page, "Back");
+  await page.see({ label: "Don't trust", selector: ":checked" });
 });
 
 test("a provider is signed in to in the dialog over it", async () => {
@@ -99,6 +102,30 @@ test("a provider is signed in to in the dialog over it", async () => {
   await page.see({ text: "Signed in: Northwind" });
   await pressButton(page, "Continue");
   await atStep(app, 3);
+});
+
+test("a session opens over it, and finishing it in one window ends it in all", async () => {
+  const app = await openApp({ provider: false, firstRun: true });
+  const { page } = app;
+  app.server.install(app.agentDir);
+  await app.request("models.refresh", { sessionId: null });
+  const sessionId = await app.createSession((await app.addProject()).workspaceId);
+  app.server.reply("They work.");
+  await app.request("session.prompt", { sessionId, text: "Refunds", images: [] });
+  await expect.poll(async () => JSON.stringify(await app.session(sessionId))).toContain("They work.");
+  await page.press("CmdOrCtrl+K");
+  await page.see("dialog input:focus");
+  await page.type("Refunds");
+  await page.click("dialog [role=listbox] [role=option]");
+  await page.see({ text: "They work." });
+  await page.press("CmdOrCtrl+N");
+  await atStep(app, 1);
+
+  await app.request("window.new", {});
+  const second = app.driver.page(await vi.waitUntil(() => app.shell.windows()[1]));
+  await second.click({ text: "Check tools", within: STEPS });
+  await pressButton(second, "Finish");
+  await page.see(BOX);
 });
 
 test("whoever has a model and a settings file already never sees it", async () => {

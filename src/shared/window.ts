@@ -14,6 +14,8 @@ export type WindowCommand =
   /** Drafts or notices wait for a window. */
   | { readonly kind: "resume" }
   | { readonly kind: "import" }
+  /** The first-run setup was finished, in whichever window. */
+  | { readonly kind: "set-up" }
   | { readonly kind: "open-session"; readonly sessionId: string }
   | { readonly kind: "changes"; readonly options: ChangesOptions }
   /** A session goes on under a new id. */

@@ -142,6 +142,10 @@ export class Windows {
     if (window) this.streams.get(window.page.id)?.commands.send(command);
   }
 
+  sendToAll(command: WindowCommand): void {
+    for (const { commands } of this.streams.values()) commands.send(command);
+  }
+
   panelWindow(sessionId: string): AppWindow | undefined {
     return this.panels.get(sessionId);
   }
@@ -165,7 +169,7 @@ export class Windows {
 
   sessionMoved(from: string, to: string): void {
     // The session's own stream tells it too, but its view may go with the list's entry before it has heard.
-    for (const { commands } of this.streams.values()) commands.send({ kind: "moved", from, to });
+    this.sendToAll({ kind: "moved", from, to });
     const window = this.panels.get(from);
     if (!window) return;
     this.panels.delete(from);

@@ -2,7 +2,7 @@
 import { Check } from "lucide-react";
 import { useEffect, useState } from "react";
 import { doneSteps, nextStep, ONBOARDING_STEPS, type OnboardingStep, previousStep } from "../../shared/onboarding";
-import type { TrustPrompt } from "../../shared/settings";
+import type { TrustChoice, TrustPrompt } from "../../shared/settings";
 import type { StringKey } from "../../shared/strings";
 import { unreachable } from "../../shared/unreachable";
 import { useT } from "../i18n";
@@ -37,6 +37,8 @@ export function Onboarding({ onFinish }: { onFinish: (workspaceId: string | null
   );
   const workspaceId = workspace?.id ?? null;
   const trust = useTrustCheck(workspace?.folder);
+  // By workspace, and kept here: coming back to the step must not turn a refusal into trust.
+  const [choices, setChoices] = useState<ReadonlyMap<string | null, TrustChoice>>(new Map());
   const { busy, run } = useAction();
 
   const done = doneSteps({
@@ -82,7 +84,14 @@ export function Onboarding({ onFinish }: { onFinish: (workspaceId: string | null
       case "workspace":
         return <WorkspaceStep workspaceId={workspaceId} />;
       case "trust":
-        return <TrustStep workspace={workspace} prompt={trust} />;
+        return (
+          <TrustStep
+            workspace={workspace}
+            prompt={trust}
+            choice={choices.get(workspaceId) ?? "trust"}
+            onChoice={(choice) => setChoices(new Map(choices).set(workspaceId, choice))}
+          />
+        );
       case "look":
         return <LookStep />;
       case "tools":

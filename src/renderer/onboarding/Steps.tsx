@@ -100,11 +100,12 @@ interface TrustStepProps {
   readonly workspace: WorkspaceView | undefined;
   /** Undefined while it is not known whether there is a question. */
   readonly prompt: TrustPrompt | null | undefined;
+  readonly choice: TrustChoice;
+  readonly onChoice: (choice: TrustChoice) => void;
 }
 
-export function TrustStep({ workspace, prompt }: TrustStepProps) {
+export function TrustStep({ workspace, prompt, choice, onChoice }: TrustStepProps) {
   const t = useT();
-  const [choice, setChoice] = useState<TrustChoice>("trust");
   return (
     <StepFrame
       title={workspace ? t("onboarding.trustTitle", { name: workspace.name }) : t("onboarding.trust")}
@@ -120,7 +121,7 @@ export function TrustStep({ workspace, prompt }: TrustStepProps) {
         <>
           <p className="mono small cut">{prompt.folder}</p>
           <p>{t("trust.body", { resources: prompt.resources.join(", ") })}</p>
-          <TrustOptions prompt={prompt} value={choice} onValue={setChoice} />
+          <TrustOptions prompt={prompt} value={choice} onValue={onChoice} />
         </>
       )}
     </StepFrame>

@@ -46,8 +46,8 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   const [history, change] = useReducer(changeHistory, { entries: [firstView(sessionOnly, start)], index: 0 });
   const view = currentView(history);
   const [setupDue, setSetupDue] = useState(info.onboarding && sessionOnly === null);
-  // The settings open over the setup: signing in may need a proxy, and a first start may need a report.
-  const inSetup = setupDue && view.kind !== "settings";
+  // What the user asks for opens over the setup: the settings for a proxy or a report, a session that is there already.
+  const inSetup = setupDue && view.kind === "home";
   const notice = useNotice();
   const { overlay, setOverlay, close } = useShellOverlay();
   // A session's stream is refused until the session is open, and nothing asks twice.
@@ -109,6 +109,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   useCommands((command) => {
     if (command.kind === "settings") openSettings(command.page);
     else if (command.kind === "moved") followMove(command.from, command.to);
+    else if (command.kind === "set-up") setSetupDue(false);
     else runCommand(command, actions, workspaceOf(view, snapshot));
   });
 
@@ -146,7 +147,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
               (view.kind === "settings" ? (
                 <SettingsNav
                   page={view.page}
-                  inSetup={setupDue}
+                  inSetup={setupDue && viewBeforeSettings(history).kind === "home"}
                   onBack={() => actions.navigate(viewBeforeSettings(history))}
                 />
               ) : (
@@ -202,7 +203,7 @@ function workspaceOf(view: ShellView, snapshot: WorkspacesSnapshot | null): stri
 }
 
 function runCommand(
-  command: Exclude<WindowCommand, { kind: "settings" | "moved" }>,
+  command: Exclude<WindowCommand, { kind: "settings" | "moved" | "set-up" }>,
   actions: WindowActions,
   workspaceId: string | null,
 ): void {

@@ -44,7 +44,7 @@ function updateSource({ shell, maker: { updates } }: Frame, modelSettings: Model
   });
 }
 
-function wireOnboarding({ store, agentDir }: Frame, catalog: ModelCatalog) {
+function wireOnboarding({ store, agentDir, windows }: Frame, catalog: ModelCatalog) {
   let due = needsOnboarding(agentDir, catalog.models().length > 0, store.state.settings.onboarded);
 
   /** A state file that cannot be written must neither stop the start nor hold the user in the setup. */
@@ -63,6 +63,7 @@ function wireOnboarding({ store, agentDir }: Frame, catalog: ModelCatalog) {
     finish(): void {
       due = false;
       remember(true);
+      windows.sendToAll({ kind: "set-up" });
     },
   };
 }
