@@ -234,7 +234,7 @@ describe("nothing is lost or left without a word", () => {
     expect(repo.git("ls-files", "-s", "run")).toMatch(/^100644/);
   });
 
-  test("unstaging all keeps a conflict, and a merge that keeps our side can be committed", async () => {
+  test("staging all and unstaging keep a conflict, and a merge that keeps our side can be committed", async () => {
     const repo = tempRepository({ a: "1\n", b: "1\n" });
     repo.git("switch", "-c", "other");
     repo.commit({ a: "2\n", b: "theirs\n" });
@@ -242,6 +242,7 @@ describe("nothing is lost or left without a word", () => {
     repo.commit({ b: "ours\n" });
     expect(() => repo.git("merge", "other")).toThrow();
     await service.unstageAll(repo.root);
+    await expect(service.unstage(repo.root, "b", null)).rejects.toThrow("b has conflicts");
     expect(status(repo)).toEqual([" M a", "UU b"]);
     await expect(service.stageAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("b still has conflict markers");
     expect(status(repo)).toEqual(["M  a", "UU b"]);

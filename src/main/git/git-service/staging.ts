@@ -56,7 +56,8 @@ export async function stage(repository: Repository, path: string, id: string | n
 }
 
 export async function unstage(repository: Repository, path: string, id: string | null): Promise<void> {
-  await changeOf(repository, path, { kind: "staged" });
+  const entry = await changeOf(repository, path, { kind: "staged" });
+  if (entry.kind === "conflicted") throw new Error(`${path} has conflicts; resolve them before unstaging it.`);
   if (id === null) await repository.git([...(await unstaging(repository)), "--", path]);
   else await applyHunk(repository, { path, id, staged: true }, ["--cached", "-R"]);
 }
