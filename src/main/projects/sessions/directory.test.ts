@@ -257,7 +257,7 @@ describe("copies", () => {
   test("a message comes back with its attachments, and is listed by its own words or their names", async () => {
     const { directory, project } = await started();
     const image = { mimeType: "image/png", data: "AAAA" };
-    const qrc = "<file>a</file>\n<file>b</file>";
+    const qrc = "<file>a</file>\n<file>\nb\n</file>\n\n<file>\nc\n</file>\n";
     const manager = SessionManager.create(project.folder);
     for (const text of [fileBlock("shot.png"), `Why?\n\n${fileBlock("a.qrc", qrc)}\n\n${fileBlock("b.png")}`]) {
       manager.append(
