@@ -1,10 +1,13 @@
-// Word files and workbooks are converted in a worker: a crafted or huge one must not hold up or bring down the app.
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
+// Word files and workbooks are converted in a process of their own: a thread that a crafted file makes outgrow its heap
+// in one step takes the whole application with it.
+import { tmpdir } from "node:os";
+import { fileURLToPath } from "node:url";
+import { runProgram } from "@tolvan-ai/base";
 import type { Sheet } from "../../../shared/files";
 
 const TIMEOUT_MS = 30_000;
 const MAX_HEAP_MB = 1_024;
+const MAX_ANSWER_BYTES = 128 * 1024 ** 2;
 
 export type OfficeKind = "docx" | "doc" | "sheet";
 
@@ -22,17 +25,9 @@ export async function convertOffice(
   bytes: Uint8Array,
   timeoutMs = TIMEOUT_MS,
 ): Promise<OfficeContent> {
-  const worker = new Worker(new URL("./office.worker.js", import.meta.url), {
-    workerData: { kind, bytes },
-    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
-  });
-  try {
-    const [content] = await once(worker, "message", { signal: AbortSignal.timeout(timeoutMs) });
-    return content;
-  } catch {
-    return { kind: "binary" };
-  } finally {
-    // An error that comes after the answer or the time-out has no one left to tell.
-    void worker.on("error", () => {}).terminate();
-  }
+  const converter = fileURLToPath(new URL("./office.worker.js", import.meta.url));
+  const args = [`--max-old-space-size=${MAX_HEAP_MB}`, converter, kind];
+  const options = { input: bytes, cwd: tmpdir(), timeoutMs, graceMs: 0, maxBytes: MAX_ANSWER_BYTES };
+  const run = await runProgram(process.execPath, args, options);
+  return run.kind === "exited" && run.code === 0 ? JSON.parse(run.stdout.toString()) : { kind: "binary" };
 }

@@ -1,5 +1,5 @@
-// Converts one Word file or workbook and answers with one message. It throws for a file that cannot be read.
-import { parentPort, workerData } from "node:worker_threads";
+// Converts one Word file or workbook from its input, and prints JSON. It throws for a file that cannot be read.
+import { buffer } from "node:stream/consumers";
 
 const MAX_SHEET_ROWS = 1_000;
 const MAX_SHEET_COLUMNS = 50;
@@ -36,20 +36,22 @@ async function readSheets(bytes) {
 }
 
 /**
- * @param {import("./office").OfficeKind} kind
- * @param {Buffer} buffer
+ * @param {string | undefined} kind
+ * @param {Buffer} bytes
  * @returns {Promise<import("./office").OfficeContent>}
  */
-async function convert(kind, buffer) {
-  if (kind === "sheet") return { kind: "sheets", sheets: await readSheets(buffer) };
+async function convert(kind, bytes) {
+  if (kind === "sheet") return { kind: "sheets", sheets: await readSheets(bytes) };
   if (kind === "docx") {
     const { default: mammoth } = await import("mammoth");
     // With a style map of its own the file would choose its tags and attributes, such as one that opens a connection.
-    const { value: html } = await mammoth.convertToHtml({ buffer }, { includeEmbeddedStyleMap: false });
+    const { value: html } = await mammoth.convertToHtml({ buffer: bytes }, { includeEmbeddedStyleMap: false });
     return { kind: "document", html };
   }
   const { default: WordExtractor } = await import("word-extractor");
-  return { kind: "document", html: textHtml((await new WordExtractor().extract(buffer)).getBody()) };
+  return { kind: "document", html: textHtml((await new WordExtractor().extract(bytes)).getBody()) };
 }
 
-parentPort?.postMessage(await convert(workerData.kind, Buffer.from(workerData.bytes)));
+// What a library prints must not get into the answer.
+console.log = console.error;
+process.stdout.write(JSON.stringify(await convert(process.argv[2], await buffer(process.stdin))));
