@@ -37,7 +37,6 @@ test("a plan is revised, edited by the user, approved and carried out", async ()
   expect(rig.server.requests.slice(2, 4).map(({ lastText }) => lastText.includes("Plan mode is off"))).toEqual([
     false,
     true,
-    false,
   ]);
   expect(readFileSync(join(rig.cwd, ".tolvan/plans/.gitignore"), "utf8")).toBe("*\n");
   expect(existsSync(join(rig.cwd, "a"))).toBe(true);

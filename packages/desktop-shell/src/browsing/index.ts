@@ -61,7 +61,6 @@ export class Browsing {
         `--user-agent=${this.likeness?.userAgent}`,
         `--force-device-scale-factor=${this.likeness?.scale}`,
         `--disk-cache-dir=${options.folder()}`, // else it lies apart, where the system keeps caches
-        "--disable-auto-reload", // an error page would try again by itself, and wipe what tells why it failed
         "--disable-auto-reload", // of an error page: a failure stands until somebody asks again
         "--disable-print-preview", // it would open where nobody sees it, and hold the page for ever
       ],
