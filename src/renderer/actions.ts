@@ -6,8 +6,6 @@ import type { SessionSummary, WorkspaceView } from "../shared/workspaces";
 import type { ShellView } from "./history";
 import type { PopoverAnchor, Report } from "./ui";
 
-export type { ShellView };
-
 /** What the model menu picks for. */
 export type ModelMenuTarget =
   | { readonly kind: "session"; readonly sessionId: string }

@@ -37,7 +37,7 @@ export interface ChangedFile {
   readonly binary: boolean;
 }
 
-export interface ChangeCounts {
+interface ChangeCounts {
   readonly lastTurn: number;
   readonly uncommitted: number;
   readonly unstaged: number;

@@ -5,11 +5,6 @@ export const CHANNEL_SUBSCRIBE = "tolvan:subscribe";
 export const CHANNEL_UNSUBSCRIBE = "tolvan:unsubscribe";
 export const CHANNEL_EVENT = "tolvan:event";
 
-export interface RequestMessage {
-  readonly name: string;
-  readonly params: unknown;
-}
-
 export type RequestErrorCode = "bad_request" | "unknown_request" | "failed";
 
 export type Response<Value = unknown> =
@@ -34,7 +29,7 @@ export type StreamName =
   | "window"
   | "workspaces";
 
-export interface StreamAddress {
+interface StreamAddress {
   readonly stream: string;
   readonly key: string | null;
 }

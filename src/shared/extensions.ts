@@ -22,13 +22,13 @@ export interface ResourceToggle {
 }
 
 /** A project with the file of its own that a view reads. */
-export interface ProjectFile {
+interface ProjectFile {
   readonly folder: string;
   readonly file: string;
   readonly trusted: boolean;
 }
 
-export type SourceKind = "npm" | "git" | "local";
+type SourceKind = "npm" | "git" | "local";
 export type PackageAction = "install" | "update" | "remove";
 
 export interface PackageRef {
@@ -53,7 +53,7 @@ export interface InstallPlan extends PackageRef {
   readonly settingsFile: string;
 }
 
-export interface PackageResource extends ResourceToggle {
+interface PackageResource extends ResourceToggle {
   readonly name: string;
 }
 

@@ -102,7 +102,7 @@ function range(start: number, end: number): LineRange | null {
 }
 
 /** Reads "19" or "19-25". */
-export function lineRange(text: string): LineRange | null {
+function lineRange(text: string): LineRange | null {
   const [start = 0, end = start] = text.split("-").map(Number);
   return range(start, end);
 }
@@ -118,7 +118,7 @@ export function stepFile(step: TranscriptStep): FileTarget | null {
   return { path, lines: first && first.kind !== "gap" ? range(first.number, first.number) : null };
 }
 
-export function safeDecode(path: string): string {
+function safeDecode(path: string): string {
   try {
     return decodeURIComponent(path);
   } catch {

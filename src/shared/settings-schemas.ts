@@ -54,7 +54,7 @@ export const SHARED_SETTINGS = {
 };
 
 export type SharedKey = keyof typeof SHARED_SETTINGS;
-export type SharedValueOf<Key extends SharedKey> = (typeof SHARED_SETTINGS)[Key]["static"];
+type SharedValueOf<Key extends SharedKey> = (typeof SHARED_SETTINGS)[Key]["static"];
 
 /** Null where a file leaves the setting out or holds a value of the wrong shape. */
 export interface SharedValue<Value> {

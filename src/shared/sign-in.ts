@@ -15,7 +15,7 @@ export interface SignInField {
   readonly secret: boolean;
 }
 
-export interface SignInOption {
+interface SignInOption {
   readonly id: string;
   readonly label: string;
   readonly description: string | null;

@@ -17,7 +17,7 @@ export interface ShellChoice {
 /** "tolvan" is the agent. */
 export type TerminalOpener = "user" | "tolvan";
 
-export type ShellStatus = { readonly kind: "running" } | { readonly kind: "exited"; readonly code: number };
+type ShellStatus = { readonly kind: "running" } | { readonly kind: "exited"; readonly code: number };
 
 export interface CommandSource {
   readonly kind: "background" | "step";
@@ -34,7 +34,7 @@ export interface ShellTabView {
 }
 
 /** The read-only output of a background command or of a shell command step. */
-export interface CommandTabView {
+interface CommandTabView {
   readonly kind: "command";
   readonly id: string;
   readonly source: CommandSource;

@@ -5,7 +5,7 @@ import type { Maker } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
 
 /** A cancelled dialog gives null. */
-export interface SystemDialogs {
+interface SystemDialogs {
   pickFolder(window: AppWindow): Promise<string | null>;
   saveFile(window: AppWindow, name: string): Promise<string | null>;
   openSessionFile(window: AppWindow): Promise<string | null>;

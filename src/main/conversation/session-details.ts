@@ -3,12 +3,12 @@ import type { Usage } from "@tolvan-ai/ai";
 import type { AgentSession, SessionEntry } from "@tolvan-ai/cli";
 import type { CacheWarming, CacheWarmingState, SessionMeasure, SessionUsage } from "../../shared/session-details";
 
-export interface BilledUsage extends Usage {
+interface BilledUsage extends Usage {
   /** "provider/model"; null for what tools and summaries used. */
   readonly model: string | null;
 }
 
-export function billed(entry: SessionEntry): BilledUsage | undefined {
+function billed(entry: SessionEntry): BilledUsage | undefined {
   if (entry.type === "usage") return { ...entry.usage, model: `${entry.provider}/${entry.model}` };
   if (entry.type === "compaction" || entry.type === "branch_summary") {
     return entry.usage && { ...entry.usage, model: null };

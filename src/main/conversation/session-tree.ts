@@ -55,7 +55,7 @@ export function treeFilter(mode: "default" | "no-tools" | "user-only" | "labeled
   return mode === "labeled-only" ? "labeled" : mode;
 }
 
-export function describe(entry: SessionEntry, calls: Calls, cwd: string): TreeEntryContent {
+function describe(entry: SessionEntry, calls: Calls, cwd: string): TreeEntryContent {
   switch (entry.type) {
     case "message":
       return describeMessage(entry.message, calls, cwd);

@@ -24,7 +24,7 @@ export function guardDesignWindow(page: WebPage): (address: string) => Promise<v
 }
 
 /** The slide to show after a key; nothing for a key that is the page's. */
-export function presentKey(key: string, slide: number, count: number): number | "close" | undefined {
+function presentKey(key: string, slide: number, count: number): number | "close" | undefined {
   if (key === "Escape") return "close";
   const step = SLIDE_STEPS.get(key);
   return step && Math.min(count, Math.max(1, slide + step));

@@ -11,7 +11,7 @@ import { type RequestAnswer, type RequestName, type RequestParams, requestSchema
 // biome-ignore lint/suspicious/noConfusingVoidType: handlers end in calls of functions that give void
 type Given<Answer> = [Answer] extends [null] ? void | null : Answer;
 
-export type RequestHandler<Name extends RequestName, Window = AppWindow> = (
+type RequestHandler<Name extends RequestName, Window = AppWindow> = (
   params: RequestParams<Name>,
   window: Window,
 ) => Given<RequestAnswer<Name>> | Promise<Given<RequestAnswer<Name>>>;

@@ -5,14 +5,14 @@ const MARKER = "__TOLVAN_PATH__";
 // The markers keep the path apart from whatever the shell's start-up files print.
 const PROBE = `printf %s ${MARKER}; printenv PATH; printf %s ${MARKER}`;
 
-export function parseShellPath(output: string): string | undefined {
+function parseShellPath(output: string): string | undefined {
   const first = output.indexOf(MARKER);
   const last = output.lastIndexOf(MARKER);
   if (last <= first) return undefined;
   return output.slice(first + MARKER.length, last).trim() || undefined;
 }
 
-export function mergePath(login: string, inherited: string): string {
+function mergePath(login: string, inherited: string): string {
   return [...new Set(`${login}:${inherited}`.split(":").filter(Boolean))].join(":");
 }
 

@@ -27,7 +27,7 @@ const SESSION: WindowKind = {
 };
 const PANEL: WindowKind = { size: { width: 560, height: 760 }, smallest: { width: 360, height: 400 } };
 
-export function onSomeScreen(bounds: Rect, screens: readonly Pick<Screen, "workArea">[]): boolean {
+function onSomeScreen(bounds: Rect, screens: readonly Pick<Screen, "workArea">[]): boolean {
   return screens.some(({ workArea: area }) => {
     const width = Math.min(bounds.x + bounds.width, area.x + area.width) - Math.max(bounds.x, area.x);
     const height = Math.min(bounds.y + bounds.height, area.y + area.height) - Math.max(bounds.y, area.y);

@@ -45,7 +45,7 @@ function lines(output: string): string[] {
 }
 
 /** Reads `git worktree list --porcelain`. The repository's main folder comes first. */
-export function parseWorktrees(output: string): WorktreeEntry[] {
+function parseWorktrees(output: string): WorktreeEntry[] {
   return output.split(/\r?\n\r?\n/).flatMap((block) => {
     const path = /^worktree (.+)/m.exec(block)?.[1];
     return path ? { path: resolve(path), branch: /^branch refs\/heads\/(.+)/m.exec(block)?.[1] ?? null } : [];

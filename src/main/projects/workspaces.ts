@@ -43,7 +43,7 @@ export function requireWorkspace(store: DesktopStore, id: string): Workspace {
   return workspace;
 }
 
-export function requireProject(store: DesktopStore, id: string): Workspace {
+function requireProject(store: DesktopStore, id: string): Workspace {
   const workspace = requireWorkspace(store, id);
   if (workspace.default) throw new Error(DEFAULT_REFUSED);
   return workspace;

@@ -2,7 +2,7 @@
 import type { DialogOptions } from "@tolvan-ai/cli";
 import type { Decision, DecisionAnswer, DecisionRequest, SessionEvent } from "../../shared/session";
 
-export type DecisionEnd =
+type DecisionEnd =
   | { readonly kind: "answered"; readonly answer: DecisionAnswer }
   | { readonly kind: "timed-out"; readonly seconds: number }
   | { readonly kind: "dropped" };

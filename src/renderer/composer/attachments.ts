@@ -11,7 +11,7 @@ const PASTE_LINES = 10;
 const PASTE_CHARS = 1000;
 export const IMAGE_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"] as const;
 
-export interface AttachedImage {
+interface AttachedImage {
   readonly mimeType: (typeof IMAGE_TYPES)[number];
   /** Base64. */
   readonly data: string;
@@ -54,7 +54,7 @@ export function attachAgain(attachments: readonly WrittenAttachment[]): Attachme
   });
 }
 
-export function base64(file: File): Promise<string> {
+function base64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => {

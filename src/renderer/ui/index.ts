@@ -5,7 +5,7 @@ export { CopyButton, useCopied, useCopy } from "./CopyButton";
 export { classes } from "./classes";
 export { Dialog, DialogButtons, type DialogProps, Modal } from "./Dialog";
 export { Diff } from "./Diff";
-export { Beside, Field, FieldGroup, Input, type Option, SearchInput, Select, TextArea } from "./Field";
+export { Beside, Field, FieldGroup, Input, SearchInput, Select, TextArea } from "./Field";
 export { Fold, FoldArrow } from "./Fold";
 export { markedForFocus, stepByArrows, stepFocus, stepIndex } from "./focus";
 export { LogoLockup, LogoSymbol } from "./Logo";

@@ -1,4 +1,4 @@
 // A session's history as a tree, and the rows that show it.
 export type * from "./entries";
 export type { ListedEntry, TreeViewRow } from "./layout";
-export { branchStart, labelTime, nearestRow, TREE_FILTERS, type TreeViewSettings, treeRows } from "./rows";
+export { branchStart, labelTime, nearestRow, TREE_FILTERS, treeRows } from "./rows";

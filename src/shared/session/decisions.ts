@@ -23,7 +23,7 @@ export type ApprovalScope =
   | { readonly kind: "edits" }
   | { readonly kind: "tool"; readonly name: string };
 
-export type SandboxAction =
+type SandboxAction =
   | { readonly kind: "command"; readonly command: string }
   | { readonly kind: "write"; readonly path: string; readonly reason: string };
 

@@ -81,7 +81,7 @@ export interface OpenFile {
   readonly mode?: ComparisonMode;
 }
 
-export interface FilesState {
+interface FilesState {
   readonly open: readonly OpenFile[];
 }
 

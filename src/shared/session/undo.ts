@@ -12,7 +12,7 @@ export interface UndoPreview {
   readonly refusal: "already-undone" | "running" | "blocked" | null;
 }
 
-export type UndoRefusal =
+type UndoRefusal =
   "running" | "not-found" | "already-undone" | "later-turn" | "changed-on-disk" | "not-undoable" | "design-later-turn";
 
 export type UndoResult =

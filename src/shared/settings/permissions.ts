@@ -2,8 +2,6 @@
 import type { SandboxSettings } from "@tolvan-ai/cli";
 import type { ApprovalMode } from "../decisions";
 
-export type { SandboxSettings };
-
 export interface AutoModeView {
   readonly allow: readonly string[];
   readonly softDeny: readonly string[];

@@ -66,7 +66,7 @@ export interface ToolItem {
   readonly durationMs: number | null;
 }
 
-export type AgentStatus = "running" | "background" | "done" | "failed" | "cancelled";
+type AgentStatus = "running" | "background" | "done" | "failed" | "cancelled";
 
 export interface AgentCall {
   readonly name: string;
@@ -114,7 +114,7 @@ export type QuestionAnswer =
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "no-preference" };
 
-export type QuestionsStatus =
+type QuestionsStatus =
   | { readonly kind: "waiting" }
   | { readonly kind: "dismissed" }
   | {

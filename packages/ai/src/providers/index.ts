@@ -8,7 +8,7 @@ import { checkCatalog, type ProviderEntry } from "./files";
 import { claudeThinking, KNOWN_MODELS, type KnownModels, lineFacts, withUsualFirst } from "./known-models";
 import { layEntries, type ModelEntry, toModel } from "./model-entry";
 
-export { type Catalog, type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
+export { type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
 export { efforts } from "./known-models";
 export type { ModelEntry } from "./model-entry";
 export { thinkingWords } from "./model-entry";

@@ -162,7 +162,7 @@ export const KNOWN_MODELS: Readonly<Record<string, KnownModels>> = {
  * The version in an id as a number to compare by: "5-6", "5.6" and "5p6" are the same. A date or a size ("32b") behind
  * it is no part of it. An id without one, such as "…-latest", stands for the newest.
  */
-export function versionOf(id: string): number {
+function versionOf(id: string): number {
   // The one version that is meant as a decimal fraction: it came before 4.3.
   const [, major, minor = 0] = /(\d+)(?:[.p-](\d\d?)(?![\db]))?/.exec(id.replace("grok-4.20", "grok-4.2")) ?? [];
   return major === undefined ? Number.MAX_SAFE_INTEGER : Number(major) * 100 + Number(minor);

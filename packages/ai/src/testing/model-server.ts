@@ -20,7 +20,7 @@ export type ScriptedModel = Partial<Model> & { id: string; listed?: object };
 /** Undefined leaves the request to the next responder, then to the queue. */
 export type Responder = (request: RecordedRequest) => Reply | undefined | Promise<Reply | undefined>;
 
-export type Route = (request: IncomingMessage, response: ServerResponse) => unknown;
+type Route = (request: IncomingMessage, response: ServerResponse) => unknown;
 
 export interface InstallOptions {
   /** The provider's id; "scripted" by default. */

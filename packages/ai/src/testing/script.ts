@@ -125,7 +125,7 @@ export interface Block {
 
 export type Counts = Required<Omit<NonNullable<ReplyScript["usage"]>, "cost">> & { cost?: number };
 
-export type Stop = "stop" | "toolUse" | "length" | "refusal";
+type Stop = "stop" | "toolUse" | "length" | "refusal";
 
 /** Writes one reply as server-sent events. */
 export interface ReplyWriter {

@@ -2,7 +2,7 @@ export { branchContext, contextTokens, modelMessages, sessionMessageOf, usageOf,
 export { Conversation } from "./conversation";
 export { EventQueue } from "./event-queue";
 export { PLAN_MODE_ON } from "./notes";
-export type { ConversationHooks, ConversationParts, ModelRequest } from "./parts";
+export type { ConversationHooks, ModelRequest } from "./parts";
 export type { Incoming, QueuedTexts } from "./queue";
 export { askFastModel, fastModel, namedModel } from "./side-request";
 export { cutMiddle, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";

@@ -1,7 +1,7 @@
 // The settings with which a repository has git run a program. A folder that came in an archive brings them along.
 
 /** When git runs the program. */
-export type GitProgramUse =
+type GitProgramUse =
   /** For every status. */
   | "monitor"
   /** Whenever a file's content goes in or out. */

@@ -4,7 +4,7 @@ export { withFileAdvice } from "./file-advice";
 export { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "./git-programs";
 export { type FilePlace, GUARDED_FOLDERS, placeOfFile, plansFolder } from "./guarded-places";
 export { expandHome, folderKey, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";
-export { getPowerShellConfig, getShellConfig, type ShellConfig } from "./shells";
+export { getPowerShellConfig, getShellConfig } from "./shells";
 export {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,

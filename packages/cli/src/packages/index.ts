@@ -1,4 +1,4 @@
-export { RESOURCE_KINDS, resourceFiles } from "./discover";
+export { resourceFiles } from "./discover";
 export {
   type ConfiguredPackage,
   DefaultPackageManager,

@@ -15,7 +15,7 @@ export interface Job {
   progress(message: string): void;
 }
 
-export interface Update {
+interface Update {
   readonly from: string;
   readonly to: string;
 }

@@ -1,4 +1,4 @@
-export { parseSkillBlock, type SkillBlock } from "../api/skill-block";
+export { parseSkillBlock } from "../api/skill-block";
 export { type ContextFile, loadProjectContextFiles, loadSystemPromptFile, readFirstFile } from "./context-files";
 export { offerToExtensions } from "./extension-files";
 export { parseFrontmatter, textField } from "./frontmatter";

@@ -7,7 +7,7 @@ export { createFindToolDefinition, type FindOperations } from "./find";
 export { createGrepToolDefinition, GREP_LIMIT, GrepArguments, type GrepHit, grepResult } from "./grep";
 export { fitImage, fittedImage } from "./images";
 export { createLsToolDefinition, type LsOperations } from "./ls";
-export { boundedText, wholeOutputPath } from "./output";
+export { boundedText } from "./output";
 export { countChangedLines } from "./patch";
 export { type BashOperations, execFailureText, runShell } from "./process";
 export { createReadToolDefinition, type ReadOperations } from "./read";

@@ -18,7 +18,7 @@ export interface OutputView {
 }
 
 /** The desktop opens no whole output but one of this name and place. */
-export function wholeOutputPath(tool: string): string {
+function wholeOutputPath(tool: string): string {
   return join(tmpdir(), `tolvan-${tool}-${randomBytes(8).toString("hex")}.log`);
 }
 

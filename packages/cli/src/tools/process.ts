@@ -13,7 +13,7 @@ const MAX_TIMER_MS = 2 ** 31 - 1;
 const THROUGH_PIPE = `exec > >(trap '' TERM; exec cat) 2>&1; "$0" "$@"; exit $?`;
 const THROUGH_PIPES = `exec < <(exec cat) > >(exec cat) 2> >(exec cat >&2); "$0" "$@"; exit $?`;
 
-export interface ExecOptions {
+interface ExecOptions {
   onData(chunk: Buffer): void;
   readonly signal: AbortSignal;
   /** In seconds. */

@@ -24,7 +24,7 @@ interface Incoming {
  * Splits the pipe's bytes into messages. Gives a function to feed with chunks; pieces are joined once, as a growing
  * buffer would make 60 MB quadratic.
  */
-export function splitMessages(onMessage: (text: string) => void): (chunk: Buffer) => void {
+function splitMessages(onMessage: (text: string) => void): (chunk: Buffer) => void {
   let pieces: Buffer[] = [];
   return (chunk) => {
     let from = 0;

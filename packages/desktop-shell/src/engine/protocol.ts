@@ -31,7 +31,7 @@ export interface ScreenInfo {
   isPrimary: boolean;
 }
 
-export interface RemoteObject {
+interface RemoteObject {
   value?: unknown;
   objectId?: string;
   description?: string;
@@ -42,7 +42,7 @@ export interface ExceptionDetails {
   exception?: RemoteObject;
 }
 
-export interface Evaluation {
+interface Evaluation {
   result: RemoteObject;
   exceptionDetails?: ExceptionDetails;
 }

@@ -1,6 +1,6 @@
 // Runs in the helper's invisible page. Bytes travel as base64.
 
-export interface Pixels {
+interface Pixels {
   readonly width: number;
   readonly height: number;
   /** Red, green, blue, alpha */

@@ -1,10 +1,10 @@
 import type { Point, Rect } from "../types";
 
 /** A text matches whole, with its white space collapsed; a regular expression matches any part. */
-export type Words = string | RegExp;
+type Words = string | RegExp;
 
 /** What is given must all hold. Of several matches the first that can be used is taken. */
-export interface Description<Text = Words> {
+interface Description<Text = Words> {
   /** Visible text; the innermost element that has it. */
   readonly text?: Text;
   /** The accessible name: `aria-label`, a label, a button's text, `title`, `placeholder`, `alt`. */

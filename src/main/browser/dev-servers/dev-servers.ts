@@ -29,7 +29,7 @@ interface DevServerRun {
 }
 
 /** The line of a server's last output that most likely says why it ended. */
-export function failureLine(lines: readonly string[]): string | null {
+function failureLine(lines: readonly string[]): string | null {
   return (
     lines.findLast((line) => /^\w*Error: /.test(line)) ??
     lines.findLast((line) => /error|in use|failed|cannot|denied|not found/i.test(line)) ??
@@ -53,7 +53,7 @@ function answers(host: string, port: number): Promise<boolean> {
  * Whether something listens on the port. A server that listens on "localhost" may answer on one of the two loopback
  * addresses alone.
  */
-export async function probePort(port: number): Promise<boolean> {
+async function probePort(port: number): Promise<boolean> {
   return (await Promise.all([answers("127.0.0.1", port), answers("::1", port)])).includes(true);
 }
 

@@ -11,7 +11,7 @@ export {
   type PageRead,
   type Refusal,
 } from "./methods";
-export { type FieldFacts, isSignInPage, withoutSecrets } from "./secret-field";
+export { isSignInPage, withoutSecrets } from "./secret-field";
 
 /** The isolated world it runs in: the page's document, but none of the page's globals. */
 export const AGENT_WORLD = 1077;

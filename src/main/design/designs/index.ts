@@ -4,13 +4,10 @@ export {
   type DesignReplay,
   designsState,
   replayBranch,
-  replayCall,
-  replayFrom,
   undoBlockers,
 } from "./replay";
 export {
   ARTBOARD_KEY_LIMIT,
-  DESIGN_CHANGES,
   DESIGN_EDIT_TOOL_NAME,
   DESIGN_HEAD,
   DESIGN_LAYOUT_ENTRY,
@@ -24,7 +21,6 @@ export {
   EditArgs,
   MAX_DESIGNS,
   readEditArgs,
-  readSnapshot,
   readWriteArgs,
   TITLE_LIMIT,
   WriteArgs,

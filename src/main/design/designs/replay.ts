@@ -145,7 +145,7 @@ function replayResult(draft: Draft, result: ToolResultMessage): void {
 }
 
 /** Applies one call to the designs and places; gives the name of the design that it changed. */
-export function replayCall(designs: DesignsByName, places: Places, tool: string, args: unknown): string | undefined {
+function replayCall(designs: DesignsByName, places: Places, tool: string, args: unknown): string | undefined {
   if (tool === DESIGN_WRITE_TOOL_NAME) return write(designs, places, args);
   return tool === DESIGN_EDIT_TOOL_NAME ? edit(designs, args) : undefined;
 }

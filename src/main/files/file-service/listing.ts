@@ -55,7 +55,7 @@ export function folderListing(entries: readonly FolderEntry[]): FolderListing {
 }
 
 /** Whether git ignores the path. Git names an ignored folder once, with a final "/", and nothing that is in it. */
-export function ignoredPath(ignored: ReadonlySet<string>, path: string, folder: boolean): boolean {
+function ignoredPath(ignored: ReadonlySet<string>, path: string, folder: boolean): boolean {
   if (ignored.has(path) || (folder && ignored.has(`${path}/`))) return true;
   for (let end = path.indexOf("/"); end !== -1; end = path.indexOf("/", end + 1)) {
     if (ignored.has(path.slice(0, end + 1))) return true;

@@ -55,7 +55,7 @@ export function opensInDefaultApp(name: string): boolean {
   return type === "pdf" || IMAGE_TYPES.has(type) || OFFICE_KINDS.has(type);
 }
 
-export function contentHash(bytes: Uint8Array): string {
+function contentHash(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
 

@@ -4,7 +4,7 @@ import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } f
 import { numberField } from "../../base/fields";
 import { type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
 
-export { type DesktopState, type SessionFlags, STATE_VERSION, type Workspace } from "./state";
+export type { DesktopState, SessionFlags, Workspace } from "./state";
 
 export type StoreOpening =
   | { readonly kind: "missing" }

@@ -1,3 +1,3 @@
 // The session directory: lists the sessions of every workspace, open or stored, and changes them as wholes.
-export { type DirectoryOptions, type RemoteFolders, SessionDirectory } from "./directory";
+export { type RemoteFolders, SessionDirectory } from "./directory";
 export { previewImport } from "./import-preview";

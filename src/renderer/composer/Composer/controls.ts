@@ -20,7 +20,7 @@ export interface ModelControl {
 /** When it fails, the message returns to the box and the failure shows. */
 export type Send = (message: OutgoingMessage) => Promise<unknown>;
 
-export interface RunControls {
+interface RunControls {
   readonly onQueue: Send;
   readonly onStop: () => void;
 }

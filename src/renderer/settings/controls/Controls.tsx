@@ -3,7 +3,7 @@ import { useState } from "react";
 import { isEnter } from "../../keys";
 import { Input, Segments, Switch } from "../../ui";
 
-export interface ChoiceOption<Value> {
+interface ChoiceOption<Value> {
   readonly value: Value;
   readonly label: string;
 }

@@ -20,7 +20,7 @@ const DRAWN_MARGIN = 500;
 const PAUSE_MS = 250;
 const UPWARD_KEYS = ["ArrowUp", "PageUp", "Tab"];
 
-export interface DrawnRow {
+interface DrawnRow {
   readonly index: number;
   readonly block: TranscriptBlock;
   /** The height of the blocks that are left out directly above. */

@@ -76,7 +76,7 @@ export function resumed(goal: Goal, settings: Settings): Goal {
   return { ...goal, status: "active", limits };
 }
 
-export function meters({ used, limits }: Goal): string {
+function meters({ used, limits }: Goal): string {
   const of = (limit: number | null, show: (count: number) => string = String) =>
     limit === null ? "" : ` / ${show(limit)}`;
   const parts = [

@@ -48,7 +48,7 @@ export const DAEMON: Service = {
   interface: "org.freedesktop.DBus",
 };
 
-export function socketOf(address: string | undefined): string | undefined {
+function socketOf(address: string | undefined): string | undefined {
   const [, kind, name] = /(?:^|;)unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(address ?? "") ?? [];
   return name && (kind === "abstract" ? "\0" : "") + decodeURIComponent(name);
 }
