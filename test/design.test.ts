@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { within } from "@tolvan-ai/base";
 import { expect, test, vi } from "vitest";
 import { serveSite } from "../src/testing/browser";
 import { IDLE, inMenu, inTranscript, say } from "../src/testing/composer";
@@ -293,7 +294,11 @@ test("a visual is as tall as its page, comes back as tall, tells of its error, a
   await page.waitFor(`${heightOf(1)} === 720 && !${heightOf(13)}`);
   const comingBack = await page.evaluate(`new Promise((done) => {
     new MutationObserver(() => ${heightOf(13)} && done(${heightOf(13)})).observe(document.body, { subtree: true, childList: true });
-    document.querySelector(".conversation-scroller").scrollTop = 1e6;
+    // One leap may fall short, since the rows on the way are measured only when they are drawn.
+    (function leap() {
+      document.querySelector(".conversation-scroller").scrollTop = 1e6;
+      if (!${heightOf(13)}) requestAnimationFrame(leap);
+    })();
   })`);
   expect(comingBack).toBe(300);
 
@@ -303,7 +308,8 @@ test("a visual is as tall as its page, comes back as tall, tells of its error, a
   await app.screenshots("visual-large");
   await page.press("Tab");
   await page.waitFor(`document.activeElement.matches("dialog iframe")`);
-  await expect.poll(() => page.press("Escape").then(() => page.texts("dialog"))).toEqual([]);
+  // The frame may be gone before it has confirmed the key that closes it.
+  await expect.poll(() => within(3000, page.press("Escape")).then(() => page.texts("dialog"))).toEqual([]);
   await page.press("Control+F");
   await page.insertText("Visual 2");
   await page.see(card(2));
