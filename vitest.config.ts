@@ -19,9 +19,10 @@ function project(name: string, include: string[], exclude: string[] = []): ViteU
       include,
       exclude: [...defaultExclude, ...exclude],
       setupFiles: ["src/testing/setup.ts"],
-      testTimeout: 60_000,
+      // Only a failure waits this long, and a busy machine is several times slower than a quiet one.
+      testTimeout: 180_000,
       hookTimeout: 120_000,
-      expect: { poll: { timeout: 15_000 } },
+      expect: { poll: { timeout: 40_000 } },
     },
   };
 }

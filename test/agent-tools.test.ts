@@ -79,4 +79,4 @@ test("a local model fetches, searches, asks the language server, enters a worktr
   const start = { model: null, approval: { tier: null, plan: false } };
   await app.request("session.create", { workspaceId, location: { kind: "new-worktree", name: "own" }, ...start });
   expect(realpathSync(join(repo.root, ".tolvan/worktrees/own/node_modules"))).toBe(join(repo.root, "node_modules"));
-}, 180_000);
+});

@@ -181,7 +181,7 @@ test("pages that flood, loop or open windows without end leave the other tabs at
   await call("browser_open", { url: `${local}/flood` });
   await expect.poll(() => call("browser_console"), { timeout: 60_000 }).toContain("[log] 100000 (flood:1)");
   expect(await call("browser_read", { tab: "b1" })).toContain("Calm");
-}, 150_000);
+});
 
 test.runIf(process.platform === "linux")("a browser that is killed says so, and its tabs come back", async () => {
   const { app, call, local, tabs } = await agentAt({

@@ -99,7 +99,7 @@ test("the agent mends a page of its dev server, and the user takes the tab and h
   await hidePanel();
   await page.click({ label: "Stop web", within: ".overview" });
   await expect.poll(async () => (await agent.snapshot()).browser.servers[0]?.status.kind).toBe("stopped");
-}, 120_000);
+});
 
 test("only the command that was approved is run, and a port that another program holds is no success", async () => {
   const app = await openApp();

@@ -95,7 +95,7 @@ test("packages from npm and git are installed, switched, updated and removed, an
   await page.see({ text: /^No packages yet/ });
   expect(await commands()).not.toContain("skill:audit");
   expect(existsSync(join(app.agentDir, "npm/node_modules/@house/rules"))).toBe(false);
-}, 180_000);
+});
 
 test("a failed install, a broken extension and a broken settings file each show as a sentence", async () => {
   const npm = await startRegistry();
@@ -141,7 +141,7 @@ test("a failed install, a broken extension and a broken settings file each show 
   await page.see(note(/^extensions.toggle failed: .*settings\.json is not valid JSON/));
   await page.see({ label: "Goals", selector: "[aria-checked=true]" });
   expect(readFileSync(join(app.agentDir, "settings.json"), "utf8")).toBe("{");
-}, 180_000);
+});
 
 async function addServer(app: RunningApp, name: string, command: string, scope?: "project"): Promise<void> {
   await app.page.click({ text: "＋ Add server" });
@@ -206,7 +206,7 @@ test("a server added in the dialog gives the agent its tools after an approval, 
   await page.see(CONNECTED, SLOW_MS);
   expect(storedJson(folder, ".tolvan/mcp.json")).toMatchObject({ mcpServers: { everything: { enabled: true } } });
   expect(storedJson(app.agentDir, "mcp.json")).toEqual({ mcpServers: { everything: EVERYTHING } });
-}, 180_000);
+});
 
 test("a server that dies shows why, and a broken mcp.json is told and kept", async () => {
   const app = await openApp();
@@ -251,4 +251,4 @@ test("a server that dies shows why, and a broken mcp.json is told and kept", asy
   await page.press("Enter");
   await page.see({ text: /^mcp.save failed: .*mcp\.json: not valid JSON/, within: DIALOG });
   expect(readFileSync(join(app.agentDir, "mcp.json"), "utf8")).toBe("{");
-}, 180_000);
+});

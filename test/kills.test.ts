@@ -80,7 +80,7 @@ test.runIf(process.platform === "linux")(
       const stored = new Set(messagesIn(join(agentDir, "sessions"), ".jsonl"));
       const kept = new Set(messagesIn(join(home, DATA, "drafts"), ".json"));
       expect(confirmed.filter((text) => !stored.has(text) && !kept.has(text))).toEqual([]);
-      await expect.poll(() => processesWith(`${home}/`), { timeout: 20_000 }).toEqual([]);
+      await expect.poll(() => processesWith(`${home}/`)).toEqual([]);
       if (round < KILLS) continue;
       const twice = confirmed.filter((text) => stored.has(text) && kept.has(text));
       console.log(

@@ -86,7 +86,7 @@ test.runIf(process.platform === "linux")(
     const program = runProgram(join(app.home, "drive.mjs"), app.home);
     const drafts = join(app.home, DATA, "drafts");
     const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
-    await expect.poll(() => existsSync(stubborn) && kept().length, { timeout: 40_000 }).toBe(2);
+    await expect.poll(() => existsSync(stubborn) && kept().length).toBe(2);
     program.child.kill("SIGKILL");
     await expect.poll(() => processesWith(app.home)).toEqual([]);
 
@@ -109,7 +109,7 @@ test("a failure that nobody catches is logged and recorded, and the program goes
     });`,
   });
   const program = runProgram(ENTRY, home, { NODE_OPTIONS: `--require ${join(home, "fail.cjs")}` });
-  await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json")), { timeout: 40_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json"))).toBe(true);
   program.child.kill("SIGUSR2");
 
   const recorded = () => JSON.parse(readFileSync(join(home, ".tolvan/agent/crashes.json"), "utf8"));

@@ -49,5 +49,5 @@ describe("runTool", () => {
   test("fails for an output that no text can hold", async () => {
     const result = await run("exec cat /dev/zero");
     expect(result).toEqual({ kind: "failed", code: null, stdout: "", stderr: "The output is too long to be read." });
-  }, 180_000);
+  });
 });

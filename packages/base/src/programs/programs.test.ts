@@ -19,7 +19,7 @@ test.each(["a kill", "a quit"])("%s ends every group, but not a program that is 
   expect(pids.map(isAlive)).toEqual([true, true, true]);
   if (way === "a kill") parent.kill("SIGKILL");
   else parent.stdin?.write("\n");
-  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([true, false, false]);
+  await expect.poll(() => pids.map(isAlive)).toEqual([true, false, false]);
 });
 
 test.runIf(process.platform === "linux")("a kill in the very moment of a start leaves nothing either", async () => {
@@ -37,7 +37,7 @@ test.runIf(process.platform === "linux")("a kill in the very moment of a start l
   );
   expect(pids.map(isAlive)).toEqual([true]);
   parent.kill("SIGKILL");
-  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false]);
+  await expect.poll(() => pids.map(isAlive)).toEqual([false]);
 });
 
 test("a group is followed past its leader's end", async () => {

@@ -85,7 +85,7 @@ describe.each(MODELS)("%s", (api, id, otherId) => {
     const late = { command: process.execPath, args: [MCP_SERVER, "stdio"], exposure: "direct" };
     writeFileSync(join(rig.agentDir, "mcp.json"), JSON.stringify({ mcpServers: { late } }));
     await rig.session.reload();
-    await expect.poll(() => rig.session.getActiveToolNames(), { timeout: 20_000 }).toContain("mcp__late__grow");
+    await expect.poll(() => rig.session.getActiveToolNames()).toContain("mcp__late__grow");
     await work(rig, "Let a tool come", toolCall("mcp__late__grow"), read);
     await expect.poll(() => rig.session.getActiveToolNames()).toContain("mcp__late__grown");
 

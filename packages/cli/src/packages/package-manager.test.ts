@@ -123,7 +123,7 @@ test("an npm package is installed from a registry, updated within its range and 
 
   await packages.removeAndPersist("npm:pack");
   expect([saved(), existsSync(join(root, "agent/npm/node_modules/pack"))]).toEqual([{ packages: [] }, false]);
-}, 90_000);
+});
 
 test("an npm package that is unknown, or whose script fails or prints without end, fails and is not declared", async () => {
   const registry = await startRegistry();
@@ -138,7 +138,7 @@ test("an npm package that is unknown, or whose script fails or prints without en
     await expect(packages.installAndPersist(`npm:${name}`)).rejects.toThrow(reason);
   }
   expect(packages.listConfiguredPackages()).toEqual([]);
-}, 90_000);
+});
 
 test("a stopped update leaves the version that was installed", async () => {
   const registry = await startRegistry();
@@ -153,7 +153,7 @@ test("a stopped update leaves the version that was installed", async () => {
   stop.abort();
   await expect(update).rejects.toThrow("was stopped");
   expect(installed("prompts/p.md")).toBe("old");
-}, 90_000);
+});
 
 test("a fetched package provides no file from outside its folder", async () => {
   const { root, packages, shown } = open({
@@ -202,7 +202,7 @@ test("a git package follows its branch with its dependencies, and keeps what is 
   await expect(packages.checkForAvailableUpdates()).rejects.toThrow("git could not reach");
   await packages.removeAndPersist(repository.url);
   expect([saved(), readdirSync(join(root, "agent/git"))]).toEqual([{ packages: [] }, [".gitignore"]]);
-}, 60_000);
+});
 
 test("a git package stays at its tag or commit, and a missing one does not keep the others from being installed", async () => {
   const repository = await serveRepository({ "prompts/p.md": "one" });

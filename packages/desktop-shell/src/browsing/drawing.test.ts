@@ -71,7 +71,7 @@ test("a drawing reaches neither the network nor the app's pages, and stays where
 
 test("one that loops for ever fails by itself, and the next is drawn", async () => {
   const looping = await draw("loop");
-  await expect.poll(() => looping.page.capture().catch(String), { timeout: 30_000 }).toMatch("did not answer");
+  await expect.poll(() => looping.page.capture().catch(String)).toMatch("did not answer");
   const awaited = looping.page.evaluate("0");
   looping.destroy();
   await expect(awaited).rejects.toThrow();

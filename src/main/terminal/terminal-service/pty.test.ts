@@ -43,5 +43,5 @@ test("a terminal's program that ignores the hang-up does not survive a kill", as
   );
   expect(pids.map(isAlive)).toEqual([true]);
   parent.kill("SIGKILL");
-  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false]);
+  await expect.poll(() => pids.map(isAlive)).toEqual([false]);
 });

@@ -21,7 +21,7 @@ const declared = (rig: Rig) => rig.server.requests.at(-1)?.toolNames ?? [];
 async function rigWithServer(entry: object, options: RigOptions = {}, top = {}): Promise<Rig> {
   const config = { ...top, mcpServers: { everything: { ...EVERYTHING, ...entry } } };
   const rig = await testRig({ agentFiles: { "mcp.json": JSON.stringify(config) }, ...options });
-  await expect.poll(() => rig.user.status("mcp"), { timeout: 30_000 }).toBeUndefined();
+  await expect.poll(() => rig.user.status("mcp")).toBeUndefined();
   return rig;
 }
 
@@ -56,7 +56,7 @@ test("a script calls the reference server's tools, each after its own approval, 
     'location: must be one of "New York", "Chicago", "Los Angeles"',
   );
   expect(await run(rig, 'return tools.tool_search({ query: "sum of numbers" })')).toMatch(/^[^\n]*\ntools.*get-sum/);
-}, 60_000);
+});
 
 test("a denial ends a script that would catch it, and tells the model what had happened and why", async () => {
   const rig = await testRig({ settings: ON });
@@ -114,13 +114,13 @@ test("the search declares a deferred tool, which stays declared through a reload
   expect(await call(rig, "tool_search", { query: "echoes" })).toMatch(/yours to call:\n- mcp__everything__echo/);
   expect([serverTools(), rig.user.approvals]).toEqual([["mcp__everything__echo"], []]);
   await rig.session.reload();
-  await expect.poll(() => rig.user.status("mcp"), { timeout: 30_000 }).toBeUndefined();
+  await expect.poll(() => rig.user.status("mcp")).toBeUndefined();
   expect(await call(rig, "mcp__everything__echo", { message: "hi" })).toBe("Echo: hi");
-}, 60_000);
+});
 
 test("with scripts switched off the search leads to their tools, unless mcp.json wants nothing switched on", async () => {
   const rig = await rigWithServer({}, { settings: { extensions: ["-builtin:codemode"] } });
   expect(await call(rig, "tool_search", { query: "mcp__everything__echo" })).toContain("yours to call");
   const manual = await rigWithServer({}, {}, { autoEnableCodemode: false });
   expect(manual.session.getActiveToolNames().filter((name) => /codemode|tool_search/.test(name))).toEqual([]);
-}, 60_000);
+});

@@ -205,7 +205,7 @@ async function serveEverything(port: number): Promise<() => Promise<unknown>> {
   onTestFinished(() => void child.kill("SIGKILL"));
   let said = "";
   child.stderr.on("data", (chunk) => (said += chunk));
-  await expect.poll(() => said, { timeout: 30_000 }).toContain("listening");
+  await expect.poll(() => said).toContain("listening");
   return () => {
     child.kill("SIGKILL");
     return once(child, "exit");
@@ -234,4 +234,4 @@ test("the reference server is connected anew after its restart, and a stopped ca
   await progressed;
   await Promise.all([rig.session.abort(), running]);
   expect([resultTexts(rig).at(-1), rig.user.status("mcp")]).toEqual(["The call was stopped.", undefined]);
-}, 60_000);
+});

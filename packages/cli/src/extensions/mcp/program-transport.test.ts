@@ -13,7 +13,7 @@ test.each(["a kill", "closing"])("a server that never answered ends with its chi
   expect(pids.map(isAlive)).toEqual([true, true]);
   if (way === "a kill") parent.kill("SIGKILL");
   else parent.stdin?.write("\n");
-  await expect.poll(() => pids.map(isAlive), { timeout: 20_000 }).toEqual([false, false]);
+  await expect.poll(() => pids.map(isAlive)).toEqual([false, false]);
 });
 
 test("a line without an end on a server's error output is not kept whole", async () => {
@@ -21,6 +21,6 @@ test("a line without an end on a server's error output is not kept whole", async
   const args = ["-c", "head -c 40000000 /dev/zero >&2; printf '\\nlast words' >&2"];
   const onErrorLine = (line: string) => void lines.push(line);
   await new ProgramTransport({ command: "sh", args, env: {}, cwd: "/", onErrorLine }).start();
-  await expect.poll(() => lines[1], { timeout: 20_000 }).toBe("last words");
+  await expect.poll(() => lines[1]).toBe("last words");
   expect(lines[0]?.length).toBeLessThan(10_000_000);
 });

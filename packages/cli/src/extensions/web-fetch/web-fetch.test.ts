@@ -93,4 +93,4 @@ test("a small page that grows to gigabytes while it is read ends as a sentence",
   const html = `<base href="/${"x".repeat(30_000)}/"><main>${'<a href="b">t</a>'.repeat(10_000)}</main>`;
   const page = { url: SITE, contentType: "text/html", bytes: Buffer.from(html) };
   await expect(textOfDownload(page, new AbortController().signal)).rejects.toThrow(/could not be read: It /);
-}, 60_000);
+});
