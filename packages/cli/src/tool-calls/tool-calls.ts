@@ -102,8 +102,8 @@ function batches(calls: readonly ToolCallPart[], { tools, context }: CallScope):
 
 export class ToolCalls {
   private readonly options: ToolCallsOptions;
-  /** For each of the session's own calls that runs, the calls that have ended under it. */
-  private readonly nested = new Map<string, NestedCallRecord[]>();
+  /** For each of the session's own calls that runs, the calls under it in the order of their starts; null until one ends. */
+  private readonly nested = new Map<string, Map<string, NestedCallRecord | null>>();
 
   constructor(options: ToolCallsOptions) {
     this.options = options;
@@ -138,8 +138,10 @@ export class ToolCalls {
     const { name: toolName } = call;
     const toolCallId = parentCallId === undefined ? call.id : `${parentCallId}/${call.id}`;
     const ids = { toolCallId, ...(parentCallId && { parentToolCallId: parentCallId }) };
-    const nested: NestedCallRecord[] = [];
-    if (!parentCallId) this.nested.set(toolCallId, nested);
+    const [rootId = ""] = toolCallId.split("/");
+    const under = new Map<string, NestedCallRecord | null>();
+    if (parentCallId) this.nested.get(rootId)?.set(toolCallId, null);
+    else this.nested.set(toolCallId, under);
 
     scope.emit({ type: "tool_execution_start", ...ids, toolName, args: call.arguments });
     const onUpdate = (partialResult: ToolResult) =>
@@ -154,8 +156,9 @@ export class ToolCalls {
 
     this.nested.delete(toolCallId);
     const outcome = isError ? ({ status: "error", error: textOf(content) } as const) : ({ status: "ok" } as const);
-    const [rootId = ""] = toolCallId.split("/");
-    this.nested.get(rootId)?.push({ id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing });
+    const record = { id: toolCallId, name: toolName, arguments: call.arguments, ...outcome, ...timing };
+    this.nested.get(rootId)?.set(toolCallId, record);
+    const nested = [...under.values()].filter((each) => each !== null);
     const message: ToolResultMessage = {
       role: "toolResult",
       toolCallId: call.id,

@@ -55,9 +55,9 @@ describe("a subagent", () => {
         },
         nestedCalls: {
           calls: [
+            { id: "A/B" },
             { id: "A/B/C", status: "ok" },
             { id: "A/B/D", status: "error", error: "The user denied this call." },
-            { id: "A/B" },
           ],
         },
       },
