@@ -20,14 +20,16 @@ test("a project is added, edited and removed", async () => {
   await app.screenshots("workspace-dialog");
   await page.fill({ label: "Name", within: DIALOG }, "  books ");
   await page.press("Enter");
-  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["B\nbooks"]);
+  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["books"]);
+  await page.see('.sidebar-project-main [data-icon="B"]');
 
   await page.click(PROJECTS, { button: "right" });
   await page.click({ text: "Edit project…" });
   await page.click({ label: "✦" });
   await page.fill({ label: "Name", within: DIALOG }, "accounts");
   await page.click({ label: "Save" });
-  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["✦\naccounts"]);
+  await expect.poll(() => page.texts(".sidebar-project-main")).toEqual(["accounts"]);
+  await page.see('.sidebar-project-main [data-icon="✦"]');
 
   await page.click(PROJECTS, { button: "right" });
   await page.click({ text: "Remove from list" });
