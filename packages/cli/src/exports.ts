@@ -137,4 +137,11 @@ export {
   truncateLine,
   type WriteOperations,
 } from "./tools";
-export { type FileChange, readSnapshot, readTurnRecord, TURN_FILES_ENTRY, type TurnRecord } from "./turn-records";
+export {
+  type FileChange,
+  readSnapshot,
+  readTurnRecord,
+  snapshotDirOf,
+  TURN_FILES_ENTRY,
+  type TurnRecord,
+} from "./turn-records";

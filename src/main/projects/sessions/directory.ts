@@ -2,7 +2,7 @@
 import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { samePath } from "@tolvan-ai/base";
-import { SessionManager } from "@tolvan-ai/cli";
+import { SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { isMidRun, NO_MESSAGE } from "../../../shared/session";
@@ -318,7 +318,7 @@ export class SessionDirectory {
 
   private async trashFile(file: string): Promise<void> {
     try {
-      for (const path of [file, `${file.replace(/\.jsonl$/, "")}.snapshots`]) {
+      for (const path of [file, snapshotDirOf(file)]) {
         if (existsSync(path)) await this.options.trash(path);
       }
     } catch (error) {
