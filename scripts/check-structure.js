@@ -4,10 +4,13 @@ import { join } from "node:path";
 import { parseSync } from "oxc-parser";
 import { importProblem } from "./lib/import-rules.js";
 import { ROOT } from "./lib/project.js";
+import { unusedKeys } from "./lib/unused-texts.js";
+
+const TEXTS = "src/shared/strings";
 
 const folders = ["src", "test", "bench", ...readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/src`)];
 const files = new Set(folders.flatMap(sourcesIn));
-const problems = [...files].flatMap(problemsOf);
+const problems = [...[...files].flatMap(problemsOf), ...textProblems()];
 for (const problem of problems) console.error(problem);
 if (problems.length > 0) process.exitCode = 1;
 
@@ -19,8 +22,20 @@ function sourcesIn(folder) {
 }
 
 /** @param {string} file */
+function read(file) {
+  return readFileSync(join(ROOT, file), "utf8");
+}
+
+function textProblems() {
+  const users = [...files].filter(
+    (file) => file.startsWith("src/") && !file.startsWith(TEXTS) && !/\.test\.|\/testing\//.test(file),
+  );
+  return unusedKeys(read(`${TEXTS}/en.ts`), users.map(read)).map((key) => `${TEXTS}/en.ts: Nothing uses "${key}".`);
+}
+
+/** @param {string} file */
 function problemsOf(file) {
-  const text = readFileSync(join(ROOT, file), "utf8");
+  const text = read(file);
   /** @type {(offset: number, problem: string) => string} */
   const at = (offset, problem) => `${file}:${text.slice(0, offset).split("\n").length} ${problem}`;
   const found = importsOf(file, text).flatMap(({ start, source, typesOnly }) => {

@@ -295,7 +295,6 @@ export const en = {
   "trust.saved": "Saved decisions",
   "trust.folder": "Folder",
   "trust.decision": "Decision",
-  "trust.actions": "Actions",
   "trust.trustedRow": "Trusted",
   "trust.untrustedRow": "Not trusted",
   "trust.change": "Change",
@@ -473,6 +472,7 @@ export const en = {
   "settings.inherits": "Not set here · user: {value}",
   "settings.readOnlyNote":
     "Dimmed settings are changed in settings.json; this page reads the file again when it opens.",
+  "settings.actions": "Actions",
   "settings.loading": "Reading…",
   "settings.projectNote":
     "Project settings in {file} override your user settings in this folder. Tolvan can't change them yet (only the approval mode, on Permissions & sandbox); edit the file.",
@@ -496,7 +496,6 @@ export const en = {
   "providers.provider": "Provider",
   "providers.signInKinds": "Sign-in",
   "providers.status": "Status",
-  "providers.actions": "Actions",
   "providers.account": "Account",
   "providers.subscription": "Subscription",
   "providers.apiKey": "API key",

@@ -298,7 +298,6 @@ export const zhCN: typeof en = {
   "trust.saved": "已保存的决定",
   "trust.folder": "文件夹",
   "trust.decision": "决定",
-  "trust.actions": "操作",
   "trust.trustedRow": "已信任",
   "trust.untrustedRow": "未信任",
   "trust.change": "更改",
@@ -470,6 +469,7 @@ export const zhCN: typeof en = {
   "settings.default": "默认",
   "settings.inherits": "此处未设置 · 用户设置：{value}",
   "settings.readOnlyNote": "灰色的设置需在 settings.json 中修改；本页每次打开时都会重新读取该文件。",
+  "settings.actions": "操作",
   "settings.loading": "正在读取…",
   "settings.projectNote":
     "在此文件夹中，{file} 里的项目设置会覆盖你的用户设置。Tolvan 暂时还不能修改它们（「权限与沙箱」中的审批模式除外），请直接编辑该文件。",
@@ -491,7 +491,6 @@ export const zhCN: typeof en = {
   "providers.provider": "服务商",
   "providers.signInKinds": "登录方式",
   "providers.status": "状态",
-  "providers.actions": "操作",
   "providers.account": "账号",
   "providers.subscription": "订阅",
   "providers.apiKey": "API 密钥",

@@ -86,7 +86,7 @@ export function SettingsTable({ label, columns, withoutActions, children }: Sett
           ))}
           {!withoutActions && (
             <th>
-              <span className="spoken">{t("trust.actions")}</span>
+              <span className="spoken">{t("settings.actions")}</span>
             </th>
           )}
         </tr>
