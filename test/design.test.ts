@@ -157,15 +157,29 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await choose(app, "Save to project", /^Whole canvas/);
   await app.page.see({ text: "Saved to design/canvas.tolvan-design." });
   await choose(app, "Save to project", /^Whole canvas/);
+  await expect.poll(() => focused(app)).toBe("Cancel");
   await app.screenshots("design-replace");
-  expect(await focused(app)).toBe("Cancel");
   await app.page.click(inDialog("Replace"));
   const saved = await designsOf(app, sessionId);
   expect(saved.names).toEqual(["basket", "news", "how-baskets-merge"]);
 
+  const remark = {
+    design: "news",
+    board: { kind: "slide", slide: 2 },
+    selector: "h1",
+    html: "",
+    text: "Why?",
+  } as const;
+  await app.request("design.comment", { sessionId, comment: { ...remark, images: [PIXEL] } });
+
   await app.restart();
   await app.request("session.open", { sessionId });
   expect(await designsOf(app, sessionId)).toEqual(saved);
+  await expect.poll(async () => (await app.session(sessionId)).comments).toMatchObject([{ ...remark, sent: false }]);
+  app.server.reply("Because.");
+  await app.request("session.sendComments", { sessionId });
+  await expect.poll(() => app.server.requests.at(-1)?.messages.at(-1)).toMatchObject({ images: [PIXEL] });
+  await expect.poll(async () => (await app.session(sessionId)).running).toBe(false);
   const fork = await app.request("session.clone", { sessionId });
   expect(await designsOf(app, fork.sessionId)).toEqual(saved);
 

@@ -7,15 +7,20 @@ import { join } from "node:path";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
-import { CommentSchema, type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
+import { CommentSchema, DesignCommentSchema, type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
 import { Id, variant } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
 
 const WRITE_DELAY_MS = 200;
 
-/** Comments on lines. `text` says the same, for a message box. */
-const CommentsSchema = variant("comments", { sessionId: Id, comments: Type.Array(CommentSchema), text: Type.String() });
+/** Comments on lines and on designs. `text` says the same, for a message box. */
+const CommentsSchema = variant("comments", {
+  sessionId: Id,
+  comments: Type.Array(Type.Union([CommentSchema, DesignCommentSchema])),
+  text: Type.String(),
+});
 type Comments = Static<typeof CommentsSchema>;
+export type KeptComment = Comments["comments"][number];
 
 const WorkSchema = Type.Union([KeptDraftSchema, CommentsSchema, variant("run", { sessionId: Id })]);
 type Work = Static<typeof WorkSchema>;
@@ -57,7 +62,7 @@ export class DraftStore {
     if (!isEmpty(draft)) this.add({ owner, work: draft }, [...replaced.keys()][0]);
   }
 
-  keepComments(sessionId: string, comments: Comments["comments"], text: string): void {
+  keepComments(sessionId: string, comments: KeptComment[], text: string): void {
     const [name] = this.take(
       ({ owner, work }) => owner !== null && work.kind === "comments" && work.sessionId === sessionId,
     ).keys();

@@ -36,22 +36,21 @@ const DesignBoard = Type.Union([
 const CanvasNumber = between(-CANVAS_REACH, CANVAS_REACH);
 const ThemedDesign = { ...SessionId, design: DesignName, theme: oneOf(DESIGN_THEMES) };
 
+export const DesignCommentSchema = Type.Object({
+  design: DesignName,
+  board: DesignBoard,
+  selector: text(1, SELECTOR_LIMIT),
+  html: text(0, PICK_HTML_LIMIT),
+  text: text(1, 10_000),
+  images: list(ImageAttachmentSchema, COMMENT_IMAGE_LIMIT),
+});
+
 export const designRequests = {
   "design.place": request({
     ...SessionId,
     places: keyed(3, 200, orNull(Type.Object({ x: CanvasNumber, y: CanvasNumber }))),
   }),
-  "design.comment": request({
-    ...SessionId,
-    comment: Type.Object({
-      design: DesignName,
-      board: DesignBoard,
-      selector: text(1, SELECTOR_LIMIT),
-      html: text(0, PICK_HTML_LIMIT),
-      text: text(1, 10_000),
-      images: list(ImageAttachmentSchema, COMMENT_IMAGE_LIMIT),
-    }),
-  }),
+  "design.comment": request({ ...SessionId, comment: DesignCommentSchema }),
   /** A PNG as a `data:` address; "" when the design has changed or gone before it was drawn. */
   "design.snapshot": request({ ...ThemedDesign, board: DesignBoard }).answers<string>(),
   "design.present": request({ ...ThemedDesign, slide: Slide }),

@@ -17,6 +17,7 @@ import { settingsRequests } from "./settings";
 import { terminalRequests } from "./terminal";
 import { workspaceRequests } from "./workspace";
 
+export { DesignCommentSchema } from "./design";
 export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
 export { ServerSpecSchema } from "./servers";
 export { CommentSchema } from "./session";

@@ -25,14 +25,14 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
 
   // Should the process end first, it comes back in the session's message box.
-  events.on("unsent", (sessionId, place, text, atOnce) => {
-    recovery.drafts.keep(place, { kind: "text", sessionId, text });
+  events.on("unsent", (sessionId, text, atOnce) => {
+    recovery.drafts.keep("queue", { kind: "text", sessionId, text });
     if (atOnce) recovery.drafts.flush();
   });
   events.on("unsent-comments", (...unsent) => recovery.drafts.keepComments(...unsent));
   events.on("changed", () => {
     for (const { sessionId, comments } of recovery.drafts.takeComments((id) => host.find(id) !== undefined))
-      for (const comment of comments) host.session(sessionId).comments.add(comment);
+      for (const comment of comments) host.session(sessionId).comments.restore(comment);
     const working = host.activity().filter(({ state }) => state !== "idle" && state !== "failed");
     recovery.drafts.setRunning(working.map(({ id }) => id));
   });

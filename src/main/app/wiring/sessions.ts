@@ -1,8 +1,9 @@
 // The open sessions, the list of all sessions, and the panel windows that follow them.
 import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
-import type { Decision, DiffComment, RunEnd } from "../../../shared/session";
+import type { Decision, RunEnd } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
+import type { KeptComment } from "../../frame/draft-store";
 import type { GitService } from "../../git/git-service";
 import { SessionCatalog } from "../../projects/session-catalog";
 import { type RemoteFolders, SessionDirectory } from "../../projects/sessions";
@@ -19,8 +20,8 @@ interface SessionEvents {
   decision: [sessionId: string, decision: Decision];
   "run-end": [sessionId: string, end: RunEnd];
   "unseen-run": [sessionId: string];
-  unsent: [sessionId: string, place: "queue" | "comments", text: string, atOnce: boolean];
-  "unsent-comments": [sessionId: string, comments: DiffComment[], text: string];
+  unsent: [sessionId: string, text: string, atOnce: boolean];
+  "unsent-comments": [sessionId: string, comments: KeptComment[], text: string];
 }
 
 export type Sessions = ReturnType<typeof wireSessions>;
@@ -64,7 +65,7 @@ export function wireSessions(
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
     onUnsentComments: (id, comments, text) => events.emit("unsent-comments", id, comments, text),
-    onUnsent: (id, place, text, atOnce = false) => events.emit("unsent", id, place, text, atOnce),
+    onUnsent: (id, text, atOnce = false) => events.emit("unsent", id, text, atOnce),
   });
 
   const directory = new SessionDirectory({

@@ -5,6 +5,7 @@ import type { Base64Image, DesignComment, DiffComment, ReviewComment } from "../
 import type { ImageRef } from "../../../shared/transcript";
 import { imageRef } from "../../conversation/image-store";
 import { boardOf } from "../../design/designs";
+import type { KeptComment } from "../../frame/draft-store";
 import { reviewMessage } from "../review";
 import type { SessionDesigns } from "./designs";
 import type { SessionCore } from "./options";
@@ -12,10 +13,11 @@ import type { MessageQueue } from "./queue";
 
 const IMAGE_ID_BYTES = 9;
 
-type NewDesignComment = Omit<DesignComment, "kind" | "images"> & { readonly images: readonly Base64Image[] };
+type NewDesignComment = Extract<KeptComment, { design: string }>;
+type CommentImage = NewDesignComment["images"][number];
 
 export class SessionComments {
-  private readonly images = new Map<string, Base64Image>();
+  private readonly images = new Map<string, CommentImage>();
 
   constructor(
     private readonly session: SessionCore,
@@ -31,17 +33,15 @@ export class SessionComments {
     this.append({ kind: "diff", path, side, start, end, text, code });
   }
 
-  addDesignComment({ design, board, selector, html, text, images }: NewDesignComment): void {
-    boardOf(this.designs.require(design), board);
-    this.append({
-      kind: "design",
-      design,
-      board,
-      selector,
-      html,
-      text,
-      images: images.map((image) => this.keep(image)),
-    });
+  addDesignComment(comment: NewDesignComment): void {
+    boardOf(this.designs.require(comment.design), comment.board);
+    this.appendOnDesign(comment);
+  }
+
+  /** One that the app's last run left unsent. Its design may have been undone since it was written. */
+  restore(comment: KeptComment): void {
+    if ("design" in comment) this.appendOnDesign(comment);
+    else this.add(comment);
   }
 
   remove(commentId: string): void {
@@ -55,15 +55,23 @@ export class SessionComments {
     const { comments } = this.session.snapshot;
     const unsent = comments.filter(({ sent }) => !sent);
     if (unsent.length === 0) throw new Error("There are no comments to send.");
-    const attachments = imagesOf(unsent).flatMap(({ id }) => this.images.get(id) ?? []);
-    this.queue.followUp(reviewMessage(unsent, this.session.options.t), attachments);
+    this.queue.followUp(reviewMessage(unsent, this.session.options.t), this.imageData(unsent));
     this.set(comments.map((comment) => ({ ...comment, sent: true })));
   }
 
-  private keep(image: Base64Image): ImageRef {
+  private keep(image: CommentImage): ImageRef {
     const id = `c:${randomBytes(IMAGE_ID_BYTES).toString("hex")}`;
     this.images.set(id, image);
     return imageRef(id, image);
+  }
+
+  private appendOnDesign({ design, board, selector, html, text, images }: NewDesignComment): void {
+    const kept = images.map((image) => this.keep(image));
+    this.append({ kind: "design", design, board, selector, html, text, images: kept });
+  }
+
+  private imageData(comments: readonly ReviewComment[]): CommentImage[] {
+    return imagesOf(comments).flatMap(({ id }) => this.images.get(id) ?? []);
   }
 
   private append(comment: DiffComment | DesignComment): void {
@@ -74,10 +82,8 @@ export class SessionComments {
     const { id, options } = this.session;
     this.session.publish({ kind: "comments", comments });
     const unsent = comments.filter(({ sent }) => !sent);
-    const message = (some: readonly ReviewComment[]) => (some.length > 0 ? reviewMessage(some, options.t) : "");
-    const onLines = unsent.filter((comment) => comment.kind === "diff");
-    options.onUnsentComments?.(id, onLines, message(onLines));
-    options.onUnsent?.(id, "comments", message(unsent.filter(({ kind }) => kind === "design")));
+    const whole = unsent.map((one) => (one.kind === "design" ? { ...one, images: this.imageData([one]) } : one));
+    options.onUnsentComments?.(id, whole, unsent.length > 0 ? reviewMessage(unsent, options.t) : "");
   }
 }
 

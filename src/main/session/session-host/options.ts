@@ -2,13 +2,14 @@
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
 import type { CanvasBoard, Design, DesignTheme } from "../../../shared/design";
-import type { Decision, DiffComment, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
+import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import type { BrowserService, BrowserSessionContext } from "../../browser/browser-service";
 import type { TranscriptMapper } from "../../conversation/transcript";
 import type { DesignFolder } from "../../design/design-folder";
 import type { FileService, FileServiceOptions } from "../../files/file-service";
+import type { KeptComment } from "../../frame/draft-store";
 import type { GitService } from "../../git/git-service";
 import type { TerminalSpawner } from "../../terminal/terminal-service";
 
@@ -23,10 +24,10 @@ export interface SessionHostOptions {
   /** A run ended while no window followed the session. */
   onUnseenRun(id: string): void;
   onDecision(id: string, decision: Decision): void;
-  /** The whole text of what waits there to be sent now; empty for nothing. `atOnce`: it must be on disk now. */
-  readonly onUnsent?: ((id: string, place: "queue" | "comments", text: string, atOnce?: boolean) => void) | undefined;
-  /** The comments on lines that are not sent yet, and the message that they would make. */
-  onUnsentComments?(id: string, comments: DiffComment[], text: string): void;
+  /** The whole text of what waits in the queue now; empty for nothing. `atOnce`: it must be on disk now. */
+  readonly onUnsent?: ((id: string, text: string, atOnce?: boolean) => void) | undefined;
+  /** The comments that are not sent yet, and the message that they would make. */
+  onUnsentComments?(id: string, comments: KeptComment[], text: string): void;
   onRunEnd?(id: string, end: RunEnd): void;
   /** Whether a folder may load its project's own resources. */
   trusted(folder: string): boolean;

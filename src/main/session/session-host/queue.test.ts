@@ -33,7 +33,7 @@ test("a message is on disk when it is confirmed, and leaves the kept ones only o
     extension: (api) =>
       api.on("input", async ({ text }) => void (text === "Slow" && (await once(slowHook.signal, "abort")))),
     options: {
-      onUnsent(_id, _place, text, atOnce) {
+      onUnsent(_id, text, atOnce) {
         if (!atOnce) return;
         const stored = JSON.stringify(session.agent.messages);
         places.push(["Queued", "Slow"].map((word) => Number(text.includes(word)) + Number(stored.includes(word))));

@@ -150,7 +150,7 @@ export class MessageQueue {
     // The usual message finds nothing kept, and its reply does not wait for the disk.
     if (text === "" && this.keptText === "") return;
     if (atOnce || text !== "") this.keptText = text;
-    this.session.options.onUnsent?.(this.session.id, "queue", text, atOnce);
+    this.session.options.onUnsent?.(this.session.id, text, atOnce);
   }
 
   private waits({ text, streamingBehavior }: Message): boolean {
