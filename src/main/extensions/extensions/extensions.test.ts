@@ -66,6 +66,18 @@ test("switches and an install at the same moment all reach the file, each in pla
   });
 });
 
+test("switching the one file that a package's filter names lets no other file in", async () => {
+  const kit = tempFolder({ "extensions/wanted.js": "", "extensions/unwanted.js": "" });
+  const { extensions } = setUp({ packages: [{ source: kit, extensions: ["extensions/wanted.js"] }] });
+  for (const enabled of [false, true]) {
+    await extensions.toggle({ kind: "extensions", path: join(kit, "extensions/wanted.js"), enabled }, "user", null);
+    expect((await extensions.read(null)).packages[0]?.resources).toMatchObject([
+      { name: "unwanted.js", enabled: false },
+      { name: "wanted.js", enabled },
+    ]);
+  }
+});
+
 test("a project holds an entry for a built-in only while it differs from the user's choice", async () => {
   const { project, extensions, reloads, stored } = setUp({ extensions: ["-builtin:lsp"] });
   const projects = () => stored(join(project.folder, ".tolvan"))["extensions"];

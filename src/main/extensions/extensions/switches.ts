@@ -28,8 +28,12 @@ function without(list: readonly string[] = [], target: string): string[] {
   return list.filter((entry) => entryTarget(entry) !== target);
 }
 
+function signed(target: string, enabled: boolean): string {
+  return `${enabled ? "+" : "-"}${target}`;
+}
+
 function switched(list: readonly string[] | undefined, target: string, enabled: boolean): string[] {
-  return [...without(list, target), `${enabled ? "+" : "-"}${target}`];
+  return [...without(list, target), signed(target, enabled)];
 }
 
 /** Sets one resource's switch in a scope's settings. Fails for a resource that the other scope declares. */
@@ -71,5 +75,7 @@ function withFilter(packages: readonly PackageSource[], { kind, resource, enable
   const record = records[at];
   if (!record) throw new Error(`${source} is not declared in this scope.`);
   const target = relative(baseDir, resource.path);
-  return packages.with(at, { ...record, [kind]: switched(record[kind], target, enabled) });
+  // A filter with an unsigned entry takes only what it names: without its last one, every other file would load.
+  const kept = record[kind]?.filter((entry) => entry === target || entryTarget(entry) !== target) ?? [];
+  return packages.with(at, { ...record, [kind]: [...kept, signed(target, enabled)] });
 }
