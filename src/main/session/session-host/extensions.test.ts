@@ -67,6 +67,20 @@ describe("reloading", () => {
     await expect.poll(() => fix(busy)).toBeDefined();
   });
 
+  test("tells only new problems, unless the user asked for it in the session", async () => {
+    const { host, create, agentDir } = await hostProject();
+    writeFiles(agentDir, { "mcp.json": "[]", "skills/vague/SKILL.md": "No description." });
+    const { session, window } = await create();
+    const told = () =>
+      textsOf(window.snapshot, "notice").flatMap((text) => /mcp\.json|\b(?:vague|late)\b/.exec(text) ?? []);
+    writeFiles(agentDir, { "skills/late/SKILL.md": "No description." });
+    await host.reloadResources(null);
+    await host.reloadResources(null);
+    expect(told().sort()).toEqual(["late", "mcp.json", "vague"]);
+    session.queue.prompt("/reload");
+    await expect.poll(told).toHaveLength(6);
+  });
+
   test("answers any number of requests during a reload with one more", async () => {
     const load = vi.fn();
     const { host, create } = await hostProject({ extension: load });

@@ -3,6 +3,7 @@
 import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
 import { GOAL_STATUS } from "../../../shared/goal";
 import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../../shared/session";
+import type { NoticeLevel } from "../../../shared/transcript";
 import { DECISION_ENTRY } from "../../conversation/decision-records";
 import type { DecisionQueue } from "../decisions";
 import { statusText, widgetLines } from "../monitor";
@@ -12,6 +13,7 @@ import type { SessionGoals } from "./goals";
 import type { SessionCore } from "./options";
 
 const PROBLEM_LIMIT = 20;
+const TOLD_LIMIT = 200;
 
 interface Binding {
   readonly runtime: AgentSessionRuntime;
@@ -24,6 +26,10 @@ export class SessionExtensions {
   private problems: ExtensionIssue[] = [];
   private reloadWanted = false;
   private reloading: Promise<void> | undefined;
+  /** The latest warnings and errors in the transcript. */
+  private told: string[] = [];
+  /** From a reload that a page caused until the next message. Each switch there would tell the same problems again. */
+  private onlyNews = false;
 
   constructor(
     private readonly session: SessionCore,
@@ -33,6 +39,7 @@ export class SessionExtensions {
   async bind(): Promise<void> {
     const { runtime, navigateTree } = this.binding;
     this.problems = [];
+    this.told = [];
     await runtime.session.bindExtensions({
       uiContext: createDesktopUIContext(this.uiTarget()),
       mode: "desktop",
@@ -58,6 +65,11 @@ export class SessionExtensions {
     this.reloadWanted = true;
     this.reloading ??= this.reloadWhileWanted();
     return this.reloading;
+  }
+
+  /** A message was sent: what extensions say from now on may answer it, also when they have said it before. */
+  expectAnswers(): void {
+    this.onlyNews = false;
   }
 
   cancelReload(): void {
@@ -109,6 +121,7 @@ export class SessionExtensions {
           continue;
         }
         this.reloadWanted = false;
+        this.onlyNews = true;
         await this.reload();
       }
     } finally {
@@ -131,15 +144,21 @@ export class SessionExtensions {
     const skills = resourceLoader.getSkills().diagnostics.filter(({ type }) => type !== "collision");
     for (const { path, message } of skills) {
       const error = path ? `${path}: ${message}` : message;
-      session.notice("warning", session.options.t("recovery.sessionFile", { error }));
+      this.tell("warning", session.options.t("recovery.sessionFile", { error }));
     }
+  }
+
+  private tell(level: NoticeLevel, text: string): void {
+    if (this.onlyNews && this.told.includes(text)) return;
+    if (level === "warning" || level === "error") this.told = [...this.told, text].slice(-TOLD_LIMIT);
+    this.session.notice(level, text);
   }
 
   private uiTarget(): DesktopUITarget {
     const { session, binding } = this;
     return {
       ask: (spec, options) => binding.decisions.ask(spec, options),
-      notify: (message, level) => session.notice(level, message),
+      notify: (message, level) => this.tell(level, message),
       trusted: () => session.trusted(),
       status(key, given) {
         const text = statusText(given);
@@ -164,7 +183,7 @@ export class SessionExtensions {
 
   private failed({ extensionPath: path, event, error, stack }: ExtensionError): void {
     this.addProblem({ kind: "runtime-error", path, event, error, stack: stack ?? null });
-    this.session.notice("error", this.session.options.t("notice.extensionError", { path, event, error }));
+    this.tell("error", this.session.options.t("notice.extensionError", { path, event, error }));
   }
 
   private addProblem(problem: ExtensionIssue): void {

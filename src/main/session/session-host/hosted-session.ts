@@ -65,7 +65,7 @@ export class HostedSession implements SessionCore {
   readonly model = new SessionModel(this);
   readonly approval = new SessionApproval(this);
   readonly goals = new SessionGoals(this);
-  readonly queue = new MessageQueue(this, this.goals);
+  readonly queue = new MessageQueue(this, this.goals, () => this.extensions.expectAnswers());
   readonly extensions: SessionExtensions;
   readonly panel: SessionPanel;
   readonly files: SessionFiles;

@@ -31,6 +31,7 @@ export class MessageQueue {
   constructor(
     private readonly session: SessionCore,
     private readonly goals: SessionGoals,
+    private readonly onSend: () => void,
   ) {}
 
   state(): QueueState {
@@ -111,6 +112,7 @@ export class MessageQueue {
   }
 
   private send(message: Message): void {
+    this.onSend();
     if (!this.session.agent.isCompacting) {
       void this.deliver(message);
       return;
