@@ -77,6 +77,8 @@ sshTest("a handle follows its server to a new address, and fails once the server
   expect(await machine.home()).toBe(second.home);
   writeFiles(second.home, { "a.txt": "", "z/x": "", "B/x": "" });
   expect((await servers.listDir(id, null)).entries.map(({ name }) => name)).toEqual(["B", "z", "a.txt"]);
+  expect((await servers.listDir(id, "~/z")).path).toBe(`${second.home}/z`);
+  await expect(servers.listDir(id, "~/a.txt")).rejects.toThrow(`${second.home}/a.txt is not a folder.`);
   servers.remove(id);
   await expect(machine.home()).rejects.toThrow(`No server ${id}.`);
 });

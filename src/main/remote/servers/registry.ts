@@ -148,10 +148,11 @@ export class Servers {
     return { uname: (await runChecked(machine, "uname -a", home)).trim(), os, home };
   }
 
-  /** Null is the home folder. */
+  /** Null and a leading "~" stand for the home folder. */
   async listDir(id: string, folder: string | null): Promise<DirListing> {
     const machine = this.machine(id);
-    const path = await machine.realPath(folder ?? (await machine.home()));
+    const asked = folder ?? "~";
+    const path = await machine.realPath(/^~(\/|$)/.test(asked) ? (await machine.home()) + asked.slice(1) : asked);
     const { compare } = new Intl.Collator();
     const entries = (await machine.list(path))
       .map(({ name, kind }) => ({ name, kind }))

@@ -3,6 +3,7 @@ import type { SFTPWrapper, Stats } from "ssh2";
 import {
   type CommandEnd,
   Disconnected,
+  follow,
   MAX_PATH_LENGTH,
   type Machine,
   type MachineEntry,
@@ -89,7 +90,9 @@ export class SshMachine implements Machine {
   }
 
   async list(path: string): Promise<MachineEntry[]> {
-    const entries = await this.withSftp((sftp) => readFolder(sftp, path));
+    const entries = await unlessMissing(this.withSftp((sftp) => readFolder(sftp, path)));
+    // SFTP says "no such file" also of a file that is asked for its entries.
+    if (!entries) throw (await follow(this, path)) ? new Error(`${path} is not a folder.`) : new NotFound(path);
     return entries.map(({ filename, attrs }) => ({ name: filename, ...toStat(attrs) }));
   }
 
