@@ -281,6 +281,9 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
 
   await page.click({ text: "SSH", within: "nav" });
   await page.click({ label: "Remove office" });
+  await page.press("Enter");
+  expect(await focused(app)).toBe("Remove office");
+  await page.press("Enter");
   await app.screenshots("servers-remove");
   await page.press("Shift+Tab", "Enter");
   await page.see({ text: "server removed", within: "nav" });
@@ -324,5 +327,5 @@ sshTest("the server's own questions and a password are answered in the window, a
   await page.see(said("The server refused that password. Try again."));
   await app.screenshots("password");
   await page.type("right\n");
-  await page.see({ label: "Disconnect vault" });
+  await page.see({ label: "Disconnect vault", selector: ":focus" });
 });

@@ -42,12 +42,14 @@ export function ServerRow({ server, onOpenFolder, onEdit, onRemove, fail }: Serv
     else request("servers.connect", { serverId }).catch(() => {});
   }
 
-  const button = (
-    word: "test" | "connect" | "disconnect" | "edit" | "remove",
-    onClick: () => void,
-    disabled = false,
-  ) => (
-    <Button variant="quiet" aria-label={t(`servers.${word}Label`, { name })} disabled={disabled} onClick={onClick}>
+  // Truly disabled while it waits, a button would lose the focus.
+  const button = (word: "test" | "connect" | "disconnect" | "edit" | "remove", act: () => void, waits = false) => (
+    <Button
+      variant="quiet"
+      aria-label={t(`servers.${word}Label`, { name })}
+      aria-disabled={waits}
+      onClick={waits ? undefined : act}
+    >
       {t(`servers.${word}`)}
     </Button>
   );

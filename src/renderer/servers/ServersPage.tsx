@@ -7,7 +7,7 @@ import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { useServers } from "../streams";
-import { Button, ErrorLine, IconButton, Mark, Note, Page, SectionTitle } from "../ui";
+import { Button, ErrorLine, IconButton, Mark, Page, RemoveQuestion, SectionTitle } from "../ui";
 import { ConfigDialog } from "./ConfigDialog";
 import { ServerDialog } from "./ServerDialog";
 import { ServerRow } from "./ServerRow";
@@ -33,11 +33,6 @@ export function ServersPage() {
   async function openConfig(): Promise<void> {
     const outcome = await request("servers.openConfig", { create: false });
     if (outcome.kind === "missing") setMissingConfig(outcome.file);
-  }
-
-  function remove(serverId: string): void {
-    setRemovingId(null);
-    request("servers.remove", { serverId }).catch(fail);
   }
 
   const actions = (
@@ -79,23 +74,15 @@ export function ServersPage() {
         ))}
       </section>
       {removing && (
-        <Note
+        <RemoveQuestion
           key={removing.id}
-          kind="asks"
+          words="servers"
           className="servers-page-question"
-          actions={
-            <>
-              <Button variant="danger" onClick={() => remove(removing.id)}>
-                {t("servers.remove")}
-              </Button>
-              <Button autoFocus onClick={() => setRemovingId(null)}>
-                {t("servers.keep")}
-              </Button>
-            </>
-          }
+          onRemove={() => request("servers.remove", { serverId: removing.id }).catch(fail)}
+          onClose={() => setRemovingId(null)}
         >
           {t("servers.removeConfirm", { name: removing.name })}
-        </Note>
+        </RemoveQuestion>
       )}
       {dialog && <ServerDialog server={dialog.server} onOpenConfig={openConfig} onClose={() => setDialog(null)} />}
       {missingConfig !== null && <ConfigDialog file={missingConfig} onClose={() => setMissingConfig(null)} />}

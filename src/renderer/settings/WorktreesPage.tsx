@@ -7,14 +7,13 @@ import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Badge, Button, Empty, Note } from "../ui";
+import { Badge, Button, Empty, Note, RemoveQuestion } from "../ui";
 import type { SettingsPageProps } from "./controls";
 import {
   FileErrorsNote,
   FootNote,
   Page,
   PathList,
-  RemoveQuestion,
   SettingRow,
   SettingsSection,
   SettingsTable,

@@ -15,6 +15,7 @@ export { Busy, DropZone, Empty, ErrorLine, Note } from "./Note";
 export { useOverlayOpen } from "./overlays";
 export { Popover, PopoverSearch, useAnchor } from "./Popover";
 export { anchorAbove, anchorAtPointer, anchorBelow, moveTo, type PopoverAnchor } from "./placement";
+export { RemoveQuestion } from "./RemoveQuestion";
 export { Column, Lines, Page, Row, SectionTitle } from "./Rows";
 export { type Report, ReportContext, useReport } from "./report";
 export { TabList, Tabs } from "./Tabs";

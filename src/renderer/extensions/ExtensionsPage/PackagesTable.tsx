@@ -11,8 +11,8 @@ import {
 import type { Translate } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import { RemoveQuestion, SettingsTable } from "../../settings/controls";
-import { Badge, Button, Empty } from "../../ui";
+import { SettingsTable } from "../../settings/controls";
+import { Badge, Button, Empty, RemoveQuestion } from "../../ui";
 import { ChooseResourcesDialog } from "../ChooseResourcesDialog";
 import { extensionsChanged } from "../changes";
 

@@ -4,8 +4,8 @@ import { awaitsTools, MCP_EXPOSURES, type McpServerView, type McpView } from "..
 import type { RequestParams } from "../../../shared/ipc";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import { Choice, RemoveQuestion, SettingRow, SettingsSection, TextBlock } from "../../settings/controls";
-import { Badge, Button } from "../../ui";
+import { Choice, SettingRow, SettingsSection, TextBlock } from "../../settings/controls";
+import { Badge, Button, RemoveQuestion } from "../../ui";
 import { extensionsChanged } from "../changes";
 import { sessionLine, stateBadge, stateText, transportText } from "./server-text";
 

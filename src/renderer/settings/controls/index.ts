@@ -4,7 +4,6 @@ export { Disclosure } from "./Disclosure";
 export { FileErrors, FileErrorsNote } from "./FileErrors";
 export { PickList, PickRow } from "./PickList";
 export type { SettingsPageProps } from "./page-props";
-export { RemoveQuestion } from "./RemoveQuestion";
 export {
   Figure,
   Figures,

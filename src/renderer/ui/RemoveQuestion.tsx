@@ -1,8 +1,12 @@
 import { type ReactNode, useState } from "react";
-import { useT } from "../../i18n";
-import { Button, Note } from "../../ui";
+import { useT } from "../i18n";
+import { Button } from "./Button";
+import { Note } from "./Note";
 
 interface RemoveQuestionProps {
+  /** Whose words the two answers take. */
+  readonly words?: "worktrees" | "servers";
+  readonly className?: string;
   readonly onRemove: () => void;
   /** Runs after either answer. */
   readonly onClose: () => void;
@@ -10,7 +14,7 @@ interface RemoveQuestionProps {
 }
 
 /** Asks in the flow of the page. It takes the keyboard, and gives it back to the button that asked. */
-export function RemoveQuestion({ onRemove, onClose, children }: RemoveQuestionProps) {
+export function RemoveQuestion({ words = "worktrees", className, onRemove, onClose, children }: RemoveQuestionProps) {
   const t = useT();
   const [opener] = useState(document.activeElement);
 
@@ -23,15 +27,15 @@ export function RemoveQuestion({ onRemove, onClose, children }: RemoveQuestionPr
   const answers = (
     <>
       <Button variant="danger" onClick={() => answer(true)}>
-        {t("worktrees.remove")}
+        {t(`${words}.remove`)}
       </Button>
       <Button autoFocus onClick={() => answer(false)}>
-        {t("worktrees.keep")}
+        {t(`${words}.keep`)}
       </Button>
     </>
   );
   return (
-    <Note kind="asks" actions={answers}>
+    <Note kind="asks" className={className} actions={answers}>
       {children}
     </Note>
   );
