@@ -1,10 +1,12 @@
 // The whole way through the setup, by keyboard, is the beginning of first-hour.test.ts.
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { BOX } from "../src/testing/composer";
 import { tempRepository } from "../src/testing/git";
 import { pressButton, tabTo } from "../src/testing/keyboard";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { accountProvider, storedJson } from "../src/testing/providers";
+import { writeFiles } from "../src/testing/write-files";
 
 const STEPS = ".onboarding-nav";
 const atStep = ({ page }: RunningApp, number: number) => page.see({ text: `Step ${number} of 7` });
@@ -53,10 +55,14 @@ test("a setup that was left halfway comes back, and skips what is done", async (
 
 test("the folders of earlier sessions are offered, and a failure keeps the step as it was", async () => {
   const shop = tempRepository({ ".tolvan/settings.json": "{}" });
-  const header = JSON.stringify({ type: "session", version: 3, id: "s", timestamp: "2026-01-01", cwd: shop.root });
-  const files = { ".tolvan/agent/sessions/shop/1.jsonl": `${header}\n` };
+  const header = (cwd: string) =>
+    JSON.stringify({ type: "session", version: 3, id: "s", timestamp: "2026-01-01", cwd });
+  const files = { ".tolvan/agent/sessions/shop/1.jsonl": `${header(shop.root)}\n`, "Documents/Tolvan/notes.md": "" };
   const app = await openApp({ provider: false, firstRun: true, files });
   const { page } = app;
+  // The default folder cannot become a project.
+  writeFiles(app.agentDir, { "sessions/default/1.jsonl": `${header(join(app.home, "Documents/Tolvan"))}\n` });
+  expect(await app.request("onboarding.folders", {})).toMatchObject([{ folder: shop.root }]);
   await page.click({ text: "Create a workspace", within: STEPS });
   await page.see({ text: "git · main" });
 

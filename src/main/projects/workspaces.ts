@@ -37,6 +37,11 @@ export function isWorkspaceLocation(store: DesktopStore, folder: string): boolea
   return store.state.workspaces.some((workspace) => hasLocation(workspace, resolve(folder)));
 }
 
+/** Such a folder cannot become a project. */
+export function isDefaultFolder(store: DesktopStore, folder: string): boolean {
+  return store.state.workspaces.some((workspace) => workspace.default && hasLocation(workspace, resolve(folder)));
+}
+
 export function requireWorkspace(store: DesktopStore, id: string): Workspace {
   const workspace = findWorkspace(store, id);
   if (!workspace) throw new Error(`No workspace ${id}.`);
@@ -73,9 +78,8 @@ export function setDefaultFolder(store: DesktopStore, folder: string): void {
 
 export function saveWorkspace(store: DesktopStore, folder: string, look: WorkspaceLook): Workspace {
   const path = resolve(folder);
-  if (store.state.workspaces.some((workspace) => workspace.default && hasLocation(workspace, path))) {
+  if (isDefaultFolder(store, path))
     throw new Error(`${path} is a default folder; its sessions are listed under Default.`);
-  }
   const known = store.state.workspaces.find((workspace) => workspace.folder === path);
   return putFirst(store, known ?? { id: randomUUID(), folder: path }, look);
 }

@@ -7,6 +7,7 @@ import type { FolderChoice } from "../../../shared/onboarding";
 import { type AboutInfo, parseChangelog } from "../../../shared/support";
 import type { RequestHandlers } from "../../frame/requests";
 import { readWorkspaceGit } from "../../git/git";
+import { isDefaultFolder } from "../../projects/workspaces";
 import { recentFolders } from "../../support/onboarding";
 import { checkTools } from "../../support/tool-check";
 import type { Services } from "../wiring";
@@ -49,7 +50,7 @@ async function tools({ cliSettings }: Services) {
   return checkTools((await cliSettings.read(null)).settings.shellPath.value ?? undefined);
 }
 
-/** The projects, then the folders of recent sessions that are none yet. */
+/** The projects, then the folders of recent sessions that could become one. */
 async function folderChoices(services: Services): Promise<FolderChoice[]> {
   const projects = services.sessions.directory
     .snapshot()
@@ -58,6 +59,7 @@ async function folderChoices(services: Services): Promise<FolderChoice[]> {
     )
     .map(({ id, folder, name }) => ({ folder, name, workspaceId: id }));
   const others = (await recentFolders(await sessionsDir(services), RECENT_FOLDERS))
+    .filter((folder) => !isDefaultFolder(services.store, folder))
     .filter((folder) => !projects.some((project) => samePath(project.folder, folder)))
     .map((folder) => ({ folder, name: basename(folder) || folder, workspaceId: null }));
   return Promise.all(
