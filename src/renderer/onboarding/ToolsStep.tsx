@@ -32,7 +32,7 @@ export function ToolsStep() {
 
   return (
     <StepFrame title={t("onboarding.toolsTitle")} body={t("onboarding.toolsBody")}>
-      <Lines className="tools-step" role="list" aria-label={t("onboarding.tools")}>
+      <Lines className="tools-step" role={checks ? "list" : "group"} aria-label={t("onboarding.tools")}>
         {checks?.map((one) => <ToolRow key={one.tool} check={one} />) ?? <Busy>{t("tools.checking")}</Busy>}
       </Lines>
       <Button aria-disabled={!checks} onClick={() => checks && check()}>

@@ -79,7 +79,7 @@ function Summary({ form, model }: { form: ReportForm; model: string }) {
   return (
     <section ref={box} className="report-page-summary" tabIndex={-1}>
       <header>
-        <h3 className="gap">{t("report.summaryBox")}</h3>
+        <h2 className="gap">{t("report.summaryBox")}</h2>
         {summary !== null && (
           <Button variant="quiet" small onClick={form.toggleEditing}>
             {t(summaryState === "editing" ? "report.editDone" : "report.edit")}
