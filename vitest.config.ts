@@ -19,6 +19,8 @@ function project(name: string, include: string[], exclude: string[] = []): ViteU
       include,
       exclude: [...defaultExclude, ...exclude],
       setupFiles: ["src/testing/setup.ts"],
+      // A process for each file would spend a sixth of the run on starting and importing. See the setup file.
+      isolate: false,
       // Only a failure waits this long, and a busy machine is several times slower than a quiet one.
       testTimeout: 180_000,
       hookTimeout: 120_000,
@@ -31,6 +33,7 @@ function project(name: string, include: string[], exclude: string[] = []): ViteU
 export default defineConfig({
   test: {
     projects: [project("unit", [ALL_TESTS], APP_TESTS), project("app", APP_TESTS)],
+    globalSetup: ["src/testing/run-folder.ts"],
     maxWorkers: "50%",
     silent: "passed-only",
   },

@@ -1,11 +1,12 @@
 // The whole application in this process, without a display, in a home folder of its own and with the scripted model
 // server. Benchmarks use it too, so nothing here imports the test runner; tests take `openApp` of "./open-app".
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { type ModelServer, startModelServer } from "@tolvan-ai/ai/testing";
+import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import type { AppWindow, Shell } from "desktop-shell";
 import { driveShell, type PageDriver, type ShellDriver } from "desktop-shell/testing";
 import { createAppShell, type StartOptions, startApp } from "../main/app";
@@ -13,7 +14,7 @@ import type { Response } from "../shared/channels";
 import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
 import type { SessionSnapshot } from "../shared/session";
 import type { Language } from "../shared/strings";
-import { homeEnvironment, SET_UP } from "./home";
+import { homeEnvironment, replaceEnvironment, SET_UP } from "./home";
 import { type Files, writeFiles } from "./write-files";
 
 export const ROOT = join(import.meta.dirname, "..", "..");
@@ -21,6 +22,8 @@ export const ROOT = join(import.meta.dirname, "..", "..");
 export interface AppOptions extends Pick<StartOptions, "registerProviders" | "maker"> {
   /** True: as an installed app, not one that runs from its sources. */
   readonly installed?: boolean;
+  /** True: in fewer processes, where it has no display. */
+  readonly lean?: boolean;
   /** True: nobody has been through the first-run setup. */
   readonly firstRun?: boolean;
   /** False: a fresh machine, on which nobody has set the scripted provider up. */
@@ -55,7 +58,7 @@ function builtPages(): Promise<string> {
   return built;
 }
 
-async function run({ registerProviders, maker, installed = false }: AppOptions): Promise<Run> {
+async function run({ registerProviders, maker, installed = false, lean = false }: AppOptions): Promise<Run> {
   const pages = await builtPages();
   let end: (code: number) => void = () => {};
   const ended = new Promise<number>((resolve) => {
@@ -67,6 +70,7 @@ async function run({ registerProviders, maker, installed = false }: AppOptions):
     pagesFolder: join(pages, "renderer"),
     arguments: [],
     display: process.env["DISPLAY"] ? "auto" : "none",
+    lean: lean && !process.env["DISPLAY"],
     end,
   });
   const driver = driveShell(shell);
@@ -220,11 +224,6 @@ export class RunningApp {
     await this.quit();
     await this.server.close();
     replaceEnvironment(this.outerEnvironment);
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+    discardFolder(this.home);
   }
-}
-
-function replaceEnvironment(environment: NodeJS.ProcessEnv): void {
-  for (const name of Object.keys(process.env)) delete process.env[name];
-  Object.assign(process.env, environment);
 }

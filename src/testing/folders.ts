@@ -1,7 +1,8 @@
 // Temporary folders for tests.
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import { onTestFinished } from "vitest";
 import { type Files, writeFiles } from "./write-files";
 
@@ -10,7 +11,7 @@ export { writeFiles };
 /** A new folder with these files, removed when the running test ends. */
 export function tempFolder(files: Files = {}): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-test-")));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  onTestFinished(() => discardFolder(folder));
   writeFiles(folder, files);
   return folder;
 }

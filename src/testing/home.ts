@@ -11,6 +11,11 @@ export function homeEnvironment(home: string): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash", LLAMA_ARG_PORT: CLOSED_PORT };
 }
 
+export function replaceEnvironment(environment: NodeJS.ProcessEnv): void {
+  for (const name of Object.keys(process.env)) delete process.env[name];
+  Object.assign(process.env, environment);
+}
+
 /** The files of a home folder whose user has been through the first-run setup. */
 export const SET_UP = {
   ".config/tolvan-desktop/desktop-state.json": JSON.stringify({

@@ -7,7 +7,7 @@ export type { RunningApp };
 
 /** The application for the running test, for which an error of any of its pages counts as a logged error. */
 export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
-  const app = await RunningApp.launch(options);
+  const app = await RunningApp.launch({ lean: true, ...options });
   onTestFinished(async ({ task }) => {
     try {
       if (task.result?.state === "fail" && app.shell.windows().length > 0) await app.screenshot("failure");

@@ -2,19 +2,11 @@
 // Benchmarks use it too, so nothing here imports the test runner.
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
+import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import { UNPACKED_SSHD } from "../../scripts/lib/sshd.js";
 
 function findFile(...paths: string[]): string | undefined {
@@ -160,7 +152,7 @@ export async function startSshd(options: SshdOptions = {}) {
       cut();
       relay.server.close();
       inner.server.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      discardFolder(folder);
     },
   };
 }

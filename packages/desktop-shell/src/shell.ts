@@ -68,8 +68,9 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       icon,
       display,
       environment,
+      lean: options.lean ?? false,
       // A stranger's page in a frame takes the keyboard only when the user gives it, and its loop stops no other frame.
-      flags: ["--enable-features=BlockingFocusWithoutUserActivation,IsolateSandboxedIframes:grouping/per-document"],
+      features: ["BlockingFocusWithoutUserActivation", "IsolateSandboxedIframes:grouping/per-document"],
       onRequest: (request, browser) => this.route(request, browser),
     }));
     const engine = () => engines.get();

@@ -28,6 +28,11 @@ export interface ShellOptions {
   environment?: NodeJS.ProcessEnv;
   /** "none": windows exist but are drawn nowhere. */
   display?: "auto" | "none";
+  /**
+   * For tests that start an app by the hundred: the windows' engine runs its services in its main process, where they
+   * have no sandbox. Pages keep their own processes.
+   */
+  lean?: boolean;
   /** Default: `process.exit`. Whoever gives one keeps the process, and with it the handling of its signals. */
   end?: (code: number) => void;
 }

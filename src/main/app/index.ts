@@ -15,7 +15,7 @@ const APP_ID = "ai.tolvan.desktop";
 const LOGIN_SHELL_TIMEOUT_MS = 3000;
 
 export interface AppShellOptions
-  extends Pick<ShellOptions, "appFolder" | "installed" | "arguments" | "display" | "end"> {
+  extends Pick<ShellOptions, "appFolder" | "installed" | "arguments" | "display" | "lean" | "end"> {
   readonly pagesFolder: string;
 }
 

@@ -1,9 +1,10 @@
 // A whole session in temporary folders, talking to a scripted model server, with everything it says recorded.
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ToolResultMessage } from "@tolvan-ai/ai";
 import { type InstallOptions, type ModelServer, type ScriptedModel, startModelServer } from "@tolvan-ai/ai/testing";
+import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import type { AgentSessionEvent } from "../api/events";
 import type { ExtensionDescriptor, ExtensionError } from "../api/extension-api";
 import type { ToolDefinition } from "../api/tool-definition";
@@ -124,7 +125,7 @@ export class Rig {
   async close(): Promise<void> {
     await this.startedRuntime?.dispose();
     await this.server.close();
-    rmSync(dirname(this.cwd), { recursive: true, force: true, maxRetries: 3 });
+    discardFolder(dirname(this.cwd));
   }
 
   private bind(): Promise<void> {

@@ -1,8 +1,9 @@
 // Finds the browser, prepares its profile and starts its process.
 
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isProgram, type Program, startProgram } from "@tolvan-ai/base";
+import { removeBrowserLock } from "./profile";
 
 export interface LaunchOptions {
   /** Where a browser may be, best first. */
@@ -13,6 +14,10 @@ export interface LaunchOptions {
   readonly environment: NodeJS.ProcessEnv;
   /** Further ones. */
   readonly flags?: readonly string[];
+  /** Those to switch on. */
+  readonly features?: readonly string[];
+  /** In as few processes as it can be. */
+  readonly lean?: boolean;
 }
 
 const FLAGS = [
@@ -45,6 +50,13 @@ const DISABLED_FEATURES = [
   "WebUIOmniboxAimPopup",
 ];
 
+/** Five processes in the place of eleven; starting them is much of what a short run costs. */
+const LEAN = {
+  flags: ["--in-process-gpu", "--no-unsandboxed-zygote", "--disable-crashpad-for-testing"],
+  enabled: ["NetworkServiceInProcess2"],
+  disabled: ["SpareRendererForSitePerProcess", "StorageServiceOutOfProcess"],
+};
+
 const REFUSED_PERMISSIONS = [
   "geolocation",
   "notifications",
@@ -74,13 +86,17 @@ const PREFERENCES = {
 };
 
 export function launchFlags(
-  { profile, title, display, environment, flags = [] }: LaunchOptions,
+  { profile, title, display, environment, flags = [], features = [], lean }: LaunchOptions,
   root: boolean,
 ): string[] {
+  const further = lean ? LEAN : { flags: [], enabled: [], disabled: [] };
   return [
     ...FLAGS,
     ...flags,
-    `--disable-features=${DISABLED_FEATURES.join(",")}`, // one flag: the last one wins
+    ...further.flags,
+    // One flag each: the last one wins.
+    `--enable-features=${[...features, ...further.enabled].join(",")}`,
+    `--disable-features=${[...DISABLED_FEATURES, ...further.disabled].join(",")}`,
     `--user-data-dir=${profile}`,
     `--class=${title}`,
     ...(display ? [] : ["--headless=new", "--screen-info={1600x1000}"]),
@@ -109,9 +125,7 @@ function findBrowser({ programs, environment, title }: LaunchOptions): string {
 
 function prepareProfile(profile: string): void {
   mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  // These stay behind after a crash and travel with a copied folder; the app's own lock protects the profile.
-  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"])
-    rmSync(join(profile, name), { force: true });
+  removeBrowserLock(profile);
   const preferences = join(profile, "Default", "Preferences");
   if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
 }

@@ -1,7 +1,8 @@
 // A small app for the shell's own tests.
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import { afterAll, afterEach, onTestFinished } from "vitest";
 import { deferred } from "../deferred";
 import { DesktopShell } from "../shell";
@@ -62,6 +63,7 @@ function makeApp(files: Files, options: Partial<ShellOptions>) {
     environment: {
       PATH: process.env["PATH"],
       TOLVAN_BROWSER: process.env["TOLVAN_BROWSER"],
+      TMPDIR: process.env["TMPDIR"],
       HOME: folder,
       ...options.environment,
     },
@@ -85,7 +87,7 @@ function makeApp(files: Files, options: Partial<ShellOptions>) {
   async function stop(): Promise<void> {
     shell.exit(0);
     await shell.closeEngines();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+    discardFolder(folder);
   }
 
   return { shell, driver, folder, ended: ended.promise, open, stop };
