@@ -16,5 +16,17 @@ export default defineConfig({
     assetsInlineLimit: 0,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 4096,
+    rolldownOptions: {
+      output: {
+        // What every window starts with comes in three files, which the engine takes in and compiles side by side.
+        codeSplitting: {
+          groups: [
+            { name: "react", test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ },
+            { name: "strings", test: /shared[\\/]strings[\\/]/ },
+            { name: "app", tags: ["$initial"] },
+          ],
+        },
+      },
+    },
   },
 });

@@ -1,4 +1,4 @@
-// The frame: its start against a bare window of the same engine, a request's round trip, and a busy stream.
+// The frame: its start and memory against a bare window of the same engine, a request's round trip, and a busy stream.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -8,7 +8,8 @@ import { homeEnvironment, SET_UP } from "../src/testing/home";
 import { writeFiles } from "../src/testing/write-files";
 import { type Benchmark, median, type Row, ratioRow } from "./measure";
 
-const STARTS = 5;
+const STARTS = 7;
+const REST_MS = 10_000;
 const EVENTS_PER_SECOND = 1000;
 const STREAM_SECONDS = 3;
 
@@ -26,33 +27,65 @@ const BARE_WINDOW = `
 
 const THE_APP = `const { shell } = await import("./dist/main/index.js");`;
 
-/** From the start of a new process until its window has drawn a message box. */
-function startMs(program: string, home: string): number {
+/** The proportional set size of the process and all below it: a page that several share counts once. */
+const MEGABYTES_AT_REST = String.raw`await (async () => {
+  const { readdirSync, readFileSync } = await import("node:fs");
+  await new Promise((resolve) => setTimeout(resolve, ${REST_MS}));
+  // A thread may end between being listed and being read.
+  const read = (file) => { try { return readFileSync(file, "utf8"); } catch { return ""; } };
+  const kilobytes = (folder) => readdirSync(folder + "/task")
+    .flatMap((thread) => read(folder + "/task/" + thread + "/children").match(/\d+/g) ?? [])
+    .reduce((sum, child) => sum + kilobytes("/proc/" + child), Number(/^Pss: +(\d+)/m.exec(readFileSync(folder + "/smaps_rollup", "utf8"))[1]));
+  return kilobytes("/proc/self") / 1024;
+})()`;
+
+/** Starts the program in a new process, and gives what `report` prints there once the window has drawn a message box. */
+function onceUsable(program: string, home: string, report: string): number {
   const script = `${program}
     const { driveShell } = await import("desktop-shell/testing");
     const page = driveShell(shell).page(shell.windows()[0]);
     await page.waitFor("document.querySelector('textarea') !== null");
     await page.evaluate("new Promise(requestAnimationFrame)");
-    console.log("started", performance.now());
+    console.log("measured", ${report});
     shell.quit();`;
   const output = execFileSync(process.execPath, ["--input-type=module", "-e", script], {
     cwd: ROOT,
     env: homeEnvironment(home),
   });
-  return Number(/started (\S+)/.exec(output.toString())?.[1]);
+  return Number(/measured (\S+)/.exec(output.toString())?.[1]);
 }
 
-function startUp(): Row {
-  const home = mkdtempSync(join(tmpdir(), "tolvan-bench-"));
-  writeFiles(home, { ...SET_UP, "index.html": "<!doctype html><textarea></textarea>" });
+function startUp(home: string): Row {
+  const startMs = (program: string) => onceUsable(program, home, "performance.now()");
   // The first pair makes the engine's profiles.
   const pairs = Array.from({ length: STARTS + 1 }, () => ({
-    app: startMs(THE_APP, home),
-    bare: startMs(BARE_WINDOW, home),
+    app: startMs(THE_APP),
+    bare: startMs(BARE_WINDOW),
   })).slice(1);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   const [app, bare] = [median(pairs.map(({ app }) => app)), median(pairs.map(({ bare }) => bare))];
-  return ratioRow("start to a usable window, against a bare window", app, bare, 2);
+  return ratioRow("start to a usable window, against a bare window", app, bare, 1.25);
+}
+
+/** Another browser of the same installation takes over shares of both sides' pages, and so raises the ratio. */
+function memoryAtRest(home: string): Row {
+  const [app, bare] = [onceUsable(THE_APP, home, MEGABYTES_AT_REST), onceUsable(BARE_WINDOW, home, MEGABYTES_AT_REST)];
+  return {
+    what: "memory of all processes at rest, against a bare window",
+    value: app / bare,
+    unit: "×",
+    aim: { atMost: 1.25 },
+    detail: `${app.toFixed(0)} MB against ${bare.toFixed(0)} MB, proportional set size`,
+  };
+}
+
+function againstBareWindow(): Row[] {
+  const home = mkdtempSync(join(tmpdir(), "tolvan-bench-"));
+  try {
+    writeFiles(home, { ...SET_UP, "index.html": "<!doctype html><textarea></textarea>" });
+    return [startUp(home), ...(process.platform === "linux" ? [memoryAtRest(home)] : [])];
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  }
 }
 
 async function roundTrip(app: RunningApp): Promise<Row> {
@@ -95,7 +128,7 @@ async function busyStream(app: RunningApp): Promise<Row[]> {
 }
 
 export default (async () => {
-  const rows = [startUp()];
+  const rows = againstBareWindow();
   const app = await RunningApp.launch();
   try {
     return [...rows, await roundTrip(app), ...(await busyStream(app))];

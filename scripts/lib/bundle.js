@@ -24,6 +24,13 @@ export async function bundleForNode(entries, sources, dir) {
     external: (id) => !/^[.\0]/.test(id) && !isAbsolute(id) && !BUNDLED.test(id),
     plugins: [scriptText()],
     checks: { pluginTimings: false },
-    output: { dir, format: "esm", keepNames: true },
+    output: {
+      dir,
+      format: "esm",
+      keepNames: true,
+      // Node keeps each file's text for good, at two bytes a character if a single one is not ASCII.
+      comments: false,
+      minify: { compress: false, mangle: false, codegen: { removeWhitespace: false, asciiOnly: true } },
+    },
   });
 }

@@ -1,3 +1,4 @@
+import { once } from "@tolvan-ai/base/portable";
 import { useEffect, useState } from "react";
 import type { StringKey, Translate } from "../shared/strings";
 
@@ -34,11 +35,12 @@ export function duration(ms: number, t: Translate): string {
   return t("time.hoursMinutes", { hours: Math.floor(minutes / 60), minutes: minutes % 60 });
 }
 
-const TIME_OF_DAY = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
+// The first format reads the calendar's tables, which a window's start would wait for.
+const timeOfDay = once(() => new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" }));
 
 /** The time of day in the system's conventions, whatever the interface language. */
 export function clock(time: number): string {
-  return TIME_OF_DAY.format(time);
+  return timeOfDay().format(time);
 }
 
 /** The current time, read anew at that interval while `ticking`. */

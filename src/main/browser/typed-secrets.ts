@@ -19,7 +19,7 @@ function patternOf(secret: string): RegExp {
     encodeURIComponent(Buffer.from(secret).toString()),
   ];
   const any = spellings.map((text) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|");
-  const before = EVERYDAY.test(secret) ? String.raw`(?<==|= “|":\s?")` : String.raw`(?<![a-zA-Z\d])`;
+  const before = EVERYDAY.test(secret) ? String.raw`(?<==|= \u201c|":\s?")` : String.raw`(?<![a-zA-Z\d])`;
   return new RegExp(String.raw`${before}(${any})(?![a-zA-Z\d])`, "g");
 }
 

@@ -16,18 +16,17 @@ export interface Listing {
 
 type Order<Item> = (a: Item, b: Item) => number;
 
-const { compare } = new Intl.Collator();
 const newestFirst: Order<SessionSummary> = (a, b) => b.modified - a.modified;
 
 const SESSION_ORDERS: Readonly<Record<SessionSort, Order<SessionSummary>>> = {
   updated: newestFirst,
-  name: (a, b) => compare(a.title ?? "", b.title ?? "") || newestFirst(a, b),
+  name: (a, b) => (a.title ?? "").localeCompare(b.title ?? "") || newestFirst(a, b),
 };
 
 /** Of groups that still hold all their sessions, newest first. */
 const PROJECT_ORDERS: Readonly<Record<ProjectSort, Order<Group>>> = {
   activity: (a, b) => (b.sessions[0]?.modified ?? 0) - (a.sessions[0]?.modified ?? 0),
-  name: (a, b) => compare(a.workspace.name, b.workspace.name),
+  name: (a, b) => a.workspace.name.localeCompare(b.workspace.name),
   added: () => 0,
 };
 

@@ -5,9 +5,6 @@ import type { ExtensionStatus, ExtensionWidget, ReadSource, SessionEvent, Sessio
 
 export const SOURCE_LIMIT = 200;
 
-// The two processes may run under different locales and must still agree on the order.
-const KEY_ORDER = new Intl.Collator("en");
-
 /**
  * A session's snapshot after one event: always a new record, in which every field that the event does not concern keeps
  * its identity.
@@ -75,7 +72,8 @@ function changeOf(snapshot: SessionSnapshot, event: SessionEvent): Partial<Sessi
 
 export function withStatus(statuses: readonly ExtensionStatus[], key: string, text: string | null): ExtensionStatus[] {
   const others = statuses.filter((status) => status.key !== key);
-  return (text === null ? others : [...others, { key, text }]).sort((a, b) => KEY_ORDER.compare(a.key, b.key));
+  // The two processes may run under different locales and must still agree on the order.
+  return (text === null ? others : [...others, { key, text }]).sort((a, b) => a.key.localeCompare(b.key, "en"));
 }
 
 export function withWidget(

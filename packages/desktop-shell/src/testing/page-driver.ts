@@ -59,7 +59,12 @@ export async function openInspector(session: Session): Promise<Inspector> {
     if (level === "error") errors.push(url ? `${text} (${url})` : text);
   });
   // Both begin by telling what has happened so far.
-  await Promise.all([session.send("Runtime.enable"), session.send("Log.enable")]);
+  await Promise.all([
+    session.send("Runtime.enable"),
+    // As in the shell's own session, or the page would be slower while it is driven. An error keeps its own stack.
+    session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
+    session.send("Log.enable"),
+  ]);
   return { session, errors };
 }
 

@@ -71,6 +71,8 @@ export class WorldLink extends Emitter<Notices> {
     session.tell("Target.setAutoAttach", AUTO_ATTACH);
     session.tell("Page.enable");
     session.tell("Runtime.enable");
+    // Else the engine notes a stack for each listener that is added, and parses the page's whole script again for it.
+    session.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 });
     session.tell("Runtime.addBinding", { name: WORLD_BINDING, executionContextName: WORLD_NAME });
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source: worldScript, worldName: WORLD_NAME });
   }

@@ -1,4 +1,5 @@
 // The design service and the addresses of designs and visuals. Their code loads when the first of them is needed.
+import { once } from "@tolvan-ai/base";
 import { DESIGN_PREFIX } from "../../../shared/design";
 import { itemById } from "../../../shared/session";
 import { designResourceFolder, designSkill, readDesignResource } from "../../design/design-resources";
@@ -65,9 +66,4 @@ export function wireDesign({ shell, system, t }: Frame, { host, events }: Sessio
   });
 
   return service;
-}
-
-function once<Value>(make: () => Promise<Value>): () => Promise<Value> {
-  let made: Promise<Value> | undefined;
-  return () => (made ??= make());
 }
