@@ -16,7 +16,7 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xmessage"))("on a displa
   afterAll(() => display.end());
 
   async function appInSession() {
-    const app = await openApp({ environment: { DISPLAY: display.environment["DISPLAY"] } });
+    const app = await openApp({ environment: display.environment });
     await expect.poll(() => app.window.isFocused()).toBe(true);
     await startSession(app);
     return app;

@@ -1,5 +1,5 @@
 // On a real X display with a window manager, and with keys that come through the X server.
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { sampleApp } from "./testing/sample-app";
 import { sampleSite, showSite, VIEW_BOUNDS } from "./testing/sample-site";
 import { type Display, installed, startDisplay } from "./testing/system";
@@ -48,6 +48,33 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
     one.window.focus();
     await expect.poll(() => one.window.isFocused()).toBe(true);
     expect([one.window.isMaximized(), one.window.normalBounds()]).toEqual([true, resized]);
+  });
+
+  test("a window stays out of the task bar until it shows, and has its own colour where nothing is drawn", async () => {
+    const own = await startDisplay(640, 480, { watched: true });
+    onTestFinished(() => own.end());
+    const files = { "pages/index.html": "<title>Hidden</title><body style='background: #00ff00'>" };
+    const { shell } = sampleApp(files, { display: "auto", environment: own.environment });
+    const place = { x: 100, y: 100, width: 400, height: 300 };
+    const window = shell.createWindow({ title: "Sample", position: place, size: place, background: "#14151b" });
+    await window.page.load(`${shell.appPrefix}index.html`);
+    const id = await own.run("xdotool", "search", "--sync", "--name", "^Hidden$");
+    const state = () => own.run("obxprop", "--id", id, "_NET_WM_STATE");
+    await expect.poll(state).toContain("SKIP_TASKBAR");
+    window.show();
+    await expect.poll(() => own.colorAt(200, 200)).toBe("#00ff00");
+    await expect.poll(state).not.toContain("SKIP_TASKBAR");
+
+    // With the engine held still, what comes back onto the screen stays as the server has filled it.
+    const engineGroup = -Number(await own.run("xdotool", "getwindowpid", id));
+    process.kill(engineGroup, "SIGSTOP");
+    onTestFinished(() => void process.kill(engineGroup, "SIGCONT"));
+    window.setColors("#123456");
+    const afterLeaving = async () => {
+      await own.run("xdotool", "windowmove", id, "560", "100", "windowmove", id, "100", "100");
+      return own.colorAt(400, 200);
+    };
+    await expect.poll(afterLeaving).toBe("#123456");
   });
 
   test("real keys reach the page and the menu, never the browser; another program gets what was copied", async () => {

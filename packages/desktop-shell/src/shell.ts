@@ -120,6 +120,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       site: this.site,
       channels: this.bridge,
       display,
+      system: display ? platform.watchWindows?.() : undefined,
       engine,
       isDark: () => this.theme.isDark(),
       popup: (window, items, at) => this.menus.popup(window, items, at),

@@ -3,7 +3,7 @@ import { macos } from "./macos";
 import type { Platform, PlatformSetting } from "./platform";
 import { windows } from "./windows";
 
-export type { Platform } from "./platform";
+export type { Platform, SystemWindow, SystemWindows } from "./platform";
 
 export function currentPlatform(setting: PlatformSetting): Platform {
   if (process.platform === "darwin") return macos(setting);

@@ -32,6 +32,21 @@ export interface PlatformTray {
   destroy(): void;
 }
 
+/** The system's own side of one of the engine's windows. Nothing happens to one that was not found. */
+export interface SystemWindow {
+  /** What stands wherever the engine has not drawn yet. */
+  setBackground(background: string): void;
+  /** Lets it into the task bar. */
+  list(): void;
+  /** It has closed. */
+  forget(): void;
+}
+
+export interface SystemWindows {
+  /** The engine's next window. */
+  expect(background: string): SystemWindow;
+}
+
 export interface Platform {
   readonly hasDisplay: boolean;
   /** What "CmdOrCtrl" means. */
@@ -55,5 +70,7 @@ export interface Platform {
   notify?(notice: NoticeWish): Promise<boolean>;
   /** Absent: the shell has no tray on this system. */
   createTray?(tray: TrayWish): PlatformTray;
+  /** Absent: windows are only what the engine makes of them. */
+  watchWindows?(): SystemWindows;
   close?(): void;
 }

@@ -6,6 +6,7 @@ import { deferred } from "../deferred";
 import { Emitter } from "../emitter";
 import type { Engine, Helper, OpenedWindow, Session, WindowBounds, WindowState } from "../engine";
 import { GoneError, logAs } from "../failures";
+import type { SystemWindow, SystemWindows } from "../platform";
 import type { Site } from "../serving";
 import type { AppWindow, MenuItem, PageView, Point, Rect, WindowEvent, WindowOptions } from "../types";
 import { atLeast, centred, corner, inset, parkingPlace, toColor, toEngine } from "./geometry";
@@ -16,6 +17,7 @@ export interface WindowSetting {
   readonly site: Site;
   readonly channels: Channels;
   readonly display: boolean;
+  readonly system: SystemWindows | undefined;
   engine(): Promise<Engine>;
   isDark(): boolean;
   popup(window: ShellWindow, items: readonly MenuItem[], at: Point): void;
@@ -47,6 +49,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   tabId: number | undefined;
   private readonly opened = deferred<NativeWindow>();
   private readonly tasks = new TaskQueue();
+  private system: SystemWindow | undefined;
   private bounds: Rect;
   private state: WindowState = "normal";
   private maximized = false;
@@ -84,6 +87,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (!this.shown) {
       this.shown = true;
       this.later(async (native) => {
+        this.system?.list();
         if (this.setting.display) await this.growParked(native);
         await setBounds(native, toEngine(this.bounds));
         this.placed = true;
@@ -132,6 +136,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   setColors(background: string): void {
     if (this.life !== "open") return;
     this.background = background;
+    this.system?.setBackground(background);
     this.later(async ({ session }) => this.paint(session));
     this.emit("colors-changed", undefined);
   }
@@ -217,6 +222,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
       this.bounds = { ...middle, ...atLeast(middle, this.options.smallest) };
     const url = this.page.firstAddress();
     const first = screen && this.setting.display ? corner(screen) : middle;
+    this.system = this.setting.system?.expect(this.background);
     const opened = await engine.openWindow({ url, focused: false, ...toEngine(first) }, async (session) => {
       session.on("ended", () => (engine.browser.ended ? this.lose() : this.close()));
       session.on("Inspector.targetCrashed", () => this.lose());
@@ -294,6 +300,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (this.isDestroyed()) return;
     this.life = "closed";
     clearTimeout(this.settling);
+    this.system?.forget();
     this.opened.promise
       .then(({ helper, windowId }) => helper.call("windows.remove", windowId))
       .catch(logAs("Failed to close a window"));

@@ -12,6 +12,7 @@ import { openNotifier } from "./notifier";
 import { trash } from "./trash";
 import { LinuxTray } from "./tray";
 import { socketFolder, userFolder, userLanguages } from "./user";
+import { XWindows } from "./x-windows";
 
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
 
@@ -42,6 +43,7 @@ export function linux(setting: PlatformSetting): Platform {
   const open = (target: string) => runOpener("xdg-open", [target], environment);
   let connection: Promise<Bus | undefined> | undefined;
   let notifier: ReturnType<typeof openNotifier> | undefined;
+  let windows: XWindows | undefined;
   const sessionBus = () => (connection ??= connectBus(environment["DBUS_SESSION_BUS_ADDRESS"]));
 
   return {
@@ -67,7 +69,9 @@ export function linux(setting: PlatformSetting): Platform {
       return succeeds(notifier?.then((notify) => notify(notice)));
     },
     createTray: (wish) => new LinuxTray(wish, setting),
+    watchWindows: () => (windows ??= new XWindows(setting)),
     close() {
+      windows?.close();
       connection?.then((bus) => bus?.close()).catch(logAs("Failed to leave the session bus"));
     },
   };
