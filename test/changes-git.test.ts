@@ -72,7 +72,7 @@ test("files and hunks are staged and reverted, and every question says what will
   await page.see({ text: "Nothing staged." });
   await chooseScope(/^Uncommitted/);
   await page.click(panelControl("Revert all…"));
-  expect(await page.text(DIALOG)).toMatch(/Revert all 4 files\?.*New files among them are deleted/s);
+  await expect.poll(() => page.text(DIALOG)).toMatch(/Revert all 4 files\?.*New files among them are deleted/s);
   await app.screenshots("revert");
   await page.click(inDialog("Revert"));
   await page.see({ text: "No uncommitted changes." });
@@ -270,7 +270,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await app.screenshots("conflict");
   await page.click(panelControl("Stage a.txt"));
   await page.click(panelControl("Commit…"));
-  expect(await page.evaluate(`document.querySelector("${DIALOG} textarea").value`)).toBe("");
+  await expect.poll(() => page.evaluate(`document.querySelector("${DIALOG} textarea").value`)).toBe("");
 });
 
 test("the docked panel is resized, covers the conversation, and moves into a window of its own", async () => {

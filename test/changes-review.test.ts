@@ -81,7 +81,7 @@ test("a turn is reviewed, commented on and undone", async () => {
   await chooseScope(/^Uncommitted/);
   await page.click(undoButton(0));
   await page.see({ text: "echo tested", within: DIALOG });
-  expect(await page.text(DIALOG)).toMatch(/refund\.ts\s+restored/);
+  await expect.poll(() => page.text(DIALOG)).toMatch(/refund\.ts\s+restored/);
   expect(await page.text(DIALOG)).toMatch(/paid-twice\.sql\s+deleted again/);
   expect(await focused(app)).toBe("Cancel");
   await app.screenshots("undo");

@@ -125,7 +125,7 @@ test("rows that come and go move nothing, and keep their folds, the selection an
   await page.click({ label: "Go to your message: Question 1" });
   await page.press("ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
   const message = (await focused(app)).replace("Go to your message: ", "");
-  expect(await page.text(".rail-peek")).toBe(message);
+  await expect.poll(() => page.text(".rail-peek")).toBe(message);
   expect((await landmark(app)).text).toBe(message);
   expect(message).not.toBe("Question 1");
   await app.screenshots("rail");

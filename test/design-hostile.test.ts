@@ -101,7 +101,7 @@ test("a visual that loops, grows or grabs the keyboard leaves the window and the
   await app.page.evaluate(`${frames}[2].contentWindow.postMessage("now", "*")`);
   await app.page.see({ text: /Tried$/ });
   await app.page.type("Mine");
-  expect(await app.page.text(BOX)).toBe("Mine");
+  await expect.poll(() => app.page.text(BOX)).toBe("Mine");
 });
 
 test("a visual that floods the window with messages is stopped, and one that only throws all the time is not", async () => {

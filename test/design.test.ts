@@ -108,7 +108,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await app.page.waitFor(`document.querySelectorAll(".artboard img").length === 6`, 45_000);
   await app.screenshots("design-beside");
   await app.page.click(inCanvas("Expand"));
-  expect((await app.page.box(".session-view-column")).width).toBe(380);
+  await expect.poll(async () => (await app.page.box(".session-view-column")).width).toBe(380);
 
   await app.page.click(inCanvas("Fit all"));
   await app.page.hover({ selector: ".artboard", nth: -1 });
@@ -264,7 +264,7 @@ test("the canvas is worked by keyboard alone, and the wheel moves it over a live
   await expect.poll(async () => (await page.box(".artboard")).x).toBeCloseTo(start.x + 80);
 
   await page.press("Tab", "ArrowRight", "Shift+ArrowDown", "Shift+ArrowDown");
-  expect(await focused(app)).toBe("basket · Phone");
+  await expect.poll(() => focused(app)).toBe("basket · Phone");
   await expect
     .poll(async () => (await designsOf(app, sessionId)).places)
     .toEqual({ "basket/phone": { x: 914, y: 80, user: true } });
@@ -317,7 +317,7 @@ test("a visual is as tall as its page, comes back as tall, tells of its error, a
   expect(comingBack).toBe(300);
 
   await page.click({ label: "Open large", within: card(14) });
-  expect(await focused(app)).toBe("Close");
+  await expect.poll(() => focused(app)).toBe("Close");
   expect((await page.box("dialog iframe")).height).toBeGreaterThan(500);
   await app.screenshots("visual-large");
   await page.press("Tab");

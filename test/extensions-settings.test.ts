@@ -136,9 +136,9 @@ test("a missed cache and a compaction are told only to a user who asked for it",
   await exchange("cached anew", hit);
   await exchange("cached still", hit);
   await exchange("missed", miss);
-  expect(await page.texts({ text: /^Cache miss/ })).toEqual([
-    "Cache miss: the provider read the conversation anew (20,100 tokens; the request cost $0.25).",
-  ]);
+  await expect
+    .poll(() => page.texts({ text: /^Cache miss/ }))
+    .toEqual(["Cache miss: the provider read the conversation anew (20,100 tokens; the request cost $0.25)."]);
 
   app.server.reply({ text: "A summary.", usage: { input: 900, output: 100, cost: 0.002 } });
   await app.request("session.compact", { sessionId, instructions: null });

@@ -53,7 +53,7 @@ test("the tree is browsed and searched, follows the disk, and opens a file at it
   writeFiles(folder, { "src/payments/retry.ts": "changed", "src/new.ts": "" });
   await shownTree(app).toEqual(expect.arrayContaining(["retry.ts M", expect.stringMatching(/^new\.ts \w$/)]));
   await page.press("ArrowDown", "ArrowLeft");
-  expect(await focused(app)).toBe("payments");
+  await expect.poll(() => focused(app)).toBe("payments");
   await app.screenshots("files-tree");
 
   // What changes inside a closed folder shows when it is opened again, with its own folders closed.
@@ -92,7 +92,7 @@ test("the tree is browsed and searched, follows the disk, and opens a file at it
 
   await page.click(panelTab("Files"));
   await page.fill({ label: "Search files" }, "");
-  expect(await page.text("[role=treeitem][aria-selected=true]")).toBe("refund.ts");
+  await expect.poll(() => page.text("[role=treeitem][aria-selected=true]")).toBe("refund.ts");
 });
 
 test("edits outlast other tabs, changes on disk and failed saves, and keep the file's line breaks", async () => {
@@ -172,7 +172,7 @@ test("a save that the disk refuses or that fails keeps the edits, also where no 
   rmSync(join(folder, path));
   mkdirSync(join(folder, path));
   await page.click(inPanel("Save"));
-  expect(await page.text(NOTICE)).toMatch(/^files\.\w+ failed/);
+  await expect.poll(() => page.text(NOTICE)).toMatch(/^files\.\w+ failed/);
   await page.see(UNSAVED);
   await shownLines(app).toBe("mine");
 });

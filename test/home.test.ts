@@ -49,8 +49,8 @@ test("a location is chosen in the repository; a start that fails gives the messa
   await page.see(CHIPS);
   await page.type("Fix it\n");
   await page.see({ text: /^session.create failed/, within: FAILURE });
-  expect(await page.text(BOX)).toBe("Fix it");
-  expect(await page.texts(CHIPS)).toEqual(["a.txt"]);
+  await expect.poll(() => page.text(BOX)).toBe("Fix it");
+  await expect.poll(() => page.texts(CHIPS)).toEqual(["a.txt"]);
   await app.screenshot("start-failed");
 
   await page.click({ label: /^Runs in/ });
@@ -82,7 +82,9 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   await app.screenshots("commands");
   await page.type("plan");
   // The skill, whose name only contains the word, is listed first.
-  expect(await page.texts(SUGGESTIONS)).toEqual([expect.stringMatching(/^\/skill/), expect.stringMatching(/^\/plan/)]);
+  await expect
+    .poll(() => page.texts(SUGGESTIONS))
+    .toEqual([expect.stringMatching(/^\/skill/), expect.stringMatching(/^\/plan/)]);
   await page.press("Tab");
   await expect.poll(() => page.text(BOX)).toMatch(/^\/plan/);
 
@@ -102,7 +104,7 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   await page.click(inMenu("Skills"));
   await page.press("Enter");
   await page.type("now ");
-  expect(await page.text(BOX)).toBe('/skill:explanation now see @"src/my notes.md" 退款');
+  await expect.poll(() => page.text(BOX)).toBe('/skill:explanation now see @"src/my notes.md" 退款');
 
   await app.request("app.copy", { text: "line\n".repeat(10) });
   await page.press("CmdOrCtrl+V");
@@ -113,7 +115,7 @@ test("the box completes commands and files, folds long pastes, and refuses what 
     BOX,
     ["blob.bin", ...images].map((name) => join(folder, name)),
   );
-  expect(await page.text(FAILURE)).toBe("blob.bin is neither text nor an image.");
+  await expect.poll(() => page.text(FAILURE)).toBe("blob.bin is neither text nor an image.");
   await app.screenshots("attachments");
   await page.press("Enter");
   await page.see({ text: "A message can carry at most 20 images." });

@@ -66,7 +66,7 @@ test("Select All keeps to the conversation or the pane, and does not outlast the
   const selected = () => page.evaluate<string>("String(getSelection())");
   await page.click({ text: "Done." });
   await page.press("Control+A");
-  expect(await selected()).toMatch(/^\s*Refunds.*Done\.\s*$/s);
+  await expect.poll(() => selected()).toMatch(/^\s*Refunds.*Done\.\s*$/s);
 
   await page.press("Control+,");
   await page.click({ text: "General", selector: "h1" });

@@ -24,8 +24,8 @@ test("a reply shows coloured code, math and a diagram, and leads to its files an
   await page.see({ selector: COLOURED, text: "export" });
   await page.see(".markdown-formula[data-display] .katex");
   await page.see({ text: "Paid once", within: DRAWING });
-  expect(await page.text(".markdown")).toContain("between $3 and $4 each");
-  expect(await page.texts(".markdown-footnotes li")).toEqual(['Under "Idempotency".']);
+  await expect.poll(() => page.text(".markdown")).toContain("between $3 and $4 each");
+  await expect.poll(() => page.texts(".markdown-footnotes li")).toEqual(['Under "Idempotency".']);
   await app.screenshots("reply");
   await page.resize(960, 1400);
   expect(
@@ -70,7 +70,7 @@ test("hostile text stays text", async () => {
   expect(await page.evaluate(`${active}.map((element) => element.outerHTML)`)).toEqual([
     expect.stringMatching(/^<span role="link".*"https:\/\/evil.test\/p.png".*>pixel<\/span>$/),
   ]);
-  expect(await page.text(".markdown")).toContain(hostile[0]);
+  await expect.poll(() => page.text(".markdown")).toContain(hostile[0]);
   expect(await page.evaluate("'broken' in window")).toBe(false);
   await app.screenshot("hostile");
 });
@@ -127,7 +127,7 @@ test("a text is whole once a call follows it, while the run goes on", async () =
   app.server.reply({ text, toolCalls: [{ name: "ls", arguments: {} }] }, { text: "Done.", hold });
   await say(app, "Count");
   await app.page.see({ selector: "p", text: /^The count is:\s42$/ });
-  expect(await app.page.texts(".markdown-footnotes li")).toEqual(["By hand."]);
+  await expect.poll(() => app.page.texts(".markdown-footnotes li")).toEqual(["By hand."]);
   hold.release();
   await app.page.see(IDLE);
 });
@@ -170,7 +170,7 @@ test("thumbnails open a viewer that walks over all images of a message", async (
   await openStoredSession(app, branchOf(asked([{ type: "text", text: "Look" }, ...images]), answered("Seen.")));
   const shown = (number: number) =>
     page.waitFor(`document.querySelector('img[alt="Image ${number} of 5"]')?.naturalWidth === ${number * 400}`);
-  expect(await page.texts(".images > button")).toEqual(["", "", "", "", "+1"]);
+  await expect.poll(() => page.texts(".images > button")).toEqual(["", "", "", "", "+1"]);
 
   await page.click({ text: "+1" });
   await shown(5);

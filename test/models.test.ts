@@ -185,7 +185,7 @@ test("switches an open session's model and level by keyboard, among providers ad
   await page.gone(MENU);
   await page.click(button);
   await page.see({ text: "Could not refresh down; showing cached models." });
-  expect(await page.text(ACTIVE)).toBe("scripted-1");
+  await expect.poll(() => page.text(ACTIVE)).toBe("scripted-1");
   await page.click(inMenu("Low"));
   await page.see({ text: "scripted-1 · Low" });
   await app.screenshots("model-menu");
@@ -222,7 +222,7 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   await page.click({ label: "While running" });
   await page.click({ label: "Edit" });
   await page.see(inDialog("Thinking for scripted-1"));
-  expect(await focused(app)).toBe("Thinking for scripted-1");
+  await expect.poll(() => focused(app)).toBe("Thinking for scripted-1");
   for (const key of ["ArrowDown", "End", "Enter"]) await page.press(key);
   await page.see({ text: "scripted-1 → high" });
   await app.screenshot("model-thinking");

@@ -49,7 +49,7 @@ test("questions and a plan stay in the conversation with their answers", async (
   await page.see(IDLE);
 
   const rows = '[aria-label="Plan: One basket"] .sheet-row';
-  expect(await page.texts(`${rows} .markdown`)).toEqual(["Clear the cookie first", "Merge by product"]);
+  await expect.poll(() => page.texts(`${rows} .markdown`)).toEqual(["Clear the cookie first", "Merge by product"]);
   await page.see({ text: "+ 1 more", selector: rows });
   await page.click({ text: "Edit plan file" });
   await expect.poll(() => app.driver.openedPaths()).toEqual([expect.stringMatching(/\.md$/)]);
@@ -83,21 +83,21 @@ test("the overview and the turn's card tell what a run did, and lead to it", asy
   await page.see({ text: "Show 3 more" });
 
   await page.click(BUTTON);
-  expect(await focused(app)).toBe("Overview");
+  await expect.poll(() => focused(app)).toBe("Overview");
   await page.see({ text: "refund-once", within: section("Environment") });
   await page.see({ label: "In progress", within: section("Progress") });
   await page.see({ text: "No goal set" });
-  expect(await page.texts(`${section("Background")} .mono`)).toEqual(["$ sleep 600", "$ exit 1"]);
+  await expect.poll(() => page.texts(`${section("Background")} .mono`)).toEqual(["$ sleep 600", "$ exit 1"]);
   await app.screenshots("overview");
   await page.click({ text: "See all", within: section("Outputs") });
-  expect(await page.texts(`${section("Outputs")} .section-main > .cut`)).toEqual([...paths, "Show less"]);
+  await expect.poll(() => page.texts(`${section("Outputs")} .section-main > .cut`)).toEqual([...paths, "Show less"]);
   await page.click({ label: "Stop sleep 600" });
   await page.see({ text: "Stopped", within: section("Background") });
   for (const label of ["Set a goal", "New loop…"]) {
     await page.click({ label, within: ".overview" });
     await page.see(DIALOG);
     await page.press("Escape");
-    expect(await focused(app)).toBe(label);
+    await expect.poll(() => focused(app)).toBe(label);
   }
   await page.click({ label: "Mention a file" });
   await page.waitFor(`document.querySelector("${BOX}").value === "@"`);

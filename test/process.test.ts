@@ -93,7 +93,7 @@ test.runIf(process.platform === "linux")(
     await app.restart();
     await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
     await app.page.see({ text: "Run it", within: ".transcript" });
-    expect(await app.page.text(BOX)).toBe("And then this");
+    await expect.poll(() => app.page.text(BOX)).toBe("And then this");
     await app.screenshot("after-kill");
     app.server.reply("Going on.");
     await app.page.press("Enter");

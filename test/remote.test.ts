@@ -282,7 +282,7 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   await page.click({ text: "SSH", within: "nav" });
   await page.click({ label: "Remove office" });
   await page.press("Enter");
-  expect(await focused(app)).toBe("Remove office");
+  await expect.poll(() => focused(app)).toBe("Remove office");
   await page.press("Enter");
   await app.screenshots("servers-remove");
   await page.press("Shift+Tab", "Enter");

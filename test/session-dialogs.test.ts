@@ -54,7 +54,7 @@ test("deleting starts on Keep, and a refusal stays in the notice until dismissed
   await expect.poll(() => focused(app)).toBe("Keep");
   await app.screenshots("delete");
   await page.click({ label: "Delete", within: DIALOG });
-  expect(await page.text(NOTICE)).toBe("session.delete failed: Stop the run before deleting the session.");
+  await expect.poll(() => page.text(NOTICE)).toBe("session.delete failed: Stop the run before deleting the session.");
   await page.gone(DIALOG);
   await page.click({ label: "Dismiss" });
   await page.gone(NOTICE);

@@ -34,7 +34,7 @@ test("the desktop's commands never reach the agent, and a refused one comes back
 
   const tooLong = `/name ${"x".repeat(201)}`;
   await send(tooLong);
-  expect(await page.text(NOTICE)).toBe("session.rename failed: Invalid params for session.rename.");
+  await expect.poll(() => page.text(NOTICE)).toBe("session.rename failed: Invalid params for session.rename.");
   await expect.poll(() => page.text("textarea")).toBe(tooLong);
   await page.click({ selector: ".frame-notice button" });
 
@@ -91,7 +91,7 @@ test("what is being written follows a session that goes on under a new id", asyn
   await app.page.fill("textarea", "Half a thought");
   await app.request("session.prompt", { sessionId, text: "/anew", images: [] });
   await app.page.see({ text: "New session", selector: TITLE });
-  expect(await app.page.text("textarea")).toBe("Half a thought");
+  await expect.poll(() => app.page.text("textarea")).toBe("Half a thought");
   await app.page.see(inPanel("one two"));
   await app.page.see({ label: "Not saved" });
 });

@@ -227,7 +227,7 @@ test("what was archived is listed latest first, and comes back or is deleted", a
 
   await page.click({ text: "← Back to sessions" });
   await page.see(row("Refunds"));
-  expect(await page.texts(ROWS)).toEqual(["Refunds"]);
+  await expect.poll(() => page.texts(ROWS)).toEqual(["Refunds"]);
 });
 
 test("only a worktree without session and changes is removed, after a question, and its branch stays", async () => {

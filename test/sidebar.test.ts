@@ -16,7 +16,7 @@ test("a project is added, edited and removed", async () => {
   await page.see({ text: "No projects yet" });
   await page.click({ label: "Add project" });
   await app.driver.answer(app.window, folder);
-  expect(await page.text({ label: "Name", within: DIALOG })).toBe("ledger");
+  await expect.poll(() => page.text({ label: "Name", within: DIALOG })).toBe("ledger");
   await app.screenshots("workspace-dialog");
   await page.fill({ label: "Name", within: DIALOG }, "  books ");
   await page.press("Enter");

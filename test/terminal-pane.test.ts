@@ -36,7 +36,7 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   await page.click({ label: "Maximize the panel" });
   await expect.poll(async () => (await page.box(".xterm-screen")).width).toBeGreaterThan(width);
   await page.click(panelTab(/bash/i));
-  expect(await columns()).toBeGreaterThan(narrow * 1.5);
+  await expect.poll(() => columns()).toBeGreaterThan(narrow * 1.5);
   await page.click({ label: "Restore the panel" });
   await page.click(inPanel("Clear"));
   await screen(page).toEqual(["$"]);

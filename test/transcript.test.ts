@@ -92,10 +92,12 @@ test("a stored run reads as a few lines that open into everything", async () => 
   const { sessionId } = await openStoredSession(app, everyKind(), { "src/refund.ts": "" });
 
   // Only the group in which something failed is open, and in it only what failed.
-  expect(await page.texts(HEADS)).toEqual([
-    "Read 1 file, edited 2 files, ran 2 commands, 3 failed",
-    expect.stringMatching(/^Searched 3 times, read 1 file, used the web 2 times, made 1 MCP call, .* · 2s$/),
-  ]);
+  await expect
+    .poll(() => page.texts(HEADS))
+    .toEqual([
+      "Read 1 file, edited 2 files, ran 2 commands, 3 failed",
+      expect.stringMatching(/^Searched 3 times, read 1 file, used the web 2 times, made 1 MCP call, .* · 2s$/),
+    ]);
   expect(await page.texts(STEPS)).toHaveLength(5);
   expect(await page.texts(".step-row-output")).toHaveLength(3);
   await page.see({ text: /^done/, within: ".agent-row" });
@@ -113,7 +115,7 @@ test("a stored run reads as a few lines that open into everything", async () => 
   await lookAt(app, "kinds", 1500);
 
   await page.hover(".message-actions-usage");
-  expect(await page.text("[role=tooltip].message-actions-card")).toContain("estimated from the price list");
+  await expect.poll(() => page.text("[role=tooltip].message-actions-card")).toContain("estimated from the price list");
   await app.screenshot("usage");
   await page.click({ label: "Copy reply" });
   await expect.poll(() => app.driver.clipboardText()).toMatch(/^The key was new.*\n\nEvery attempt now/);

@@ -159,7 +159,7 @@ test("a download goes where the user says, one for each click; a cancelled one s
   profile.askWhereToSave((name) => join(app.folder, name));
   const { window, tab, overlay } = await showSite(app, site);
   await tab.click({ text: "file" });
-  expect(await overlay.text("input.name")).toBe("notes.txt");
+  await expect.poll(() => overlay.text("input.name")).toBe("notes.txt");
   await driver.answer(window, "kept.txt");
   await expect.poll(() => existsSync(join(app.folder, "kept.txt"))).toBe(true);
   expect(readFileSync(join(app.folder, "kept.txt"), "utf8")).toBe("downloaded");

@@ -61,14 +61,14 @@ test("a site shows in the window and takes keys, composed text, selections and t
   await tab.type("Hi there");
   await tab.press("Backspace");
   await tab.compose("ni");
-  expect(await tab.text("#field")).toBe("Hi therni");
+  await expect.poll(() => tab.text("#field")).toBe("Hi therni");
   await tab.insertText("你");
   await tab.insertText("🙂");
   expect([await tab.text("#field"), await around.evaluate("keys")]).toEqual(["Hi ther你🙂", []]);
 
   const words = await tab.box("p");
   await tab.click({ x: words.x + 10, y: words.y + 8 }, { count: 2 });
-  expect(await tab.evaluate("String(getSelection())")).toBe("Some");
+  await expect.poll(() => tab.evaluate("String(getSelection())")).toBe("Some");
   const look = () =>
     overlay.evaluate("(({ style, title }) => style.cursor + title)(shellRoot().querySelector('.view'))");
   await expect.poll(look).toBe("text");
@@ -126,7 +126,7 @@ test("the keyboard passes through the site, and only the user's chords reach the
   page.on("key", ({ key, keep }) => key === "q" && keep());
   await around.click("#before");
   await tab.press("Tab", "Tab", "a", "q", "Tab", "b");
-  expect(await tab.evaluate("[one.value, two.value]")).toEqual(["a", "b"]);
+  await expect.poll(() => tab.evaluate("[one.value, two.value]")).toEqual(["a", "b"]);
 
   const session = await page.attachDebugger("1.3");
   await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "n", code: "KeyN", modifiers: 2 });
@@ -187,10 +187,10 @@ test("on a fine screen and in a zoomed window every pixel is the screen's, and t
   await expect.poll(() => Promise.all([colourAt(290, 290), colourAt(310, 310)])).toEqual(["0,255,0", "255,255,255"]);
   expect(await overlay.box("canvas")).toEqual(VIEW_BOUNDS);
   await tab.click({ x: 120, y: 130 });
-  expect(await tab.evaluate("at")).toEqual([120, 130]);
+  await expect.poll(() => tab.evaluate("at")).toEqual([120, 130]);
   const session = await page.attachDebugger("1.3");
   await session.send("Input.dispatchMouseEvent", { type: "mousePressed", x: 40, y: 30, button: "left" });
-  expect(await tab.evaluate("at")).toEqual([40, 30]);
+  await expect.poll(() => tab.evaluate("at")).toEqual([40, 30]);
   const png = Buffer.from(await page.capture(900));
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([900, 750]);
 
@@ -199,7 +199,7 @@ test("on a fine screen and in a zoomed window every pixel is the screen's, and t
   view.setBounds({ x: 220, y: 110, width: 550, height: 440 });
   await expect.poll(async () => Math.round((await overlay.box("canvas")).width)).toBe(500);
   await tab.click({ x: 110, y: 220 });
-  expect(await tab.evaluate("at.map((part) => Math.round(part / 10))")).toEqual([11, 22]);
+  await expect.poll(() => tab.evaluate("at.map((part) => Math.round(part / 10))")).toEqual([11, 22]);
   shell.menus.run({ role: "actual-size" }, window);
   await expect.poll(() => window.page.zoom).toBe(1);
 });

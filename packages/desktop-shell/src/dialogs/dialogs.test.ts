@@ -34,7 +34,7 @@ test("a folder is chosen, and another made, by keyboard alone; the next dialog s
   await overlay.see({ text: "weather" });
   await overlay.press("Shift+Tab", "Shift+Tab", "Shift+Tab", "Shift+Tab", "Enter");
   await overlay.type("weather\n");
-  expect(await overlay.text(".problem")).toMatch(/weather” already exists/);
+  await expect.poll(() => overlay.text(".problem")).toMatch(/weather” already exists/);
   await overlay.type("-2\n");
   await overlay.see(".list[data-empty^=Nothing]");
   await overlay.press("Enter");
