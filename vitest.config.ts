@@ -34,7 +34,8 @@ export default defineConfig({
   test: {
     projects: [project("unit", [ALL_TESTS], APP_TESTS), project("app", APP_TESTS)],
     globalSetup: ["src/testing/run-folder.ts"],
-    maxWorkers: "50%",
+    // A test of the whole application keeps about one core at work.
+    maxWorkers: "75%",
     silent: "passed-only",
   },
 });

@@ -27,7 +27,8 @@ describe.runIf(process.platform === "linux")("a window", () => {
   test.each(["engine", "pages", "helper"] as const)(
     "comes back as it was when the browser loses its %s",
     async (part) => {
-      const app = await openApp();
+      const temporary = tempFolder();
+      const app = await openApp({ environment: { TMPDIR: temporary } });
       await app.request("settings.setDesktop", { change: { kind: "closeLastWindow", value: "quit" } });
       const { sessionId, folder } = await showProjectSession(app, { "a.txt": "one" });
       await editFile(app, sessionId, "a.txt", " two");
@@ -46,6 +47,8 @@ describe.runIf(process.platform === "linux")("a window", () => {
       await app.page.click({ label: /^Allow/, within: DOCK });
       await app.page.see(inTranscript("Written."));
       expect(readFileSync(join(folder, "b.txt"), "utf8")).toBe("b");
+      await app.quit();
+      expect(readdirSync(temporary)).toEqual([]);
     },
   );
 

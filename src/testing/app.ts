@@ -22,7 +22,7 @@ export const ROOT = join(import.meta.dirname, "..", "..");
 export interface AppOptions extends Pick<StartOptions, "registerProviders" | "maker"> {
   /** True: as an installed app, not one that runs from its sources. */
   readonly installed?: boolean;
-  /** True: in fewer processes, where it has no display. */
+  /** True: without endless animations, and where it has no display in fewer processes. */
   readonly lean?: boolean;
   /** True: nobody has been through the first-run setup. */
   readonly firstRun?: boolean;
@@ -47,6 +47,11 @@ interface Run {
   readonly ended: Promise<number>;
   readonly pageErrors: () => Promise<string[]>;
 }
+
+/** A spinner has sixty frames a second drawn for nobody. What ends by itself, such as a fold, still moves. */
+const HOLD_ENDLESS_ANIMATIONS = `addEventListener("animationstart", ({ target }) => {
+  for (const one of target.getAnimations()) if (one.effect.getTiming().iterations === Infinity) one.pause();
+})`;
 
 let built: Promise<string> | undefined;
 
@@ -79,6 +84,7 @@ async function run({ registerProviders, maker, installed = false, lean = false }
   const [window] = shell.windows();
   if (!window) throw new Error(`The application ended with code ${await ended} before it had a window.`);
   await driver.page(window).waitFor("document.querySelector('#root [lang]') !== null", 60_000);
+  if (lean) await driver.page(window).evaluate(HOLD_ENDLESS_ANIMATIONS);
   return { shell, driver, ended, pageErrors };
 }
 
