@@ -43,6 +43,22 @@ test("1,000 events arrive in order, a large one among them, and so do one-way me
   await expect.poll(() => heard).toEqual(numbers);
 });
 
+test("of a steady flow of events none is passed by an answer, and the last ones arrive too", async () => {
+  const { window, page } = await open();
+  let sent = 0;
+  async function flow(): Promise<number> {
+    for (let count = 0; count < 200; count++) {
+      await new Promise(setImmediate);
+      window.page.send("event", ++sent);
+    }
+    return sent;
+  }
+  shell.bridge.handle("flow", flow);
+  await page.evaluate(`window.heard = 0; app.listen("event", (number) => { if (number === heard + 1) heard++; })`);
+  expect(await page.evaluate("app.request('flow').then((sent) => sent - heard)")).toBe(0);
+  await page.waitFor(`heard === ${await flow()}`);
+});
+
 test("an answer never reaches the document that has replaced the one that asked", async () => {
   const { page } = await open();
   const asked = [deferred<string>(), deferred<string>()];

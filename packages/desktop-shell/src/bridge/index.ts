@@ -10,6 +10,9 @@ import { type Head, inbox, Outbox, RAW_RECEIVER, RAW_SENDER } from "./wire";
 
 /** The engine takes long texts slowly beyond proportion: this size runs at five times the speed of 28 MB at once. */
 const CALL_LENGTH = 65_536;
+/** A call costs the page far more than a message does, so after a burst a steady flow gets one call for each drawing. */
+const CALL_MS = 16;
+const BURST_MS = 20 * CALL_MS;
 
 /** Who answers and who listens on which channel; one for all pages. */
 export class Channels implements Bridge {
@@ -46,6 +49,9 @@ class DocumentLink {
   private batch: string[] = [];
   private batchLength = 0;
   private lastCall: Promise<unknown> = Promise.resolve();
+  /** When the calls so far would have been made at the steady pace. */
+  private pacedUntil = 0;
+  private pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly session: Session,
@@ -60,9 +66,20 @@ class DocumentLink {
       .catch((error: unknown) => void logAs("Failed to reach a page's bridge")(error));
   }
 
+  /** Somebody waits for an answer and for what comes of it, such as a key's echo: the pace begins anew. */
+  answer(head: Head, value: unknown): void {
+    this.pacedUntil = 0;
+    if (this.pause) setImmediate(() => this.flush());
+    this.outbox.post(head, value);
+  }
+
   /** What is written in one turn of the event loop goes in one call. */
   private write(frame: string): void {
-    if (this.batch.push(frame) === 1) setImmediate(() => this.flush());
+    if (this.batch.push(frame) === 1) {
+      const early = this.pacedUntil - BURST_MS - performance.now();
+      if (early > 0) this.pause = setTimeout(() => this.flush(), early);
+      else setImmediate(() => this.flush());
+    }
     this.batchLength += frame.length;
     if (this.batchLength >= CALL_LENGTH) void this.flush();
   }
@@ -72,6 +89,10 @@ class DocumentLink {
     if (frames.length === 0) return this.lastCall;
     this.batch = [];
     this.batchLength = 0;
+    clearTimeout(this.pause);
+    this.pause = undefined;
+    const now = performance.now();
+    this.pacedUntil = Math.min(Math.max(this.pacedUntil, now), now + BURST_MS) + CALL_MS;
     this.lastCall = this.receiver
       .then((objectId) =>
         objectId === undefined
@@ -129,9 +150,9 @@ export class PageBridge {
   private async answer(link: DocumentLink, request: { channel: string; id: number }, value: unknown, sender: Sender) {
     const { channel, id } = request;
     try {
-      link.outbox.post({ kind: "answer", id }, await this.options.channels.answer(channel, value, sender));
+      link.answer({ kind: "answer", id }, await this.options.channels.answer(channel, value, sender));
     } catch (error) {
-      link.outbox.post({ kind: "failure", id }, errorMessage(error));
+      link.answer({ kind: "failure", id }, errorMessage(error));
     }
   }
 }
