@@ -122,6 +122,16 @@ test.each([
     "paragraph(strong(link(https://a.org/a))，或inlineCode(https://a.org，))",
   ],
   ["见：www.a.org/a。然后", "paragraph(见：link(www.a.org/a)。然后)"],
+  ["**https://a.org**是", "paragraph(strong(link(https://a.org))是)"],
+  ["打开http://localhost:3000查看", "paragraph(打开link(http://localhost:3000)查看)"],
+  [
+    "https://a.org/C语言——或 https://a.org/a,然后",
+    "paragraph(link(https://a.org/C语言)——或 link(https://a.org/a),然后)",
+  ],
+  [
+    "[文档](https://a.org)的**“甲”**和`https://a.org`的**乙**",
+    "paragraph(link(文档)的strong(“甲”)和inlineCode(https://a.org)的strong(乙))",
+  ],
   ["> a ```b`` c", "blockquote(paragraph(a ```b`` c))"],
   ["3~5 or 6~8", "paragraph(3~5 or 6~8)"],
 ])("%j reads as %s", (text, shown) => {

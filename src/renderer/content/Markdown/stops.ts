@@ -10,8 +10,11 @@ const TOO_DEEP = String.raw`^(?![-* \t]*$)(?:[ \t]|${BLOCK_MARK}){64}[ \t]*(?=${
 const TOO_WIDE = String.raw`^[ \t>|]*(?::?-+:?[ \t]*\|[ \t]*){64}`;
 /** At each mark in an address, the parser looks whether only marks follow. */
 const MANY_MARKS = String.raw`(?:[!"')*,.:;?_~\]]|&[a-z]{1,32};){16}`;
-/** Chinese has no blank between an address and the rest of its sentence. */
-const ADDRESS = String.raw`(?:https?://|www\.)(?:(?!${MANY_MARKS})[^\s，。、；：！？（）【】《》〈〉「」『』“”‘’…])*`;
+/** Chinese has no blank between an address and the rest of its sentence. A path may hold Chinese words, a host seldom. */
+const SENTENCE = String.raw`[，。．、；：！？（）【】《》〈〉「」『』“”‘’…—～]|[\u4e00-\u9fff](?<=(?:[*,;!]|(?://|www\.)[\w.:-]{0,255}\w).)`;
+/** An address in code or in a link is stopped inside: behind the marks that follow, a stop would keep them from opening. */
+const CLOSING = String.raw`\x60|\]\(|\)(?<=\]\([^\s()]{1,999}(?:\([^\s()]{0,99})?\))`;
+const ADDRESS = String.raw`(?:https?://|www\.)(?:(?!${MANY_MARKS}|${SENTENCE}|${CLOSING})\S)*`;
 const STOPPED = new RegExp(`${TOO_DEEP}|${TOO_WIDE}|(${ADDRESS})`, "gim");
 
 export interface Stopped {
