@@ -67,7 +67,7 @@ test("a design reaches only its folder's files, and its forged messages move not
 
   await page.see({ text: "script error" });
   expect(await page.evaluate(`document.querySelector(".artboard .ui-badge").dataset.tip`)).toMatch(/Worked: inside$/);
-  expect(Number.parseInt(await page.text({ label: "Zoom to 100%" }), 10)).toBeGreaterThan(25);
+  expect(Number.parseInt(await page.text({ label: /Zoom to 100%$/ }), 10)).toBeGreaterThan(25);
   expect(await page.texts(".comments")).toEqual([]);
   for (const { name } of designs) await snapshotSize(app, sessionId, name);
   expect([connections(), app.driver.openedAddresses()]).toEqual([0, []]);

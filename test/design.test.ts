@@ -19,7 +19,7 @@ vi.setConfig({ testTimeout: 240_000 });
 
 const LABELS = ".artboard-label > .cut";
 const LOADED = ".artboard iframe[data-loaded]";
-const ZOOM = { label: "Zoom to 100%" };
+const ZOOM = { label: /Zoom to 100%$/ };
 
 const BASKET = `<link rel="stylesheet" href="files/css/shop.css">
   <header>storefront</header><main id="basket"><p>Tea</p><p>Cups</p><button>Pay</button></main>`;

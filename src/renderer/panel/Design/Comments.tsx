@@ -25,15 +25,27 @@ interface DesignCommentsProps {
   readonly comments: readonly ReviewComment[];
   readonly picked: Picked | null;
   readonly onDone: () => void;
+  /** What has the keyboard is about to go. */
+  readonly onLeave: () => void;
   readonly report: Report;
 }
 
-export const DesignComments = memo(function DesignComments({ comments, picked, ...props }: DesignCommentsProps) {
+export const DesignComments = memo(function DesignComments({
+  comments,
+  picked,
+  onLeave,
+  ...props
+}: DesignCommentsProps) {
   const t = useT();
   const { sessionId, report } = props;
   const own = comments.filter((comment) => comment.kind === "design");
   if (!picked && own.length === 0) return null;
-  const remove = (commentId: string) => request("session.removeComment", { sessionId, commentId }).catch(report);
+
+  function remove(commentId: string): void {
+    onLeave();
+    request("session.removeComment", { sessionId, commentId }).catch(report);
+  }
+
   return (
     <aside className="comments" aria-label={t("design.comments")}>
       <div className="scrolls">
@@ -62,7 +74,7 @@ export const DesignComments = memo(function DesignComments({ comments, picked, .
   );
 });
 
-interface CommentDraftProps extends Omit<DesignCommentsProps, "comments"> {
+interface CommentDraftProps extends Omit<DesignCommentsProps, "comments" | "onLeave"> {
   readonly picked: Picked;
 }
 
@@ -93,6 +105,11 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
     request("design.comment", { sessionId, comment })
       .then(onDone, report)
       .finally(() => setAdding(false));
+  }
+
+  function removeImage(image: DraftImage): void {
+    remove(image);
+    box.current?.focus();
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -137,7 +154,7 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
       {images.map((image) => (
         <div key={image.id} className="comments-chip">
           <span className="cut">{image.name || t("design.pastedImage")}</span>
-          <IconButton small label={t("design.removeImage")} icon={<X />} onClick={() => remove(image)} />
+          <IconButton small label={t("design.removeImage")} icon={<X />} onClick={() => removeImage(image)} />
         </div>
       ))}
       <ErrorLine text={problem && t(problem, { count: COMMENT_IMAGE_LIMIT })} />

@@ -35,10 +35,11 @@ export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { r
   }
 
   const { element: canvas } = viewing;
+  const toCanvas = useCallback(() => canvas.current?.focus(), [canvas]);
   const closeDraft = useCallback(() => {
     setPicked(null);
-    canvas.current?.focus();
-  }, [canvas]);
+    toCanvas();
+  }, [toCanvas]);
 
   return (
     <div className="design">
@@ -64,7 +65,14 @@ export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { r
       )}
       <div className="design-body">
         <Canvas {...shared} token={designs.token} picking={commenting} picked={picked} onPicked={setPicked} />
-        <DesignComments sessionId={sessionId} comments={comments} picked={picked} onDone={closeDraft} report={report} />
+        <DesignComments
+          sessionId={sessionId}
+          comments={comments}
+          picked={picked}
+          onDone={closeDraft}
+          onLeave={toCanvas}
+          report={report}
+        />
       </div>
     </div>
   );

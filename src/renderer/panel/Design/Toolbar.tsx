@@ -36,7 +36,7 @@ interface ToolbarProps {
   readonly cover: PanelCover | null;
   readonly onTheme: (theme: DesignTheme) => void;
   readonly onComment: () => void;
-  readonly onNotice: (text: string) => void;
+  readonly onNotice: (text: string | null) => void;
   readonly report: Report;
 }
 
@@ -46,6 +46,7 @@ export function Toolbar(props: ToolbarProps) {
   const [undoing, setUndoing] = useState<string | null>(null);
   const { selected } = boards;
   const slide = [selected, ...boards.all].find((one) => one?.board.kind === "slide")?.board;
+  const percent = `${Math.round(viewing.view.zoom * 100)}%`;
   const placed = Object.keys(designs.places);
 
   function present(): void {
@@ -102,11 +103,11 @@ export function Toolbar(props: ToolbarProps) {
         <Button
           variant="quiet"
           className="design-zoom num"
-          aria-label={t("design.actualSize")}
+          aria-label={`${percent} · ${t("design.actualSize")}`}
           data-tip={t("design.actualSize")}
           onClick={() => viewing.zoomTo(() => 1)}
         >
-          {Math.round(viewing.view.zoom * 100)}%
+          {percent}
         </Button>
         {cover && (
           <IconButton
@@ -183,6 +184,8 @@ function SaveTool({ sessionId, selected, onNotice, report }: ToolProps & Pick<To
 
   function save(target: SaveTarget, replace = false): void {
     setExisting(null);
+    // The word of an earlier save would stand for this one, should it fail.
+    onNotice(null);
     request("design.save", { sessionId, target, replace }).then(
       ({ kind, path }) => (kind === "saved" ? onNotice(t("design.saved", { path })) : setExisting({ target, path })),
       report,
