@@ -54,4 +54,5 @@ test("only finished edits of one file that follow each other share a row", () =>
 
 test("of a line that was printed over, the last state shows", () => {
   expect(shownOutput("get\r\n10%\r50%\r100%\r\n\n1/2\r2/2\r")).toBe("get\n100%\n\n2/2");
+  expect(shownOutput("unpack 10%\b\b\b99%\b\b\b\n\b|\b/\bdone")).toBe("unpack 99%\ndone");
 });

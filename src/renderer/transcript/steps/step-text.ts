@@ -192,11 +192,21 @@ function designArg({ action, name, resource }: StepOf<"design">, t: Translate): 
   return resource ? t("step.designResource", { resource }) : t("step.designList");
 }
 
-/** A carriage return starts its line over, which is how progress is printed: only the last state shows. */
+/** Progress is printed over itself, after a carriage return or backspaces: only the last state shows. */
 export function shownOutput(output: string): string {
-  if (!output.includes("\r")) return output;
+  if (!/[\r\b]/.test(output)) return output;
   return output
     .split("\n")
-    .map((line) => line.split("\r").findLast(Boolean) ?? "")
+    .map((line) => afterBackspaces(line.split("\r").findLast(Boolean) ?? ""))
     .join("\n");
+}
+
+function afterBackspaces(line: string): string {
+  const cells: string[] = [];
+  let column = 0;
+  for (const character of line) {
+    if (character === "\b") column = Math.max(0, column - 1);
+    else cells[column++] = character;
+  }
+  return cells.join("");
 }
