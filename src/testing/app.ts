@@ -226,10 +226,15 @@ export class RunningApp {
     this.current = await run(this.options);
   }
 
-  async close(): Promise<void> {
+  /** Ends all that was started, and keeps the home folder. */
+  async stop(): Promise<void> {
     await this.quit();
     await this.server.close();
     replaceEnvironment(this.outerEnvironment);
+  }
+
+  async close(): Promise<void> {
+    await this.stop();
     discardFolder(this.home);
   }
 }

@@ -2,12 +2,14 @@ import { allowErrors } from "@tolvan-ai/base/testing";
 import { onTestFinished } from "vitest";
 import type { RequestName } from "../shared/ipc";
 import { type AppOptions, RunningApp } from "./app";
+import { discardLater } from "./folders";
 
 export type { RunningApp };
 
 /** The application for the running test, for which an error of any of its pages counts as a logged error. */
 export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
   const app = await RunningApp.launch({ lean: true, ...options });
+  discardLater(app.home);
   onTestFinished(async ({ task }) => {
     try {
       if (task.result?.state === "fail" && app.shell.windows().length > 0) await app.screenshot("failure");
@@ -15,7 +17,7 @@ export async function openApp(options: AppOptions = {}): Promise<RunningApp> {
       for (const { name, message } of app.refusals) allowRefusal(name, message);
       for (const error of await app.pageErrors()) console.error("In a page:", error);
     } finally {
-      await app.close();
+      await app.stop();
     }
   });
   return app;
