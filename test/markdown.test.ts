@@ -119,6 +119,42 @@ test("while a reply streams, long code stays open and a diagram waits for its cl
   await page.see({ text: "Show less" });
 });
 
+test("a long reply is one text: its list counts on, its columns stand in line, its headings skip no level", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));
+  const hold = createHold();
+  const rows = Array.from({ length: 95 }, (_, row) => `| ${row + 100} | ${row ? "a" : "long ".repeat(60)} | b |\n`);
+  const text = [
+    `### Deep\n\n${"Words.\n\n".repeat(30)}###### Deeper\n\n> # Quoted\n\n### Under it\n\nA line\nthat goes on\n\n`,
+    `${"3. item\n".repeat(51)}\n| # | Note | End |\n| - | - | - |\n${rows.join("")}`,
+    "\nDone.",
+  ];
+  app.server.reply({ text, hold, holdAfter: 2 });
+  await say(app, "Tell");
+  const all = (selector: string, value: string) =>
+    page.evaluate<number[]>(`[...document.querySelectorAll(".markdown ${selector}")].map((one) => ${value})`);
+  async function expectColumnsInLine(): Promise<void> {
+    const lefts = await all("td:last-child", "one.getBoundingClientRect().left");
+    expect(Math.max(...lefts) - Math.min(...lefts)).toBeLessThan(2);
+    const lines = await all(
+      "td:first-child",
+      "(r => (r.selectNodeContents(one), r.getClientRects().length))(new Range())",
+    );
+    expect(new Set(lines)).toEqual(new Set([1]));
+  }
+  await page.see({ selector: "td", text: "194" });
+  await expectColumnsInLine();
+  hold.release();
+  await page.see(IDLE);
+  await expectColumnsInLine();
+  expect((await all("ol", "one.start + one.children.length - 1")).at(-1)).toBe(53);
+  expect(await all(":is(h3, h4, h5, h6)", "Number(one.ariaLevel)")).toEqual([2, 3, 2, 3]);
+  await page.press("Control+F");
+  await page.type("line that");
+  await page.see({ text: "1 of 1" });
+});
+
 test("a text is whole once a call follows it, while the run goes on", async () => {
   const app = await openApp();
   await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")));

@@ -51,7 +51,7 @@ export const PlanCard = memo(function PlanCard({ sessionId, item }: { sessionId:
       {listed.map((step, index) => (
         <SheetRow key={index}>
           <span className="sheet-number num">{index + 1}. </span>
-          <Markdown text={step} />
+          <Markdown text={step} level={3} />
         </SheetRow>
       ))}
       {steps.length > listed.length && (
@@ -62,7 +62,7 @@ export const PlanCard = memo(function PlanCard({ sessionId, item }: { sessionId:
       )}
       {open && (
         <SheetRow className="sheet-text">
-          <Markdown text={item.plan} />
+          <Markdown text={item.plan} level={3} />
         </SheetRow>
       )}
     </Sheet>

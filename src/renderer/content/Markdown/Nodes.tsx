@@ -1,40 +1,59 @@
 // The syntax tree as elements. A node that kept its identity is not drawn again.
 import type * as Tree from "mdast";
-import { createContext, memo, type ReactNode, use } from "react";
+import { type CSSProperties, createContext, memo, type ReactNode, use, useLayoutEffect, useRef, useState } from "react";
 import { unreachable } from "../../../shared/unreachable";
 import { CodeBlock } from "./CodeBlock";
 import type { Defined } from "./definitions";
 import { Formula } from "./Formula";
 import { InlineCode, Link } from "./Links";
-import { nodeText } from "./parse";
+import { nodeText, shownWords } from "./parse";
+import { blockRuns, itemRuns, rowRuns, sameRun, wordRuns } from "./runs";
 
 const CELL_MIN_CH = 16;
-/** Rows stand in runs, so that only the last run of a growing table is drawn and laid out again. */
-const RUN_ROWS = 30;
+/** How many runs of rows decide the columns of a table that streams. */
+const DECIDING_RUNS = 2;
+const NO_WIDTHS: readonly string[] = [];
 const WIDE_CHARACTERS = /[\u2e80-\uffdc]/g;
 
 /** Null while the text streams: what it refers to usually comes last. */
 export const Definitions = createContext<Defined | null>(null);
 
-export function Nodes({ nodes }: { nodes: readonly Tree.RootContent[] }) {
-  return nodes.map((node, index) => (node.type === "text" ? node.value : <Node key={index} node={node} />));
+function Nodes({ nodes }: { nodes: readonly Tree.RootContent[] }) {
+  return nodes.map((node, index) => (node.type === "text" ? shownWords(node) : <Node key={index} node={node} />));
 }
 
+/** The first run has no box, so a text of ordinary length is its blocks and nothing else. */
+export function Blocks({ nodes }: { nodes: readonly Tree.RootContent[] }) {
+  return blockRuns(nodes).map((run, index) => <Run key={index} nodes={run} Box={index > 0 ? "div" : null} />);
+}
+
+const Run = memo(
+  function Run({ nodes, Box }: { nodes: readonly Tree.RootContent[]; Box: "div" | "span" | null }) {
+    const inside = <Nodes nodes={nodes} />;
+    return Box ? <Box className="markdown-run">{inside}</Box> : inside;
+  },
+  (a, b) => sameRun(a.nodes, b.nodes),
+);
+
 const PLAIN_TAGS = {
-  paragraph: "p",
-  blockquote: "blockquote",
   emphasis: "em",
   strong: "strong",
   delete: "del",
 } as const;
-/** A reply stands under the page's own two levels. */
+/** They give the look; `Markdown` gives the level. */
 const HEADING_TAGS = { 1: "h3", 2: "h4", 3: "h5", 4: "h6", 5: "h6", 6: "h6" } as const;
 
 const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode {
   const inside = "children" in node && <Nodes nodes={node.children} />;
   switch (node.type) {
     case "paragraph":
+      return <Paragraph paragraph={node} />;
     case "blockquote":
+      return (
+        <blockquote>
+          <Blocks nodes={node.children} />
+        </blockquote>
+      );
     case "emphasis":
     case "strong":
     case "delete": {
@@ -46,9 +65,9 @@ const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode
       return <Tag>{inside}</Tag>;
     }
     case "list":
-      return node.ordered ? <ol start={node.start ?? 1}>{inside}</ol> : <ul>{inside}</ul>;
+      return <List list={node} />;
     case "listItem":
-      return <ListItem item={node}>{inside}</ListItem>;
+      return <ListItem item={node} />;
     case "table":
       return <Table table={node} />;
     case "code":
@@ -75,7 +94,13 @@ const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode
     case "html":
       return <span className="markdown-source">{node.value}</span>;
     case "break":
-      return <br />;
+      // The line end keeps the words around it apart for a search.
+      return (
+        <>
+          <br />
+          {"\n"}
+        </>
+      );
     case "thematicBreak":
       return <hr />;
     case "tableRow":
@@ -89,7 +114,32 @@ const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode
   }
 });
 
-function ListItem({ item, children }: { item: Tree.ListItem; children: ReactNode }) {
+function Paragraph({ paragraph }: { paragraph: Tree.Paragraph }) {
+  return (
+    <p>
+      {wordRuns(paragraph.children).map((run, index) => (
+        <Run key={index} nodes={run} Box={index > 0 ? "span" : null} />
+      ))}
+    </p>
+  );
+}
+
+/** A list may hold nothing but items, so each of its runs is a list that counts on. */
+function List({ list }: { list: Tree.List }) {
+  const Tag = list.ordered ? "ol" : "ul";
+  return itemRuns(list.children).map((run, index, [first = []]) => (
+    <Tag
+      key={index}
+      className={index > 0 ? "markdown-more-items" : undefined}
+      start={list.ordered ? (list.start ?? 1) + index * first.length : undefined}
+    >
+      <Run nodes={run} Box={null} />
+    </Tag>
+  ));
+}
+
+function ListItem({ item }: { item: Tree.ListItem }) {
+  const children = <Blocks nodes={item.children} />;
   if (typeof item.checked !== "boolean") return <li>{children}</li>;
   return (
     <li className="markdown-task">
@@ -99,48 +149,69 @@ function ListItem({ item, children }: { item: Tree.ListItem; children: ReactNode
   );
 }
 
+/** A new row has the engine size all cells again. So a long table keeps its columns until the text is whole. */
 function Table({ table }: { table: Tree.Table }) {
   const [head, ...body] = table.children;
-  const runs = Array.from({ length: Math.ceil(body.length / RUN_ROWS) }, (_, run) => run * RUN_ROWS);
+  const runs = rowRuns(body);
+  const held = use(Definitions) === null && runs.length > DECIDING_RUNS;
+  const element = useRef<HTMLTableElement>(null);
+  const [widths, setWidths] = useState<readonly string[]>();
+  useLayoutEffect(() => {
+    const cells = held ? element.current?.querySelectorAll("th") : undefined;
+    setWidths(cells && [...cells].map((cell) => getComputedStyle(cell).width));
+  }, [held]);
   return (
-    <div className="markdown-table">
-      <table>
+    <div className="markdown-table" data-held={held || undefined}>
+      <table ref={element}>
         <thead>{head && <TableRow row={head} align={table.align} head />}</thead>
-        {runs.map((first) => (
-          <TableRun key={first} rows={body.slice(first, first + RUN_ROWS)} align={table.align} />
+        {runs.map((rows, run) => (
+          <TableRun
+            key={run}
+            rows={rows}
+            align={table.align}
+            widths={held && run >= DECIDING_RUNS ? (widths ?? NO_WIDTHS) : undefined}
+          />
         ))}
       </table>
     </div>
   );
 }
 
+interface Columns {
+  readonly align: Tree.Table["align"];
+  /** Given to rows that stand apart from the table's head. */
+  readonly widths?: readonly string[] | undefined;
+}
+
 const TableRun = memo(
-  function TableRun({ rows, align }: { rows: readonly Tree.TableRow[]; align: Tree.Table["align"] }) {
+  function TableRun({ rows, align, widths }: Columns & { readonly rows: readonly Tree.TableRow[] }) {
     return (
-      <tbody>
+      <tbody className={widths && "markdown-more-rows"}>
         {rows.map((row, index) => (
-          <TableRow key={index} row={row} align={align} />
+          <TableRow key={index} row={row} align={align} widths={widths} />
         ))}
       </tbody>
     );
   },
-  (a, b) => a.rows.length === b.rows.length && a.rows.every((row, index) => row === b.rows[index]),
+  (a, b) => a.widths === b.widths && sameRun(a.rows, b.rows),
 );
 
-interface TableRowProps {
+interface TableRowProps extends Columns {
   readonly row: Tree.TableRow;
-  readonly align: Tree.Table["align"];
   readonly head?: boolean;
 }
 
-const TableRow = memo(function TableRow({ row, align, head }: TableRowProps) {
+const TableRow = memo(function TableRow({ row, align, widths, head }: TableRowProps) {
   const Cell = head ? "th" : "td";
   const columns = align?.length ?? 0;
   const missing = columns - row.children.length;
   return (
     <tr>
       {row.children.slice(0, columns).map((cell, column) => (
-        <Cell key={column} style={{ textAlign: align?.[column] ?? undefined, minWidth: minimumWidth(nodeText(cell)) }}>
+        <Cell
+          key={column}
+          style={{ textAlign: align?.[column] ?? undefined, ...cellSize(nodeText(cell), widths?.[column]) }}
+        >
           <Nodes nodes={cell.children} />
         </Cell>
       ))}
@@ -149,8 +220,15 @@ const TableRow = memo(function TableRow({ row, align, head }: TableRowProps) {
   );
 });
 
-function minimumWidth(text: string): string {
-  return `${Math.min(CELL_MIN_CH, text.length + (text.match(WIDE_CHARACTERS)?.length ?? 0))}ch`;
+function cellSize(text: string, width: string | undefined): CSSProperties {
+  const characters = text.length + (text.match(WIDE_CHARACTERS)?.length ?? 0);
+  const least = `${Math.min(CELL_MIN_CH, characters)}ch`;
+  return {
+    width,
+    minWidth: width ? `clamp(${least}, ${width}, ${CELL_MIN_CH}ch)` : least,
+    // Digits and capitals are wider than the unit, and a short word must not break for that.
+    overflowWrap: characters <= CELL_MIN_CH ? "normal" : undefined,
+  };
 }
 
 function Reference({ node, children }: { node: Tree.LinkReference | Tree.ImageReference; children: ReactNode }) {

@@ -1,5 +1,5 @@
 // Markdown source to a syntax tree.
-import type { Link, Nodes, Parents, RootContent } from "mdast";
+import type { Link, Nodes, Parents, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
@@ -56,6 +56,11 @@ export function endOf(node: Nodes): number {
 export function nodeText(node: Nodes): string {
   if ("children" in node) return node.children.map(nodeText).join("");
   return "value" in node ? node.value : "";
+}
+
+/** A line break inside a paragraph shows as a blank, and is searched for as one. */
+export function shownWords(text: Text): string {
+  return text.value.replace(/\r?\n/g, " ");
 }
 
 /** The nodes and all that is in them, in the order of the text. */

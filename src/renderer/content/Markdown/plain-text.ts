@@ -1,6 +1,7 @@
 // The words that a Markdown text is drawn as, without drawing it.
 import type { RootContent } from "mdast";
 import { definitionsIn } from "./definitions";
+import { shownWords } from "./parse";
 import { parseInPieces } from "./pieces";
 
 const INLINE = new Set(["paragraph", "heading", "tableCell", "emphasis", "strong", "delete", "link", "linkReference"]);
@@ -11,6 +12,10 @@ export function plainText(markdown: string): string {
   const { addresses, footnotes } = definitionsIn(blocks);
   function textOf(node: RootContent): string {
     switch (node.type) {
+      case "text":
+        return shownWords(node);
+      case "break":
+        return "\n";
       case "code":
         return `${node.lang ?? ""}\n${node.value}`;
       case "image":

@@ -9,6 +9,13 @@ import { parseInPieces } from "./pieces";
 
 export type Blocks = readonly RootContent[];
 
+declare module "mdast" {
+  interface TextData {
+    /** It goes on a paragraph that was cut before it. */
+    afterCut?: boolean;
+  }
+}
+
 interface Progress extends Omit<Cut, "at"> {
   /** The source before the cut, and its blocks. */
   readonly read: string;
@@ -92,7 +99,7 @@ function joined<Node extends Nodes>(head: Node, tail: Nodes, depth: number, at: 
 function withoutLead(parent: Nodes["type"], children: Blocks, at: number): Blocks {
   const [first, ...others] = children;
   if (parent === "paragraph" && first?.type === "text") {
-    return [{ ...first, value: first.value.slice(PARAGRAPH_LEAD.length) }, ...others];
+    return [{ ...first, value: first.value.slice(PARAGRAPH_LEAD.length), data: { afterCut: true } }, ...others];
   }
   const isLead = parent === "table" || (parent === "listItem" && first?.type === "heading" && startOf(first) < at);
   return isLead ? others : children;

@@ -19,7 +19,7 @@ export function Releases({ releases }: { releases: readonly Release[] }) {
       {releases.map(({ version, date, body }, place) => (
         <Disclosure key={version} title={date ? `${version} · ${date}` : version} startsOpen={place === 0}>
           <div className="about-page-release">
-            <Markdown text={body} />
+            <Markdown text={body} level={3} />
           </div>
         </Disclosure>
       ))}

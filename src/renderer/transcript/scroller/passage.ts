@@ -3,7 +3,7 @@ import { lastWhere } from "./heights";
 
 /** Elements whose children stand one below the other. */
 const STACKS =
-  ".transcript-row, .item-reply, .markdown, .markdown :is(ul, ol, li, blockquote, table, tbody), .markdown-table";
+  ".transcript-row, .item-reply, .markdown, .markdown :is(ul, ol, li, blockquote, table, tbody, div.markdown-run), .markdown-table";
 
 export interface Passage {
   readonly element: Element;
