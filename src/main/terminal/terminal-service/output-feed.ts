@@ -1,10 +1,10 @@
 // What the windows get of a shell's output: the output itself, or the screen's state where that would be too much.
 import { TERMINAL_OUTPUT_LIMIT, type TerminalOutputEvent } from "../../../shared/terminals";
 import type { TerminalScreen } from "../terminal-screen";
+import { CHARS_PER_MS, PacedOutput } from "./paced-output";
 
-/** Output that keeps coming faster than this is a flood. A window's answers would queue behind it. */
-const CHARS_PER_MS = 1_000;
-const BURST_CHARS = TERMINAL_OUTPUT_LIMIT;
+/** Output that gets this far ahead of the windows is a flood. */
+const FLOOD_CHARS = TERMINAL_OUTPUT_LIMIT;
 const FLOOD_FRAME_MS = 80;
 /** Ends any sequence that was begun, and resets the terminal. */
 const RESET = "\x18\x1bc";
@@ -23,8 +23,7 @@ export class OutputFeed {
   /** Null once it is too long: its end alone lacks the modes and the rows that were set before. */
   private whole: string | null = "";
   private end = "";
-  private allowance = BURST_CHARS;
-  private allowedAt = performance.now();
+  private readonly paced = new PacedOutput((data) => this.options.onOutput({ kind: "data", data }));
   private flood: NodeJS.Timeout | undefined;
   private drawingAll = false;
   private skipped = 0;
@@ -46,7 +45,8 @@ export class OutputFeed {
    * state holds no questions, so one that still waits is answered here.
    */
   start(): string {
-    if (this.whole !== null) return this.whole;
+    if (this.whole !== null) return this.whole.slice(0, this.whole.length - this.paced.waitingChars);
+    this.dropWaiting();
     this.answerOwed();
     if (!this.flood) this.drawAll();
     return this.screen.serialize({ scrollback: false }) + this.unfinished();
@@ -57,12 +57,15 @@ export class OutputFeed {
     const fits = this.whole !== null && this.whole.length + piece.length <= TERMINAL_OUTPUT_LIMIT;
     this.whole = fits ? this.whole + piece : null;
     this.end = (this.end + piece).slice(-MAX_UNFINISHED_CHARS);
-    this.owed = this.answers;
+    const { answers } = this;
     this.answers = "";
-    if (!this.flood && this.allows(piece.length)) {
-      this.options.onOutput({ kind: "data", data: piece });
+    if (!this.flood && this.paced.waitingChars + piece.length <= FLOOD_CHARS) {
+      this.owed = answers;
+      this.paced.add(piece, answers);
       return;
     }
+    if (!this.flood) this.dropWaiting();
+    this.owed = answers;
     this.whole = null;
     this.skipped += piece.length;
     this.answerOwed();
@@ -74,21 +77,19 @@ export class OutputFeed {
   }
 
   cleared(): void {
-    this.whole = this.screen.serialize({ scrollback: true }) + this.unfinished();
+    const state = this.screen.serialize({ scrollback: true });
+    // What the windows have yet to get may hold the prompt, or set a mode.
+    if (this.paced.waitingChars > 0) {
+      this.draw(state);
+      return;
+    }
+    this.whole = state + this.unfinished();
     this.options.onOutput({ kind: "clear" });
   }
 
   dispose(): void {
     clearInterval(this.flood);
-  }
-
-  private allows(chars: number): boolean {
-    const now = performance.now();
-    this.allowance = Math.min(BURST_CHARS, this.allowance + (now - this.allowedAt) * CHARS_PER_MS);
-    this.allowedAt = now;
-    if (chars > this.allowance) return false;
-    this.allowance -= chars;
-    return true;
+    this.paced.drop();
   }
 
   /** Shows the screen as it is by now, and the scrollback too when the flood is over. */
@@ -116,7 +117,15 @@ export class OutputFeed {
   }
 
   private draw(state: string): void {
-    this.options.onOutput({ kind: "data", data: RESET + state + this.unfinished() });
+    this.whole = null;
+    this.dropWaiting();
+    this.paced.add(RESET + state + this.unfinished());
+  }
+
+  private dropWaiting(): void {
+    if (this.paced.waitingChars === 0) return;
+    this.owed = this.paced.drop();
+    this.answerOwed();
   }
 
   private unfinished(): string {

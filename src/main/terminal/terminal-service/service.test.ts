@@ -1,8 +1,9 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { BackgroundCommand } from "../../../shared/session";
 import { testTerminals } from "../../../testing/terminals";
 import { TerminalScreen } from "../terminal-screen";
 import type { TerminalService } from ".";
+import { OutputFeed } from "./output-feed";
 
 const PATIENT_MS = 30_000;
 
@@ -87,6 +88,37 @@ describe("a shell tab", () => {
     expect([streamed.includes("400000"), streamed.includes("398003")]).toEqual([true, false]);
     await expect.poll(ends).toEqual(end);
     expect(terminals.state().tabs).toMatchObject([{ status: { kind: "exited", code: 2 } }]);
+  });
+
+  test("hands much output over in paced pieces, and a view that joins or a clear that falls between them misses nothing", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    let streamed = "";
+    const answers: string[] = [];
+    const screen = new TerminalScreen(100, 30);
+    const feed = new OutputFeed(screen, {
+      onOutput: (event) => (streamed += event.kind === "data" ? event.data : ""),
+      answer: (data) => answers.push(data),
+    });
+    const print = (text: string) => screen.write(text, (piece) => feed.add(piece));
+    const text = Array.from({ length: 30_000 }, (_, line) => `${line}\r\n`).join("");
+
+    print(text);
+    while (!screen.isSettled()) await vi.advanceTimersToNextTimerAsync();
+    expect(streamed.length).toBeLessThan(text.length / 2);
+    streamed = feed.start();
+    await vi.runAllTimersAsync();
+    expect(streamed === text).toBe(true);
+
+    print(`${text}\x1b[?2004h\x1b[5n$ `);
+    while (!screen.isSettled()) await vi.advanceTimersToNextTimerAsync();
+    screen.clear();
+    feed.cleared();
+    await vi.runAllTimersAsync();
+    vi.useRealTimers();
+    const view = await viewOf(streamed);
+    expect([view.tail(2_000), answers]).toEqual([["$"], ["\x1b[0n"]]);
+    expect(view.serialize({ scrollback: false })).toContain("\x1b[?2004h");
   });
 
   test("gives a late view the modes of long ago, the start of a cut sequence, and the program its answer", async () => {

@@ -1,6 +1,9 @@
-import { keepEnd, TERMINAL_OUTPUT_LIMIT, WRITE_CHARS } from "../../../shared/terminals";
+import { keepEnd, TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
 
 const MAX_BACKLOG_CHARS = 2 * TERMINAL_OUTPUT_LIMIT;
+/** The emulator parses a slice without a pause. Slices follow each other for a part of a frame, whatever the machine's speed. */
+const SLICE_CHARS = 2_048;
+const TURN_MS = 4;
 
 interface Emulator {
   write(text: string, parsed: () => void): void;
@@ -28,11 +31,16 @@ export class OutputQueue {
     this.emulator.write("", then);
   }
 
-  private feed(): void {
-    const slice = this.backlog.slice(0, WRITE_CHARS);
-    this.backlog = this.backlog.slice(WRITE_CHARS);
+  private feed(turnEnd?: number): void {
+    const slice = this.backlog.slice(0, SLICE_CHARS);
+    this.backlog = this.backlog.slice(SLICE_CHARS);
     this.parsing = slice !== "";
-    // Given the next slice at once, the emulator would parse on, and keys and answers would wait behind it.
-    if (this.parsing) this.emulator.write(slice, () => setTimeout(() => this.feed()));
+    if (!this.parsing) return;
+    this.emulator.write(slice, () => {
+      const now = performance.now();
+      // Given the next slice at once, the emulator parses on, and keys and answers wait behind it.
+      if (turnEnd === undefined || now < turnEnd) this.feed(turnEnd ?? now + TURN_MS);
+      else setTimeout(() => this.feed());
+    });
   }
 }

@@ -33,7 +33,7 @@ test.each([
   const queue = new OutputQueue({
     write(text, parsed) {
       shown += text;
-      parsed();
+      setTimeout(parsed);
     },
   });
   const lines = Array.from({ length: count }, (_, index) => `${index}\n`);
