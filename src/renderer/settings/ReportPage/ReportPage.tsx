@@ -10,6 +10,9 @@ import { SideColumn } from "./SideColumn";
 import { type ReportForm, useReportForm } from "./use-report-form";
 import "./ReportPage.css";
 
+/** Whole lines where they fit. Only the pieces in view are laid out: a transcript of megabytes would take many seconds. */
+const PIECE = /.{1,8000}(?:\n|$)|.{1,8000}/gsu;
+
 const loadInfo = () => request("report.info", {});
 
 export function ReportPage({ field }: SettingsPageProps) {
@@ -50,7 +53,11 @@ function Review({ report, host }: { report: ReportBundle; host: string }) {
       <p className="help">{t("report.reviewHelp")}</p>
       {report.files.map(({ name, text }) => (
         <Disclosure key={name} title={t("report.file", { name, size: sizeText(text) })} startsOpen>
-          <TextBlock>{text}</TextBlock>
+          <TextBlock>
+            {[...text.matchAll(PIECE)].map(({ 0: piece, index }) => (
+              <span key={index}>{piece}</span>
+            ))}
+          </TextBlock>
         </Disclosure>
       ))}
     </div>
