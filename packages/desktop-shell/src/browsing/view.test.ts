@@ -160,8 +160,18 @@ test("a site's questions are put to the user, who can stop them when they never 
   expect(await tab.evaluate("document.title")).toBe("/next");
 });
 
-test("a hidden view is not drawn, comes back in another window, and outlasts a reload of that", async () => {
-  const { window, view, tab, overlay } = await show(`<body style="background: blue">`);
+test("a view ends on a movement's last frame; hidden it is not drawn, and it comes back in another window, reloaded too", async () => {
+  const { window, view, tab, overlay, other, colourAt } = await show(`<body style="background: blue">`);
+  await view.page.load(`${other}/form`); // in another process
+  await tab.evaluate(`(async () => {
+    for (let red = 0; red < 20; red++) {
+      document.body.style.background = "rgb(" + red * 5 + " 0 0)";
+      await new Promise(requestAnimationFrame);
+    }
+    document.body.style.background = "lime";
+  })()`);
+  await expect.poll(() => colourAt(300, 300)).toBe("0,255,0");
+
   window.detach(view);
   await overlay.gone(".view");
   await tab.waitFor("document.hidden");

@@ -116,7 +116,7 @@ export interface ProtocolEvents {
   "Page.javascriptDialogClosed": object;
   "Page.javascriptDialogOpening": PageDialog;
   "Page.loadEventFired": object;
-  "Page.screencastFrame": { data: string; sessionId: number };
+  "Page.screencastFrame": { data: string; metadata: { timestamp?: number }; sessionId: number };
   "Page.windowOpen": { url: string; userGesture: boolean };
   "Page.navigatedWithinDocument": { frameId: string; url: string };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
