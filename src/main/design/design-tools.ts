@@ -1,4 +1,4 @@
-// The agent's tools for designs. They write no entries: a call and its result on the branch are the record.
+// The agent's tools for designs. A call and its result on the branch are the record.
 import { Type } from "@sinclair/typebox";
 import { defineTool, type NamedExtension, type ToolContext, textResult } from "@tolvan-ai/cli";
 import {
@@ -15,6 +15,7 @@ import {
 import { oneOf } from "../../shared/schema";
 import {
   applyEdits,
+  DESIGN_CALL_ENTRY,
   DESIGN_EDIT_TOOL_NAME,
   DESIGN_READ_TOOL_NAME,
   DESIGN_SCREENSHOT_TOOL_NAME,
@@ -74,8 +75,8 @@ function writeTool(host: DesignToolsHost) {
       if (length >= MAX_DESIGNS && !store.get(design.name))
         throw new Error(`The session has ${length} designs, the most it can have.`);
       if (lacksSlides(design)) throw new Error("A deck needs at least one <section data-slide> element.");
-      store.called(callId, DESIGN_WRITE_TOOL_NAME, args);
-      return changed(host, ctx, design.name, `${describe(design)} is on the Design canvas.`);
+      const turnId = record(host, ctx, { callId, name: DESIGN_WRITE_TOOL_NAME, args });
+      return textResult(`${describe(design)} is on the Design canvas.`, { name: design.name, turnId });
     },
   });
 }
@@ -98,9 +99,10 @@ function editTool(host: DesignToolsHost) {
       if (result.kind === "failed") throw new Error(result.reason);
       const edited = { ...design, html: result.html };
       if (lacksSlides(edited)) throw new Error("The deck would have no <section data-slide> element left.");
-      store.called(callId, DESIGN_EDIT_TOOL_NAME, args);
+      const turnId = record(host, ctx, { callId, name: DESIGN_EDIT_TOOL_NAME, args });
       const { length } = call.edits;
-      return changed(host, ctx, call.name, `Changed ${describe(edited)} with ${length} edit${length > 1 ? "s" : ""}.`);
+      const text = `Changed ${describe(edited)} with ${length} edit${length > 1 ? "s" : ""}.`;
+      return textResult(text, { name: call.name, turnId });
     },
   });
 }
@@ -174,11 +176,15 @@ function storeOf(host: DesignToolsHost, ctx: ToolContext): DesignStore {
   return host.designs(ctx.sessionManager.getSessionId());
 }
 
-/** The replay reads the turn from the details. */
-function changed(host: DesignToolsHost, ctx: ToolContext, name: string, text: string) {
+/** Makes a change count. Gives its turn, which the replay reads from the result's details. */
+function record(host: DesignToolsHost, ctx: ToolContext, call: { callId: string; name: string; args: unknown }) {
+  const { callId, name, args } = call;
   const sessionId = ctx.sessionManager.getSessionId();
+  const turnId = host.turnId(sessionId);
+  if (ctx.subagentId || ctx.inScript) ctx.sessionManager.appendCustomEntry(DESIGN_CALL_ENTRY, { name, args, turnId });
+  else storeOf(host, ctx).called(callId, name, args);
   host.designChanged(sessionId);
-  return textResult(text, { name, turnId: host.turnId(sessionId) });
+  return turnId;
 }
 
 function find(store: DesignStore, name: string): Design {

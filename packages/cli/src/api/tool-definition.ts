@@ -7,6 +7,8 @@ import type { ToolResult } from "./records";
 export interface ToolContext extends ExtensionContext {
   /** A script made this call and reads its result in the model's place, so the result need not be cut short. */
   readonly inScript?: boolean;
+  /** A subagent made this call, or its script did. The event "subagent_end" names it as `agentId`. */
+  readonly subagentId?: string;
 }
 
 /** How the model reaches a tool. Only "direct" tools are active from the start. */

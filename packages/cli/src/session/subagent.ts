@@ -45,6 +45,7 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
     ...toolControls(host.toolCalls, () => scope),
     runSubagent: (next: SubagentTask) => runSubagent(host, scope, next),
   };
+  const own = { cwd: caller.context.cwd, model, thinkingLevel, signal, subagentId: task.facts.agentId };
   const scope: CallScope = {
     parentCallId: task.callId,
     tools: () => candidates().filter(isGiven),
@@ -52,7 +53,7 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
       const declared = new Set(scope.tools().map(({ definition }) => definition.name));
       return caller.undeclared().filter((tool) => isGiven(tool) && !declared.has(tool.definition.name));
     },
-    context: extendContext(caller.context, { cwd: caller.context.cwd, model, thinkingLevel, signal }, controls),
+    context: extendContext(caller.context, own, controls),
     emit(event) {
       host.emit(event);
       task.onCall(event);

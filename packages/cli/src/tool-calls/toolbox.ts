@@ -35,7 +35,7 @@ export const SEARCH_TOOL = "tool_search";
 
 /** These speak to the user or steer the session, and the application draws them only as calls of the model itself. */
 const NOT_FOR_SCRIPTS =
-  /^(codemode|tool_search|agent|ask_user_question|exit_plan_mode|todo_write|\w+_goal|cron_\w+|loop_wakeup|show_\w+|design_\w+|\w+_worktree)$/;
+  /^(codemode|tool_search|agent|ask_user_question|exit_plan_mode|todo_write|\w+_goal|cron_\w+|loop_wakeup|show_\w+|\w+_worktree)$/;
 
 export function isScriptable({ definition, origin }: Tool): boolean {
   return origin === "foreign" || !NOT_FOR_SCRIPTS.test(definition.name);

@@ -4,6 +4,7 @@ import { artboardKey, artboardsOf } from "../../../shared/design";
 import { answered, asked, branchOf, call, customEntry, returned } from "../../../testing/entries";
 import {
   applyEdits,
+  DESIGN_CALL_ENTRY,
   DESIGN_LAYOUT_ENTRY,
   DESIGN_SNAPSHOT_ENTRY,
   DESIGN_UNDO_ENTRY,
@@ -119,6 +120,18 @@ describe("the replay", () => {
     ]);
     expect(first.turns.get("e3")).toEqual(new Set(["home"]));
     expect(pages(replayBranch(branchOf(...turns, undo("e3"), undo("e0"))))).toEqual([]);
+  });
+
+  test("a subagent's call is undone with its turn, but not with one that was undone before it", () => {
+    const edited = customEntry(DESIGN_CALL_ENTRY, { name: "design_edit", args: oneToTwo });
+    const turns = [asked("Draw"), ...written(), asked("Change"), edited, undo("e3")];
+    const later = branchOf(...turns, edited);
+    let branch = branchOf(...turns);
+    const store = new DesignStore(() => branch);
+
+    expect(pages(store.current())).toEqual(["<p>one</p>"]);
+    branch = later;
+    expect([store.current(), replayBranch(later)].map(pages)).toEqual([["<p>two</p>"], ["<p>two</p>"]]);
   });
 });
 

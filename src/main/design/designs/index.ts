@@ -8,6 +8,7 @@ export {
 } from "./replay";
 export {
   ARTBOARD_KEY_LIMIT,
+  DESIGN_CALL_ENTRY,
   DESIGN_EDIT_TOOL_NAME,
   DESIGN_HEAD,
   DESIGN_LAYOUT_ENTRY,

@@ -2,9 +2,10 @@
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
 import type { SessionEntry } from "@tolvan-ai/cli";
 import type { ArtboardPlace, ArtboardPlaces, Design, DesignsState } from "../../../shared/design";
-import { stringField } from "../../base/fields";
+import { field, stringField } from "../../base/fields";
 import { applyEdits, summarize } from "./html";
 import {
+  DESIGN_CALL_ENTRY,
   DESIGN_CHANGES,
   DESIGN_EDIT_TOOL_NAME,
   DESIGN_LAYOUT_ENTRY,
@@ -42,7 +43,7 @@ export const EMPTY_REPLAY: DesignReplay = {
   undone: new Set(),
   calls: new Map(),
 };
-const DESIGN_ENTRIES = [DESIGN_SNAPSHOT_ENTRY, DESIGN_LAYOUT_ENTRY, DESIGN_UNDO_ENTRY];
+const DESIGN_ENTRIES = [DESIGN_SNAPSHOT_ENTRY, DESIGN_LAYOUT_ENTRY, DESIGN_UNDO_ENTRY, DESIGN_CALL_ENTRY];
 const NO_NAMES: ReadonlySet<string> = new Set();
 
 type DesignsByName = Map<string, Design>;
@@ -55,6 +56,7 @@ interface Draft {
   readonly turns: Map<string, ReadonlySet<string>>;
   readonly undone: Set<string>;
   readonly calls: Map<string, DesignCall>;
+  /** None once it was undone: what a run without a message of the user changes after that must stand. */
   turn: string | undefined;
 }
 
@@ -76,7 +78,8 @@ export function replayFrom(start: DesignReplay, entries: readonly SessionEntry[]
   const turns = new Map(start.turns);
   const undone = new Set(start.undone);
   const calls = new Map(start.calls);
-  const draft: Draft = { ...canvasOf(start), turns, undone, calls, turn: [...turns.keys()].at(-1) };
+  const last = [...turns.keys()].at(-1);
+  const draft: Draft = { ...canvasOf(start), turns, undone, calls, turn: last && !undone.has(last) ? last : undefined };
   // An undo mark stands after the calls that it takes back.
   for (const { data } of entries.filter(isUndoEntry)) {
     const turnId = stringField(data, "turnId");
@@ -120,7 +123,13 @@ function replayEntry(draft: Draft, entry: SessionEntry): void {
   }
 }
 
-function replayCustom({ designs, places }: Draft, customType: string, data: unknown): void {
+function replayCustom(draft: Draft, customType: string, data: unknown): void {
+  const { designs, places } = draft;
+  if (customType === DESIGN_UNDO_ENTRY && stringField(data, "turnId") === draft.turn) draft.turn = undefined;
+  if (customType === DESIGN_CALL_ENTRY) {
+    const call = { name: stringField(data, "name") ?? "", args: field(data, "args") };
+    replayInTurn(draft, call, stringField(data, "turnId"));
+  }
   if (customType === DESIGN_SNAPSHOT_ENTRY) for (const design of readSnapshot(data) ?? []) setDesign(designs, design);
   if (customType !== DESIGN_LAYOUT_ENTRY) return;
   for (const [key, place] of readLayout(data) ?? []) {
@@ -133,9 +142,11 @@ function replayResult(draft: Draft, result: ToolResultMessage): void {
   const call = draft.calls.get(result.toolCallId);
   if (!call) return;
   draft.calls.delete(result.toolCallId);
-  if (result.isError) return;
-  // The recorded turn is the message that started the run; the latest one may only have steered it.
-  const recorded = stringField(result.details, "turnId");
+  if (!result.isError) replayInTurn(draft, call, stringField(result.details, "turnId"));
+}
+
+/** The recorded turn is the message that started the run; the latest one may only have steered it. */
+function replayInTurn(draft: Draft, call: DesignCall, recorded: string | undefined): void {
   const turn = recorded !== undefined && draft.turns.has(recorded) ? recorded : draft.turn;
   const name =
     turn !== undefined && draft.undone.has(turn)

@@ -22,6 +22,8 @@ export const DESIGN_CHANGES: ReadonlySet<string> = new Set([DESIGN_WRITE_TOOL_NA
 export const DESIGN_SNAPSHOT_ENTRY = "tolvan.design-snapshot";
 export const DESIGN_LAYOUT_ENTRY = "tolvan.design-layout";
 export const DESIGN_UNDO_ENTRY = "tolvan.design-undo";
+/** Stands for a call that is no message of the branch: a subagent's, or a script's. */
+export const DESIGN_CALL_ENTRY = "tolvan.design-call";
 
 export const MAX_DESIGNS = 50;
 export const TITLE_LIMIT = 200;

@@ -25,6 +25,7 @@ const SESSION_TOOLS = [
   "cron_list",
   "cron_delete",
   "loop_wakeup",
+  "show_visual",
 ];
 
 const AgentArguments = Type.Object({
