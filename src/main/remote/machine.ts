@@ -27,6 +27,11 @@ export interface RunOptions {
   readonly signal?: AbortSignal | undefined;
   /** Aborts it likewise. Counts once the connection is up, since the user may be typing a passphrase until then. */
   readonly timeoutMs?: number | undefined;
+  /**
+   * Gets the means to hang up on what the command has left running, as closing a terminal would: "nohup" outlives it.
+   * With this the machine also does so by itself when the connection ends, be it that we were killed.
+   */
+  readonly onLeftBehind?: ((hangUp: () => Promise<void>) => void) | undefined;
 }
 
 export type CommandEnd =

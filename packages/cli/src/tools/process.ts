@@ -20,6 +20,8 @@ interface ExecOptions {
   readonly timeout?: number | undefined;
   /** Added to the environment. */
   readonly env: Readonly<Record<string, string>>;
+  /** Gets the means to end what the command started with "&" and left running. */
+  readonly onLeftBehind?: ((end: () => Promise<void>) => void) | undefined;
 }
 
 export interface BashOperations {
@@ -61,8 +63,6 @@ interface ShellOptions extends ExecOptions {
   readonly input?: string;
   /** Keeps the error output apart from the rest. */
   onErrorData?(chunk: Buffer): void;
-  /** Gets the means to end what the command started with "&" and left running. */
-  readonly onLeftBehind?: ((end: () => Promise<void>) => void) | undefined;
 }
 
 /** Runs a command in a shell. `args` end with the command. */

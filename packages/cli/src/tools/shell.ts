@@ -24,11 +24,7 @@ export interface ShellToolOptions {
 type Shell = "bash" | "powershell";
 type Run = (onData: (chunk: Buffer) => void, signal: AbortSignal) => ReturnType<BashOperations["exec"]>;
 
-function localOperations(
-  name: Shell,
-  { settingsManager }: ToolContext,
-  background?: BackgroundCommands,
-): BashOperations {
+function localOperations(name: Shell, { settingsManager }: ToolContext): BashOperations {
   const { shell, args } = name === "bash" ? getShellConfig(settingsManager.getShellPath()) : getPowerShellConfig();
   const prefix = name === "bash" ? settingsManager.getShellCommandPrefix() : POWERSHELL_IN_UTF8;
   return {
@@ -36,7 +32,6 @@ function localOperations(
       runShell(shell, [...args, prefix ? `${prefix}\n${command}` : command], folder, {
         ...options,
         env: { ...options.env, ...(await pathWithRipgrep()) },
-        onLeftBehind: background?.endAtDisposal,
       }),
   };
 }
@@ -105,9 +100,11 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       ),
     }),
     async execute(_callId, { command, timeout, run_in_background }, signal, onUpdate, ctx) {
-      const operations = options.operations ?? localOperations(name, ctx, options.background);
+      const operations = options.operations ?? localOperations(name, ctx);
       const env = commandEnvironment(ctx);
-      const run: Run = (onData, stop) => operations.exec(command, cwd, { onData, signal: stop, timeout, env });
+      const onLeftBehind = options.background?.endAtDisposal;
+      const run: Run = (onData, stop) =>
+        operations.exec(command, cwd, { onData, signal: stop, timeout, env, onLeftBehind });
       if (!run_in_background) return runToEnd(name, run, signal, onUpdate);
       if (!options.background) throw new Error("This session cannot run commands in the background.");
       const id = options.background.start(command, name, run);

@@ -85,7 +85,7 @@ function bashLine(command: string): string {
 
 export function bashOperations({ machine, paths, name }: RemoteToolOptions): BashOperations {
   return {
-    async exec(command, folder, { onData, signal, timeout, env }) {
+    async exec(command, folder, { onData, signal, timeout, env, onLeftBehind }) {
       const end = await remoteCall(name, () =>
         machine.run(bashLine(command), {
           cwd: paths.toRemote(folder),
@@ -93,6 +93,7 @@ export function bashOperations({ machine, paths, name }: RemoteToolOptions): Bas
           signal,
           timeoutMs: timeout ? Math.min(timeout * 1000, MAX_TIMER_MS) : undefined,
           onData: (chunk) => onData(chunk),
+          onLeftBehind,
         }),
       );
       if (end.kind === "disconnected") throw connectionLost(name);

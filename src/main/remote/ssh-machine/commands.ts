@@ -1,6 +1,6 @@
 // Commands on channels of their own, and stopping them.
 import { randomUUID } from "node:crypto";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
 import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
@@ -8,6 +8,7 @@ import type { Link, SshConnection } from "../ssh-connection";
 import {
   type CommandProcess,
   commandLine,
+  hangUpLine,
   lateStopScript,
   stopScript,
   throughInput,
@@ -57,6 +58,7 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
 export class Commands {
   /** What a lost connection has cut off, or whose stop it swallowed. Nobody could see or stop it any more. */
   private readonly owed = new Set<CommandProcess>();
+  private readonly hangUps: string[] = [];
 
   constructor(private readonly connection: SshConnection) {}
 
@@ -84,14 +86,15 @@ export class Commands {
   }
 
   private async start(link: Link, command: string, options: RunOptions & { signal: AbortSignal }) {
-    const { cwd, env, stdin, signal, onData } = options;
+    const { cwd, env, stdin, signal, onData, onLeftBehind } = options;
     const { owed } = this;
     const tag = randomUUID();
-    const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag });
+    const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag }, onLeftBehind !== undefined);
     const short = commandLine(script);
     const { line, input } =
       Buffer.byteLength(short) > MAX_LINE_BYTES ? throughInput(script) : { line: short, input: "" };
     const stopProcess = (process: CommandProcess) => this.stop(link, process, stopScript(process));
+    const handOver = (process: CommandProcess) => onLeftBehind?.(this.hangUp.bind(this, link, process));
     async function ended(channel: ClientChannel): Promise<CommandEnd> {
       let process: CommandProcess | undefined;
       // Closing the channel would end no command, so one that is stopped early is awaited until it tells its id.
@@ -111,11 +114,26 @@ export class Commands {
       const end = await ending;
       signal.removeEventListener("abort", stop);
       if (process && link.lost.aborted) owed.add(process);
+      else if (process?.watcher) handOver(process);
       output.end();
       return end;
     }
     const { end } = await link.exec(line, { signal }, (channel) => ({ end: ended(channel) }));
     return end;
+  }
+
+  /** A session that ends asks for all its commands at once; the first to go on sends them as one. */
+  private async hangUp(link: Link, process: CommandProcess): Promise<void> {
+    // Its watcher sees to it then.
+    if (link.lost.aborted) return;
+    this.hangUps.push(hangUpLine(process));
+    await setImmediate();
+    const script = this.hangUps.splice(0).join("\n");
+    if (!script) return;
+    const signal = AbortSignal.timeout(STOP_WAIT_MS);
+    await unlessAborted(this.start(link, script, { cwd: "/", signal }), signal).catch((error: unknown) => {
+      if (!(error instanceof Disconnected)) console.error("Failed to end what remote commands left running", error);
+    });
   }
 
   private stop(link: Link, process: CommandProcess, script: string): void {

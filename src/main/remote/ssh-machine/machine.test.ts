@@ -7,18 +7,32 @@ import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { isAlive } from "../../../testing/processes";
 import { serverAsking, sshTest, testConnection, testMachine } from "../../../testing/remote";
-import { Disconnected, FileTooLarge, type Machine, NotFound, runChecked, runCollected, shellQuote } from "../machine";
+import {
+  Disconnected,
+  FileTooLarge,
+  type Machine,
+  NotFound,
+  type RunOptions,
+  runChecked,
+  runCollected,
+  shellQuote,
+} from "../machine";
 
 const ODD = "-a b'c\"d\ne\\n!$(touch x)%s 字";
 
 /** Starts a command that prints a process id first. */
-async function started(machine: Machine, command: string) {
+async function started(machine: Machine, command: string, onLeftBehind?: RunOptions["onLeftBehind"]) {
   const stop = new AbortController();
   let tell = (_: number) => {};
   const told = new Promise<number>((resolve) => {
     tell = resolve;
   });
-  const end = machine.run(command, { cwd: "/", signal: stop.signal, onData: (chunk) => tell(Number(chunk)) });
+  const end = machine.run(command, {
+    cwd: "/",
+    signal: stop.signal,
+    onData: (chunk) => tell(Number(chunk)),
+    onLeftBehind,
+  });
   const pid = await told;
   onTestFinished(() => void (isAlive(pid) && process.kill(pid, "SIGKILL")));
   return { pid, end, stop: () => stop.abort() };
@@ -152,6 +166,26 @@ sshTest("ends a command that a drop has cut off once it is back, but no stranger
   await machine.hasCommand("sh");
   await expect.poll(() => isAlive(running.pid)).toBe(false);
   expect(isAlive(stranger.pid)).toBe(true);
+});
+
+sshTest("hangs up on what commands have left running, when asked and when the link ends, but for nohup", async () => {
+  const { machine, sshd } = await testMachine();
+  const hangUps: (() => Promise<void>)[] = [];
+  async function leave(prefix = ""): Promise<number> {
+    const command = `${prefix} sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1' &`;
+    const { pid, end } = await started(machine, command, (hangUp) => hangUps.push(hangUp));
+    await end;
+    return pid;
+  }
+  const ofOneSession = [await leave(), await leave(), await leave("nohup")];
+  const ofAnother = await leave();
+  const running = await started(machine, "echo $$; exec sleep 100", () => {});
+  const living = () => [...ofOneSession, ofAnother, running.pid].map(isAlive);
+
+  await Promise.all(hangUps.slice(0, 3).map((hangUp) => hangUp()));
+  await expect.poll(living).toEqual([false, false, true, true, true]);
+  sshd.cut();
+  await expect.poll(living).toEqual([false, false, true, false, false]);
 });
 
 sshTest("gives up on an SFTP server that hangs or never begins", async () => {

@@ -2,8 +2,20 @@
 import { type ShellOptions, shellQuote, type Variables } from "../machine";
 
 const KILL_GRACE_SECONDS = 2;
-/** Tells its process id and whether it leads a group, then becomes the command. */
-const STARTER = 'echo "$$ $1"; exec sh -c "$2"';
+/** Tells its process id, whether it leads a group and who watches that, then becomes the command. */
+const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
+/**
+ * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone: without a terminal the
+ * server tells nobody. Under a login shell that stays in between, $2 is not that process, and nothing is done.
+ */
+const WATCHER = [
+  "cd /",
+  "case $(cat /proc/$2/comm || ps -o comm= -p $2) in *sshd* | *dropbear*) kill -0 $2 && server=$2 ;; esac",
+  "while kill -0 -- -$1 || kill -0 -$1; do",
+  'if [ -n "$server" ] && ! kill -0 $server; then kill -HUP -- -$1 || kill -HUP -$1; exit; fi',
+  "sleep 1",
+  "done",
+].join("\n");
 const MAX_HELD_BYTES = 64 * 1024;
 
 /** Printed on both streams before anything else of ours: what comes earlier is the talk of a login script. */
@@ -12,7 +24,8 @@ const START_MARK = "tolvan:start:5f0c";
 export interface CommandProcess {
   readonly pid: number;
   readonly group: boolean;
-  /** Stands in its environment, and in that of no other command. */
+  readonly watcher: number | undefined;
+  /** Stands in its environment and its watcher's, and in that of no other command. */
   readonly tag: string;
 }
 
@@ -21,17 +34,21 @@ function exports(env: Variables): string[] {
 }
 
 /** The script that runs a command in a process group of its own, where the machine has the means. */
-export function wrapCommand(command: string, cwd: string, env: Variables = {}): string {
-  const start = (mark: string) => `sh -c ${shellQuote(STARTER)} sh ${mark} ${shellQuote(command)}`;
+export function wrapCommand(command: string, cwd: string, env: Variables, watched: boolean): string {
+  const start = (mark: string, watch = "") =>
+    `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} ${shellQuote(command)} $PPID`;
+  const watch = (apart: string) =>
+    `$(${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 </dev/null >/dev/null 2>&1 & echo $!)`;
+  const inGroup = (apart: string) => `(exec ${apart} ${start("g", watched ? watch(apart) : "")})`;
   return [
     `echo ${START_MARK}; echo ${START_MARK} >&2`,
     `cd -- ${shellQuote(cwd)} || exit 126`,
     ...exports(env),
     "if command -v setsid >/dev/null 2>&1; then",
     // In a subshell, which leads no group: for a leader, setsid would fork and return at once.
-    `(exec setsid ${start("g")})`,
+    inGroup("setsid"),
     "elif command -v perl >/dev/null 2>&1; then",
-    `(exec perl -e 'setpgrp(0, 0); exec @ARGV' ${start("g")})`,
+    inGroup("perl -e 'setpgrp(0, 0); exec @ARGV'"),
     "else",
     start("p"),
     "fi",
@@ -51,9 +68,18 @@ export function stopScript(process: CommandProcess): string {
 }
 
 /** After a while, or a restart of the machine, another process may have the number. */
+function bearsTag(pid: number, tag: string): string {
+  return `{ tr '\\0' '\\n' </proc/${pid}/environ || ps eww -p ${pid}; } 2>/dev/null | grep -q ${tag}`;
+}
+
 export function lateStopScript(process: CommandProcess): string {
-  const environment = `{ tr '\\0' '\\n' </proc/${process.pid}/environ || ps eww -p ${process.pid}; } 2>/dev/null`;
-  return `${environment} | grep -q ${process.tag} || exit\n${stopScript(process)}`;
+  return `${bearsTag(process.pid, process.tag)} || exit\n${stopScript(process)}`;
+}
+
+/** Only while its watcher lives is the group's number still the command's. */
+export function hangUpLine(process: CommandProcess): string {
+  const { watcher, tag } = process;
+  return watcher ? `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)} && ${killCommand(process, "HUP")}` : "";
 }
 
 export function terminalScript({ cwd, env = {} }: ShellOptions): string {
@@ -105,6 +131,11 @@ class Preamble {
   };
 }
 
+/** As a group, 0 would be the killer's own and 1 every process of the account. */
+function processId(word = ""): number | undefined {
+  return /^\d+$/.test(word) && Number(word) > 1 ? Number(word) : undefined;
+}
+
 /** Takes both streams of a wrapped command, and passes on only what the command itself printed. */
 export function wrapperOutput(
   onProcess: (process: Omit<CommandProcess, "tag">) => void,
@@ -114,9 +145,9 @@ export function wrapperOutput(
     "\n",
     (chunk) => onOutput(chunk, "stdout"),
     (line) => {
-      const [pid = "", mark] = line.trim().split(" ");
-      // As a group, 0 would be the killer's own and 1 every process of the account.
-      if (/^\d+$/.test(pid) && Number(pid) > 1) onProcess({ pid: Number(pid), group: mark === "g" });
+      const [first, mark, third] = line.trim().split(" ");
+      const pid = processId(first);
+      if (pid) onProcess({ pid, group: mark === "g", watcher: processId(third) });
     },
   );
   const stdout = new Preamble(`${START_MARK}\n`, firstLine.write);
