@@ -66,6 +66,11 @@ function isFolder(path: string): boolean {
   return existsSync(path) && statSync(path).isDirectory();
 }
 
+/** A server's folder is known by the mirror that it had at first, which is gone once the data was moved away. */
+function canRunIn({ remote }: Workspace, folder: string): boolean {
+  return remote !== undefined || isFolder(folder);
+}
+
 function logListingFailure(error: unknown): void {
   console.error("Failed to list the sessions", error);
 }
@@ -118,8 +123,7 @@ export class SessionDirectory {
   async open(id: string): Promise<OpenOutcome> {
     if (this.host.isOpen(id)) return { kind: "opened" };
     const { path, cwd, workspaceId } = this.stored(id);
-    await this.prepare(workspaceId);
-    if (!isFolder(cwd)) return { kind: "missing-folder", folder: cwd };
+    if (!canRunIn(await this.prepare(workspaceId), cwd)) return { kind: "missing-folder", folder: cwd };
     await this.host.open(path, workspaceId);
     return { kind: "opened" };
   }
@@ -283,7 +287,7 @@ export class SessionDirectory {
   private locations(workspaces: readonly Workspace[] = this.store.state.workspaces): SessionLocation[] {
     return workspaces.flatMap((workspace) =>
       workspaceLocations(workspace)
-        .filter(isFolder)
+        .filter((cwd) => canRunIn(workspace, cwd))
         .map((cwd) => ({ workspaceId: workspace.id, cwd, sessionDir: this.sessionDir(workspace) })),
     );
   }
@@ -305,8 +309,7 @@ export class SessionDirectory {
   /** Whether a stored session's folder is gone. An open session cannot be moved, so for that it is a failure. */
   private async needsFolder(id: string): Promise<boolean> {
     const { workspaceId, cwd } = this.locate(id);
-    await this.prepare(workspaceId);
-    if (isFolder(cwd)) return false;
+    if (canRunIn(await this.prepare(workspaceId), cwd)) return false;
     if (this.host.isOpen(id)) throw new Error(`The folder ${cwd} no longer exists.`);
     return true;
   }
