@@ -5,6 +5,9 @@ import { isInside, readRegularFile, writeFileAtomic } from "@tolvan-ai/base";
 
 export const DESIGN_FILE_LIMIT = 20 * 1024 * 1024;
 
+/** Says nothing about the file that was asked for: the way to the whole folder is cut. */
+export class FolderUnreachable extends Error {}
+
 /** Paths are relative to the folder, with either kind of slash; the empty path is the folder itself. */
 export interface DesignFolder {
   readonly root: string;

@@ -1,10 +1,10 @@
 // What the git service and the designs need of a folder, on a machine.
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
-import { DESIGN_FILE_LIMIT, type DesignFolder, designFolderOn } from "../design/design-folder";
+import { DESIGN_FILE_LIMIT, type DesignFolder, designFolderOn, FolderUnreachable } from "../design/design-folder";
 import type { GitFiles } from "../git/git-service";
 import { TOOL_ENV, type ToolRunner } from "../git/tool-runner";
-import { type Machine, remoteCall, runCollected, shellQuote, unlessMissing } from "./machine";
+import { Disconnected, type Machine, remoteCall, runCollected, shellQuote, unlessMissing } from "./machine";
 
 /** The shell's exit code for a program that it cannot find. */
 const NOT_FOUND = 127;
@@ -41,7 +41,7 @@ export function machineGitFiles(machine: Machine): GitFiles {
 }
 
 export function remoteDesignFolder(machine: Machine, folder: string): DesignFolder {
-  return designFolderOn(() => folder, {
+  const files = designFolderOn(() => folder, {
     path: posix,
     realPath: (path) => machine.realPath(path),
     find: (path) => unlessMissing(machine.realPath(path)),
@@ -56,4 +56,9 @@ export function remoteDesignFolder(machine: Machine, folder: string): DesignFold
       await machine.writeFile(file, data);
     },
   });
+  const read = (path: string) =>
+    files.read(path).catch((cause: unknown) => {
+      throw cause instanceof Disconnected ? new FolderUnreachable(cause.message, { cause }) : cause;
+    });
+  return { ...files, read };
 }

@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../../../scripts/lib/project.js";
+import { prototype } from "../../testing/designs";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { tempRepository } from "../../testing/git";
 import { hostProject, textsOf, WORKSPACE } from "../../testing/host-project";
@@ -13,6 +14,7 @@ import { isAlive } from "../../testing/processes";
 import { sshTest, testMachine } from "../../testing/remote";
 import type { SshdOptions } from "../../testing/sshd";
 import type { Files } from "../../testing/write-files";
+import { htmlExport } from "../design/design-export";
 import { FileIndex } from "../files/file-index";
 import { makeLocalFolder, RemotePaths } from "./remote-paths";
 import { machineGit, remoteTarget } from "./remote-session";
@@ -301,6 +303,15 @@ sshTest("git spares a file that is not UTF-8, and designs stay inside the folder
     false,
   ]);
   await expect(remote.designFolder.write("away/new/a.html", "")).rejects.toThrow("is outside the session's folder.");
+});
+
+sshTest("a design is not exported without a file that a lost link has kept from it", async () => {
+  const { target, sshd } = await onServer({ "app/a.css": "p{}".repeat(50_000) });
+  const { designFolder } = target();
+  const design = prototype("a", '<link rel="stylesheet" href="files/a.css"><img src="files/gone.png">');
+  expect(await htmlExport(design, designFolder, "light")).toMatch(/p{}.*files\/gone\.png/s);
+  sshd.cutAfter(50_000);
+  await expect(htmlExport(design, designFolder, "light")).rejects.toThrow();
 });
 
 test.each(["/srv/aux", "/srv/a:b", "/srv/trailing.", "/srv/..\\..\\x"])("Windows cannot mirror %s", async (path) => {

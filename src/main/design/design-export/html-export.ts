@@ -1,7 +1,7 @@
 // One design as one page, with the files that it links put inside.
 import { posix } from "node:path";
 import type { Design, DesignTheme } from "../../../shared/design";
-import { type DesignFolder, fileType } from "../design-folder";
+import { type DesignFolder, FolderUnreachable, fileType } from "../design-folder";
 import { standalonePage } from "../design-pages";
 import { decodedParts } from "../sandboxed-page";
 
@@ -41,6 +41,12 @@ async function inlineFiles(html: string, folder: Files): Promise<string> {
   });
 }
 
+/** A file that cannot be read stays a link. But a page without any of its files must not pass for saved. */
+function leaveLinked(error: unknown): undefined {
+  if (error instanceof FolderUnreachable) throw error;
+  return undefined;
+}
+
 /** Gives a linked file's bytes while the room lasts. Each is read once, and paid for at every link. */
 function fileTaker(folder: Files, room: number): (link: string) => Promise<Buffer | undefined> {
   const known = new Map<string, Buffer | undefined>();
@@ -48,7 +54,7 @@ function fileTaker(folder: Files, room: number): (link: string) => Promise<Buffe
   return async (link) => {
     const path = decodePath(link);
     if (path === undefined) return undefined;
-    const bytes = known.has(path) ? known.get(path) : await folder.read(path).catch(() => undefined);
+    const bytes = known.has(path) ? known.get(path) : await folder.read(path).catch(leaveLinked);
     const taken = bytes && bytes.length * BYTE_COST <= left ? bytes : undefined;
     known.set(path, taken);
     left -= (taken?.length ?? 0) * BYTE_COST;
