@@ -140,6 +140,7 @@ export async function startSshd(options: SshdOptions = {}) {
     /** Its line in a known hosts file. */
     knownHost: `[127.0.0.1]:${relay.port} ${hostKeys.ed25519}\n`,
     authorize,
+    openSockets: () => [...sockets].filter(({ destroyed }) => !destroyed).length,
     cut,
     cutAfter(bytes: number): void {
       bytesUntilCut = bytes;

@@ -1,5 +1,5 @@
 // Shows the oldest open decision over the message box, and sends its answer.
-import { type MouseEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import type { ModelControl } from "../composer/Composer";
 import { draftOf } from "../composer/drafts";
@@ -38,8 +38,8 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   useLayoutEffect(() => {
     if (!area.current || document.activeElement?.closest("dialog, [role=dialog]")) return;
     if (keepsKeys(document.activeElement)) return;
-    // Somebody who is in the middle of a sentence would answer with their next space or Enter.
-    const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write");
+    // Somebody who is in the middle of a sentence, or walks through a pane, would answer with their next space or Enter.
+    const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write, .panel-body *");
     const first = writing ? null : markedForFocus(area.current);
     (first ?? area.current).focus({ preventScroll: true });
   }, [sessionId]);
@@ -65,12 +65,17 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   );
   const dismiss = <Button onClick={() => answer({ kind: "dismiss" })}>{t("common.cancel")}</Button>;
   return (
-    <div ref={area} className="decision-area" tabIndex={-1} onClickCapture={guardClick}>
+    <div ref={area} className="decision-area" tabIndex={-1} onClickCapture={guardClick} onKeyDownCapture={guardEnter}>
       <Boundary fallback={<Dock title={t("decision.notShown")} end={badges} footer={dismiss} />}>
         <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
       </Boundary>
     </div>
   );
+}
+
+/** Nor must an Enter that is still held from the decision before, or from a dialog that stood over this one. */
+function guardEnter(event: KeyboardEvent): void {
+  if (event.repeat && event.key === "Enter" && event.target instanceof HTMLButtonElement) event.preventDefault();
 }
 
 /** One answer goes out; another only when that one was refused. */

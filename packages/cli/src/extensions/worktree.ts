@@ -103,7 +103,7 @@ export const worktreeExtension: ExtensionFactory = (api) => {
         const state = isNew ? `It is on the new branch ${name}, without the project's uncommitted changes.` : "";
         return textResult(
           [
-            `Your file and shell tools now work in ${path}. Terminal tabs and panes stay in the project.`,
+            `Your file and shell tools now work in ${path}. Terminal tabs, dev servers and panes stay in the project.`,
             state,
             ...problems,
           ]
