@@ -10,7 +10,8 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
   const start = () =>
     sampleApp(
       {
-        "pages/index.html": "<input autofocus><script>firstPlace = screenX; onkeyup = () => (keyHeard = true)</script>",
+        "pages/index.html":
+          "<input autofocus><script>firstPlace = screenX; firstHeight = innerHeight; onkeyup = () => (keyHeard = true)</script>",
       },
       { display: "auto", environment: display.environment },
     );
@@ -27,6 +28,7 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
     const one = await open("index.html", { position: place, size: place });
     await one.page.waitFor("screenX === 120 && screenY === 90 && outerWidth === 700");
     expect(await one.page.evaluate("firstPlace")).toBeGreaterThan(1400);
+    expect(await one.page.evaluate("firstHeight")).toBe(500);
     await expect.poll(() => one.window.isFocused()).toBe(true);
 
     const two = await open();

@@ -31,7 +31,7 @@ export function corner({ workArea: { x, y, width, height } }: Screen): Rect {
 
 /**
  * Far beyond every screen: the engine has no hidden windows. Window managers pull a tenth of it back into view, so
- * it is made flat. Its width stays, and with it the way the page's lines break.
+ * it is made flat.
  */
 export function parkingPlace({ width }: Size, screens: readonly Screen[]): Rect {
   const far = (edge: (bounds: Rect) => number) => Math.max(9000, ...screens.map(({ bounds }) => edge(bounds) + 100));

@@ -240,13 +240,19 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     const { windowId } = await engine.browser.send("Browser.getWindowForTarget", { targetId: session.target.targetId });
     const place = this.setting.display ? parkingPlace(this.bounds, engine.screens) : this.bounds;
     engine.browser.tell("Browser.setWindowBounds", { windowId, bounds: toEngine(place) });
+    if (!this.setting.display) return;
+    // Parked, it is flat; but what a page measures as it loads, such as a terminal's rows, must be true.
+    const { width, height } = toEngine(this.bounds);
+    const metrics = { width, height, deviceScaleFactor: 0, mobile: false, dontSetVisibleSize: true };
+    session.tell("Emulation.setDeviceMetricsOverride", metrics);
   }
 
   /** Where a window has grown, the engine shows its own light ground until the page has been drawn there. */
   private async growParked(native: NativeWindow): Promise<void> {
     const { width, height } = this.bounds;
     await setBounds(native, { width, height });
-    await within(DRAWING_MS, this.page.world.call("drawn", height));
+    await within(DRAWING_MS, this.page.world.call("drawn", height).catch(logAs("Failed to wait for a window")));
+    native.session.tell("Emulation.clearDeviceMetricsOverride");
   }
 
   private paint(session: Session): void {

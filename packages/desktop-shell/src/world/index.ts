@@ -26,7 +26,8 @@ function followPointer(): void {
 
 async function drawn(height: number): Promise<void> {
   const frame = () => new Promise(requestAnimationFrame);
-  if (outerHeight < height / 2) await new Promise((resolve) => addEventListener("resize", resolve, { once: true }));
+  // No event tells of it, since the page has had its size all along; and a window manager may refuse.
+  for (let count = 0; count < 60 && outerHeight < height / 2; count++) await frame();
   // A frame reaches the screen while the next one is made.
   for (let count = 0; count < 3; count++) await frame();
 }
