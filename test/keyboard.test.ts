@@ -1,11 +1,13 @@
 // Where the keyboard goes when the user opens or closes something, and what it may select.
 import { execFileSync } from "node:child_process";
-import { toolCall } from "@tolvan-ai/ai/testing";
+import { type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { DOCK } from "../src/testing/composer";
+import { DOCK, IDLE } from "../src/testing/composer";
+import { branchWithVisuals } from "../src/testing/designs";
 import { openApp } from "../src/testing/open-app";
-import { showProjectSession } from "../src/testing/panes";
+import { popOut, showProjectSession } from "../src/testing/panes";
 import { focused } from "../src/testing/sidebar";
+import { openStoredSession } from "../src/testing/stored-session";
 
 test("what the user opens takes the keyboard, and what closes hands it on", async () => {
   const app = await openApp();
@@ -57,6 +59,50 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
   await page.see("option:focus");
   await page.press("Escape");
   await page.see("dialog select:focus:not(:open)");
+});
+
+test("a decision leaves a visual and the find bar their keys, and a pane in its own window comes forward", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId } = await openStoredSession(app, branchWithVisuals(["<input>"]), { "a.txt": "one\n" });
+  const ask = async (reply: Reply) => {
+    app.server.reply(reply, "Fine.");
+    await app.request("session.prompt", { sessionId, text: "Go on", images: [] });
+    await page.see(DOCK);
+  };
+  const dismiss = async () => {
+    await page.evaluate(`document.querySelector(".decision-area").focus()`);
+    await page.press("Escape");
+    await page.gone(DOCK);
+    await page.see(IDLE);
+  };
+
+  await page.press("Control+F");
+  await page.see(".find-bar input:focus");
+  await ask(toolCall("bash", { command: "make" }));
+  await page.press("Escape");
+  await page.gone(".find-bar");
+  expect((await app.session(sessionId)).decisions).toHaveLength(1);
+  await dismiss();
+
+  // This question offers its answer to the next space.
+  const site = toolCall("browser_open", { url: "https://example.test/" });
+  await page.click("iframe");
+  await page.waitFor("document.activeElement.localName === 'iframe'");
+  await ask(site);
+  expect(await page.evaluate("document.activeElement.localName")).toBe("iframe");
+  await dismiss();
+  await page.press("Control+Shift+E");
+  await page.see(".files-row:focus");
+  await ask(site);
+  await page.see(".decision-area:focus");
+  await dismiss();
+
+  await popOut(app);
+  await expect.poll(() => app.window.isFocused()).toBe(false);
+  app.window.focus();
+  await page.press("Control+Shift+D");
+  await expect.poll(() => app.window.isFocused()).toBe(false);
 });
 
 test("Select All keeps to the conversation or the pane, and does not outlast the view", async () => {

@@ -5,8 +5,12 @@ import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
 import { request } from "./request";
 import { createSessionStore } from "./session-store";
 
-/** Terminals, editors, fields and web pages in the panel; the shell's element holds the focus for a web page. */
-const OWN_KEYS = ".panel-body :is(.xterm *, .cm-editor *, :read-write, [data-shell-view]), desktop-shell";
+/**
+ * Terminals, editors, fields and web pages in the panel, the find bar, and the frames of designs, visuals and documents.
+ * The shell's element holds the focus for a web page.
+ */
+const OWN_KEYS =
+  ".panel-body :is(.xterm *, .cm-editor *, :read-write, [data-shell-view]), .find-bar input, iframe, desktop-shell";
 
 const due = createSessionStore(false);
 
@@ -27,15 +31,21 @@ export function keepsKeys(target: EventTarget | null): boolean {
 
 /**
  * For the component that reads the session's stream: drawn anew after the answer, it has the panel as the request left
- * it. `loaded`: the snapshot is there.
+ * it. `panel`: in which window that is; null until the snapshot is there.
  */
-export function usePaneKeyboard(sessionId: string, loaded: boolean): void {
-  const asked = due.useValue(sessionId) && loaded;
+export function usePaneKeyboard(
+  sessionId: string,
+  panel: "here" | "elsewhere" | null,
+  report: (failure: unknown) => void,
+): void {
+  const asked = due.useValue(sessionId) && panel !== null;
   useLayoutEffect(() => {
     if (!asked) return;
     due.update(sessionId, () => false);
-    focusPane();
-  }, [asked, sessionId]);
+    if (panel === "here") focusPane();
+    // That brings its window forward; it may lie behind this one.
+    else request("panel.popOut", { sessionId }).catch(report);
+  }, [asked, panel, sessionId, report]);
 }
 
 /** The body holds the keyboard for as long as its pane is still loading. */

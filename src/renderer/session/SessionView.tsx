@@ -49,7 +49,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const overview = useOverview();
   const leaveTree = useTreeWays(sessionId);
   usePaneShortcuts(sessionId, host.report);
-  usePaneKeyboard(sessionId, snapshot !== null);
+  usePaneKeyboard(sessionId, snapshot && (snapshot.panel.poppedOut ? "elsewhere" : "here"), host.report);
   useKeyboardBack(cover !== null);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;

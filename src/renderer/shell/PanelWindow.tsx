@@ -46,7 +46,7 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
     [sessionId, report],
   );
   usePaneShortcuts(sessionId, report);
-  usePaneKeyboard(sessionId, snapshot !== null);
+  usePaneKeyboard(sessionId, snapshot && "here", report);
   const active = snapshot?.panel.active;
   // The window has just opened, or the tab was chosen in the session's window.
   useEffect(() => {
