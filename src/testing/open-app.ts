@@ -1,8 +1,7 @@
-import { allowErrors } from "@tolvan-ai/base/testing";
+import { allowErrors, discardLater } from "@tolvan-ai/base/testing";
 import { onTestFinished } from "vitest";
 import type { RequestName } from "../shared/ipc";
 import { type AppOptions, RunningApp } from "./app";
-import { discardLater } from "./folders";
 
 export type { RunningApp };
 

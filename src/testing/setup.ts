@@ -1,6 +1,6 @@
-// Runs before every test file. A worker takes one file after the other, so each leaves the process as it found it.
+// Runs before every test file. Those that start the browser share their process, so each leaves it as it found it.
 import { failOnLoggedErrors } from "@tolvan-ai/base/testing";
-import { afterAll, expect, vi } from "vitest";
+import { afterAll, vi } from "vitest";
 import { replaceEnvironment } from "./home";
 
 const environment = { ...process.env };
@@ -11,8 +11,6 @@ afterAll(() => {
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
   replaceEnvironment(environment);
-  // The whole application is started many times in a process anyway, and is dear to import.
-  if (!/[\\/]test[\\/][^\\/]+$/.test(expect.getState().testPath ?? "")) vi.resetModules();
 });
 
 failOnLoggedErrors();

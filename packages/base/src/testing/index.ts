@@ -1,2 +1,3 @@
 // Support for the tests of every package.
+export { discardLater } from "./discard-later";
 export { allowErrors, failOnLoggedErrors } from "./logged-errors";

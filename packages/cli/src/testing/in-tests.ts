@@ -1,5 +1,7 @@
 // The rig for this package's tests. It stays out of the entry, which benchmarks load without vitest.
+import { dirname } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { discardLater } from "@tolvan-ai/base/testing";
 import { expect, onTestFinished } from "vitest";
 import { textOf } from "../api/messages";
 import { type Rig, type RigOptions, startRig } from "./rig";
@@ -7,7 +9,8 @@ import { type Rig, type RigOptions, startRig } from "./rig";
 /** Starts a rig for one test. Closed when the running test ends. */
 export async function testRig(options?: RigOptions): Promise<Rig> {
   const rig = await startRig(options);
-  onTestFinished(() => rig.close());
+  discardLater(dirname(rig.cwd));
+  onTestFinished(() => rig.stop());
   return rig;
 }
 

@@ -122,9 +122,14 @@ export class Rig {
     return this.session.messages.filter((message) => message.role === "toolResult");
   }
 
-  async close(): Promise<void> {
+  /** Ends all that was started, and keeps the folders. */
+  async stop(): Promise<void> {
     await this.startedRuntime?.dispose();
     await this.server.close();
+  }
+
+  async close(): Promise<void> {
+    await this.stop();
     discardFolder(dirname(this.cwd));
   }
 
