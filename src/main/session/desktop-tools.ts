@@ -44,6 +44,7 @@ export interface DesktopToolsHost extends BrowserToolsHost {
   /** The panes that the model is offered. */
   readonly panes: readonly AgentPane[];
   showPane(sessionId: string, pane: AgentPane): void;
+  subagentEnded(sessionId: string, subagentId: string): void;
   /** Gives the file's path in the session's folder. */
   showFile(sessionId: string, path: string, lines: LineRange | null): Promise<string>;
   readTerminal(sessionId: string, tab: string | undefined, lines: number): Promise<string>;
@@ -63,6 +64,7 @@ export function desktopTools(host: DesktopToolsHost): NamedExtension {
       for (const tool of [showPaneTool, terminalReadTool, terminalRunTool, showVisualTool])
         api.registerTool(tool(host));
       if (host.panes.includes("browser")) registerBrowserTools(api, host);
+      api.on("subagent_end", ({ agentId }, ctx) => host.subagentEnded(sessionOf(ctx), agentId));
     },
   };
 }

@@ -48,7 +48,8 @@ export class SubagentLogs {
     return this.logs.get(agentId)?.taskId;
   }
 
-  read(branch: readonly SessionEntry[]): void {
+  /** Gives the background tasks whose calls are no longer on the branch. */
+  read(branch: readonly SessionEntry[]): string[] {
     const gone = new Set(this.logs.keys());
     const reports = new Map(branch.flatMap(reportIn));
     for (const [id, { task, result }] of loggedCalls(branch)) {
@@ -70,7 +71,9 @@ export class SubagentLogs {
         gone.delete(nested.id);
       }
     }
+    const left = [...gone].flatMap((id) => this.taskId(id) ?? []);
     for (const id of gone) this.logs.delete(id);
+    return left;
   }
 
   map(event: AgentSessionEvent): void {

@@ -15,13 +15,15 @@ const NAVIGATION_TIMEOUT_MS = 10_000;
 export class SilentPage extends Error {}
 
 /** Finds the tab that a call means, and makes it the agent's. */
-export async function use(tabs: BrowserTabs, { tab: id, signal }: AgentCall, activity: string): Promise<BrowserTab> {
-  const tab = id ? tabs.find(id) : (tabs.tolvanTab ?? tabs.active);
-  if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe()}`);
+export async function use(tabs: BrowserTabs, call: AgentCall, activity: string): Promise<BrowserTab> {
+  const { tab: id, subagentId, signal } = call;
+  const tab = id ? tabs.find(id) : (tabs.ownTabs.get(subagentId) ?? tabs.active);
+  if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe(subagentId)}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
   if (tab.unasked) await askAbout(tabs, tab, signal);
   await tab.take(activity, signal);
-  tabs.tolvanTab = tab;
+  tabs.ownTabs.set(subagentId, tab);
+  if (subagentId) tab.subagents.add(subagentId);
   return tab;
 }
 

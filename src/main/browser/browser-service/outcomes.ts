@@ -7,6 +7,8 @@ import type { ElementTarget, PageCondition, PageRead, Refusal } from "../page-ag
 export interface AgentCall {
   /** None: the agent's own tab, else the shown one. */
   readonly tab?: string | undefined;
+  /** None: the session's own agent calls. */
+  readonly subagentId?: string | undefined;
   readonly signal: AbortSignal;
 }
 

@@ -29,14 +29,14 @@ export class PageOperations {
     private readonly context: BrowserSessionContext,
   ) {}
 
-  async open(target: OpenTarget, newTab: boolean, signal: AbortSignal): Promise<OpenOutcome> {
-    if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, signal);
+  async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenOutcome> {
+    if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, call);
     const { devServers } = this.context;
     await devServers.start(target.name, "tolvan", target.approved);
-    const server = await devServers.settled(target.name, SERVER_TIMEOUT_SECONDS * 1000, signal);
+    const server = await devServers.settled(target.name, SERVER_TIMEOUT_SECONDS * 1000, call.signal);
     if (server.status.kind === "starting") return { kind: "server-silent", server, seconds: SERVER_TIMEOUT_SECONDS };
     if (server.status.kind !== "running") return { kind: "server-failed", server };
-    return this.openPage(webAddress(devServers.url(server)), server, newTab, signal);
+    return this.openPage(webAddress(devServers.url(server)), server, newTab, call);
   }
 
   async read(call: AgentCall): Promise<ReadOutcome> {
@@ -110,15 +110,15 @@ export class PageOperations {
     url: URL,
     server: DevServerState | null,
     newTab: boolean,
-    signal: AbortSignal,
+    { subagentId, signal }: AgentCall,
   ): Promise<OpenOutcome> {
     const { tabs, context } = this;
     const approval = await tabs.approve(url, [], signal);
     if (approval.kind === "deny") return { kind: "denied", url: url.href };
     signal.throwIfAborted();
-    const { id } = (newTab ? undefined : tabs.tolvanTab) ?? tabs.create();
+    const { id } = (newTab ? undefined : tabs.ownTabs.get(subagentId)) ?? tabs.create();
     const activity = context.t("browser.activity.open", { url: url.host + url.pathname });
-    const tab = await use(tabs, { tab: id, signal }, activity);
+    const tab = await use(tabs, { tab: id, subagentId, signal }, activity);
     if (approval.kind === "once") tab.onceSites.add(approval.site);
     if (!tabs.active || !context.watching()) tabs.show(tab);
     context.showTab(id);

@@ -29,8 +29,8 @@ export class BrowserService {
     return this.tabs.state();
   }
 
-  describeTabs(): string {
-    return this.tabs.describe();
+  describeTabs(subagentId: string | undefined): string {
+    return this.tabs.describe(subagentId);
   }
 
   /** The text as the model may read it. */
@@ -92,8 +92,15 @@ export class BrowserService {
     this.context.showTerminalTab(this.devServers.tabOf(name));
   }
 
+  /** Gives the user the tabs back in which no subagent still works. */
   runEnded(): void {
-    for (const tab of this.tabs.all) tab.runEnded();
+    for (const tab of this.tabs.all) if (tab.subagents.size === 0) tab.runEnded();
+  }
+
+  /** Its tabs stay the agent's until `runEnded`. */
+  subagentEnded(subagentId: string): void {
+    this.tabs.ownTabs.delete(subagentId);
+    for (const tab of this.tabs.all) tab.subagents.delete(subagentId);
   }
 
   dispose(): void {

@@ -30,6 +30,8 @@ export class BrowserTab {
   readonly recorder = new BrowserLogRecorder();
   /** Allowed for this tab until the run ends. */
   readonly onceSites = new Set<string>();
+  /** Those that have used it and still work. In the background they outlast the run. */
+  readonly subagents = new Set<string>();
   state: BrowserTabState;
   /** None until the first load. */
   view: PageView | undefined;

@@ -14,8 +14,8 @@ export class BrowserTabs {
   /** In opening order. */
   all: BrowserTab[] = [];
   active: BrowserTab | undefined;
-  /** The one that the agent opened or acted on last. */
-  tolvanTab: BrowserTab | undefined;
+  /** The one that the agent opened or acted on last; under its id, each subagent's. They work side by side. */
+  readonly ownTabs = new Map<string | undefined, BrowserTab>();
   private opened = 0;
   private disposed = false;
 
@@ -75,7 +75,7 @@ export class BrowserTabs {
     const index = this.all.indexOf(tab);
     this.all.splice(index, 1);
     if (this.active === tab) this.active = this.all[index] ?? this.all.at(-1);
-    if (this.tolvanTab === tab) this.tolvanTab = undefined;
+    for (const [owner, own] of this.ownTabs) if (own === tab) this.ownTabs.delete(owner);
     this.changed();
     tab.destroy();
   }
@@ -92,13 +92,14 @@ export class BrowserTabs {
   }
 
   /** For the agent. */
-  describe(): string {
+  describe(subagentId: string | undefined): string {
     if (this.all.length === 0) return "No browser tabs are open.";
+    const own = this.ownTabs.get(subagentId);
     const lines = this.all.map((tab) => {
       const { id, url } = tab.state;
       const title = this.isClosedToAgent(tab) ? "" : tab.state.title;
       const page = url === null ? "a new tab's start page" : `${title || "(no title)"} · ${url}`;
-      const marks = [tab === this.active && "shown", tab === this.tolvanTab && "yours"].filter(Boolean).join(", ");
+      const marks = [tab === this.active && "shown", tab === own && "yours"].filter(Boolean).join(", ");
       return `- ${id}: ${page}${marks && ` (${marks})`}`;
     });
     return this.secrets.hide(["Browser tabs:", ...lines].join("\n"));
@@ -109,7 +110,7 @@ export class BrowserTabs {
     this.placement.dispose();
     for (const tab of this.all.splice(0)) tab.destroy();
     this.active = undefined;
-    this.tolvanTab = undefined;
+    this.ownTabs.clear();
   }
 
   private isClosedToAgent({ unasked, state }: BrowserTab): boolean {

@@ -72,7 +72,8 @@ function browserTool<Fields extends TProperties>({ nature, parameters, command, 
       },
       async execute(_callId, args, signal, _onUpdate, ctx) {
         const browser = browserOf(ctx);
-        const result = await run(browser, { tab: stringField(args, "tab"), signal }, args, ctx.cwd);
+        const call = { tab: stringField(args, "tab"), subagentId: ctx.subagentId, signal };
+        const result = await run(browser, call, args, ctx.cwd);
         return censored(result, (text) => browser.hideSecrets(text));
       },
     });
@@ -99,10 +100,10 @@ const open = browserTool({
     if (command !== undefined) approvedCommands.set(args, command);
     return command;
   },
-  async run(browser, { signal }, args) {
+  async run(browser, call, args) {
     return openResult(
-      await browser.pages.open(openTarget(args), args.new_tab ?? false, signal),
-      browser.describeTabs(),
+      await browser.pages.open(openTarget(args), args.new_tab ?? false, call),
+      browser.describeTabs(call.subagentId),
     );
   },
 });

@@ -45,7 +45,10 @@ export class ConversationState {
   readItems(): TranscriptItem[] {
     const { agent } = this.session;
     const branch = agent.sessionManager.getBranch();
-    this.subagents.read(branch);
+    // Nobody could see or stop them any more, and their reports would set the agent going on this branch.
+    for (const taskId of this.subagents.read(branch)) {
+      this.stopTask(taskId).catch((error: unknown) => console.error(`The subagent ${taskId} was not stopped`, error));
+    }
     return this.mapper.itemsFor(branch, agent.getTurnFileChanges(), agent.isStreaming);
   }
 
@@ -72,10 +75,7 @@ export class ConversationState {
   async stopAgent(agentId: string): Promise<void> {
     const taskId = this.subagents.taskId(agentId);
     if (!taskId) throw new Error("Only a subagent that runs in the background can be stopped on its own.");
-    for (const stop of this.session.agent.extensionRunner.getTaskStoppers()) {
-      if ((await stop(taskId)) !== undefined) return;
-    }
-    throw new Error("The subagent is no longer running.");
+    if (!(await this.stopTask(taskId))) throw new Error("The subagent is no longer running.");
   }
 
   /** The output of a background command. */
@@ -114,6 +114,13 @@ export class ConversationState {
     this.side = undefined;
     this.outputs.clear();
     await side?.dispose();
+  }
+
+  private async stopTask(taskId: string): Promise<boolean> {
+    for (const stop of this.session.agent.extensionRunner.getTaskStoppers()) {
+      if ((await stop(taskId)) !== undefined) return true;
+    }
+    return false;
   }
 
   private createMapper(agent: () => AgentSession): TranscriptMapper {

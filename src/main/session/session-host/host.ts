@@ -281,6 +281,7 @@ export class SessionHost {
       panes: AGENT_PANES.filter((pane) => pane !== "browser" || this.options.createBrowser),
       browser: (id) => this.session(id).panel.requireBrowser(),
       showPane: (id, pane) => this.find(id)?.panel.showPane(pane),
+      subagentEnded: (id, subagentId) => this.find(id)?.panel.subagentEnded(subagentId),
       showFile: (id, path, lines) => this.session(id).files.show(path, lines),
       readTerminal: (id, tab, lines) => this.session(id).panel.terminals.read(tab, lines),
       runInTerminal: (id, run, signal, onOutput) => this.session(id).panel.runInTerminal(run, signal, onOutput),

@@ -160,6 +160,11 @@ export class SessionPanel {
     return id;
   }
 
+  subagentEnded(subagentId: string): void {
+    this.browser?.subagentEnded(subagentId);
+    if (!this.session.agent.isStreaming) this.browser?.runEnded();
+  }
+
   requireBrowser(): BrowserService {
     if (!this.browser) throw new Error("This session has no browser.");
     return this.browser;
