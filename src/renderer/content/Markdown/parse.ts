@@ -1,6 +1,7 @@
 // Markdown source to a syntax tree.
 import type { Link, Nodes, Parents, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
+import remarkCjkStrikethrough from "remark-cjk-friendly-gfm-strikethrough/parseOnly";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import remarkParse from "remark-parse";
@@ -17,6 +18,7 @@ const parser = unified()
   .use(remarkGfm, { singleTilde: false })
   .use(remarkMath)
   .use(remarkCjkFriendly)
+  .use(remarkCjkStrikethrough, { singleTilde: false })
   // What is added last is tried first.
   .use(function addInlineRules() {
     this.data().micromarkExtensions?.push(inlineRules);

@@ -122,6 +122,7 @@ test.each([
     "paragraph(strong(link(https://a.org/a))，或inlineCode(https://a.org，))",
   ],
   ["见：www.a.org/a。然后", "paragraph(见：link(www.a.org/a)。然后)"],
+  ["~~删除。~~之后", "paragraph(delete(删除。)之后)"],
   ["**https://a.org**是", "paragraph(strong(link(https://a.org))是)"],
   ["打开http://localhost:3000查看", "paragraph(打开link(http://localhost:3000)查看)"],
   [

@@ -44,7 +44,7 @@ export function createReader(): (text: string, streaming: boolean) => Blocks {
     }
     const cut = lastCut(root, read + rest);
     if (cut && cut.at > read.length && text.startsWith(rest.slice(0, cut.at - read.length), read.length)) {
-      const done = continued(progress, text.slice(read.length, cut.at));
+      const done = blocksBefore(root, cut.at, cut.depth) ?? continued(progress, text.slice(read.length, cut.at));
       if (done) progress = { ...cut, read: text.slice(0, cut.at), done, rough: progress.rough || cut.rough };
     }
     return root.children;
@@ -78,6 +78,17 @@ function isDefinition(node: Nodes): boolean {
 function continued({ read, done, lead, depth }: Progress, rest: string): Root | null {
   const tail: Root = { type: "root", children: parseInPieces(lead + rest, read.length - lead.length) };
   return joined(done, tail, depth, read.length);
+}
+
+/** What lies before a cut that is `depth` levels down; null for a cut in a paragraph or in code, which takes a parse. */
+function blocksBefore<Node extends Nodes>(node: Node, at: number, depth: number): Node | null {
+  if (!("children" in node) || node.type === "paragraph") return null;
+  const all: Blocks = node.children;
+  const children = all.slice(0, all.findLastIndex((child) => startOf(child) < at) + 1);
+  if (depth === 0) return { ...node, children };
+  const last = children.pop();
+  const part = last && blocksBefore(last, at, depth - 1);
+  return part ? { ...node, children: [...children, part] } : null;
 }
 
 /** The last child of `head` goes on in the first of `tail`, and so on for `depth` levels. */
