@@ -1,10 +1,10 @@
 // The user and the agent at one browser, in the real window.
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { playAgent, serveSite } from "../src/testing/browser";
-import { allowRefusal, openApp } from "../src/testing/open-app";
+import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
@@ -32,6 +32,22 @@ async function freePort(): Promise<number> {
 
 const viteOn = (port: number) => `"${process.execPath}" "${VITE}" --port ${port} --strictPort`;
 const launchFile = (...servers: object[]) => ({ ".tolvan/launch.json": JSON.stringify({ servers }) });
+
+/** The agent's screenshot after the user has typed a secret, which the page's expression `echo` then gives. */
+async function pictureOf(
+  app: RunningApp,
+  agent: { call(tool: string): Promise<string> },
+  secret: string,
+  echo: string,
+) {
+  const site = await app.driver.view(app.window);
+  await site.press("Control+a");
+  await site.type(secret);
+  await site.waitFor(`${echo} === "${secret}"`);
+  await agent.call("browser_screenshot");
+  const images = app.server.requests.at(-1)?.messages.flatMap(({ images }) => images ?? []);
+  return images?.at(-1)?.data ?? Number.NaN;
+}
 
 test("the agent mends a page of its dev server, and the user takes the tab and hands it back", async () => {
   const app = await openApp();
@@ -162,18 +178,7 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
   const site = await app.driver.view(app.window);
   await site.click("#show");
   await site.click("#p");
-  async function pictureWith(secret: string) {
-    await site.press("Control+a");
-    await site.type(secret);
-    await site.waitFor(`p.value === "${secret}"`);
-    await agent.call("browser_screenshot");
-    return (
-      app.server.requests
-        .at(-1)
-        ?.messages.flatMap(({ images }) => images ?? [])
-        .at(-1)?.data ?? Number.NaN
-    );
-  }
+  const pictureWith = (secret: string) => pictureOf(app, agent, secret, "p.value");
   expect((await pictureWith("wrong-99")) === (await pictureWith("hunter-2"))).toBe(true);
   await site.waitFor("getComputedStyle(p).webkitTextSecurity === 'none'");
   expect(await agent.call("browser_read")).toContain("[e1] textbox (a password or code field");
@@ -189,6 +194,35 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
   await agent.call("browser_open", { url: `${local}/framed` });
   expect(await agent.call("browser_evaluate", { expression: "1" })).toContain("is a sign-in page");
   expect(JSON.stringify(app.server.requests.at(-1)?.body)).not.toContain("hunter-2");
+});
+
+test("a secret in a frame of another site stays from the model too", async () => {
+  const app = await openApp();
+  const { local, foreign } = await serveSite({
+    "/": (response) =>
+      response.setHeader("Content-Type", "text/html").end(`<iframe src="${foreign}/pay"></iframe>
+        <iframe sandbox src="${foreign}/still"></iframe><object data="${foreign}/pay"></object>
+        <script>onmessage = ({ data }) => console.log(data, (document.title = data).length)</script>`),
+    "/pay": `<body style="margin: 0"><input type=password style="font: 16px monospace; width: 100%; height: 100%; caret-color: transparent"
+      onfocus="type = 'text'; parent.postMessage('Ready', '*')" oninput="parent.postMessage(value, '*')">`,
+  });
+  const agent = await playAgent(app);
+  await agent.call("browser_open", { url: local });
+  const site = await app.driver.view(app.window);
+  // Until another site's frame has been drawn once, a click on it goes to the page around it.
+  const enter = (frame: string) =>
+    vi.waitFor(async () => {
+      await site.click(frame);
+      await site.waitFor(`document.title === "Ready"`, 1000);
+    }, 60_000);
+  await enter("iframe");
+  const pictureWith = (secret: string) => pictureOf(app, agent, secret, "document.title");
+  expect((await pictureWith("wrong-99")) === (await pictureWith("hunter-2"))).toBe(true);
+  expect(await agent.call("browser_console")).toContain("[log] … 8");
+  expect(await agent.call("browser_read")).toContain("Tab b1 · …");
+
+  await enter("object");
+  expect(await agent.call("browser_press_key", { key: "x" })).toContain("The focus is inside frame");
 });
 
 test("neither a new window nor the page's history gets the agent to a foreign site, but the user's reload does", async () => {

@@ -311,6 +311,10 @@ export interface BrowserPage extends WebPage {
    * counts as the user's click, after which the page may ask for one new window and one download.
    */
   evaluateIsolated(world: number, script: string, options?: { asUser?: boolean }): Promise<unknown>;
+  /** The same in every frame inside the page, those of other sites too. One that goes meanwhile is left out. */
+  evaluateInFrames(world: number, script: string): Promise<void>;
+  /** In every document from now on, also in the frames of other sites. */
+  addDocumentScript(script: DocumentScript): void;
   /** A PNG of what shows, scaled down to `widest`; also while detached. Fails when the page does not answer. */
   capture(widest?: number): Promise<Uint8Array>;
   attachDebugger(version: "1.3"): Promise<DebuggerSession>;
@@ -319,6 +323,14 @@ export interface BrowserPage extends WebPage {
   closeDevTools(): void;
   /** The getters are up to date when an event comes. */
   onBrowse(listener: (event: BrowseEvent) => void): () => void;
+}
+
+/** It runs before the site's own scripts, in a world of its own, where the function `binding` calls `hear`. */
+export interface DocumentScript {
+  readonly source: string;
+  readonly worldName: string;
+  readonly binding: string;
+  hear(payload: string): void;
 }
 
 export type BrowseEvent =

@@ -27,6 +27,10 @@ export class TypedSecrets {
   /** The latest first. */
   private typed: string[] = [];
 
+  get anyTyped(): boolean {
+    return this.typed.length > 0;
+  }
+
   /** Takes a field's whole text after each key. One letter more or less is the same secret, still being typed. */
   note(text: string): void {
     if (text === "" || text.length > LONGEST) return;

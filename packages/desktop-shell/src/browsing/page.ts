@@ -7,8 +7,9 @@ import { GoneError, logAs } from "../failures";
 import { nextPageId } from "../page-ids";
 import type { ShellTexts } from "../texts";
 import { answerWithin } from "../time-limit";
-import type { BrowseEvent, BrowserPage, DebuggerSession, PageEvents, PageView, Size } from "../types";
+import type { BrowseEvent, BrowserPage, DebuggerSession, DocumentScript, PageEvents, PageView, Size } from "../types";
 import { TabDebugger } from "./debugger";
+import { evaluateIn, evaluateInAll } from "./frames";
 import { Gestures } from "./gestures";
 import { Navigator, RELOAD } from "./navigator";
 import type { Metrics, Tab } from "./tab";
@@ -50,6 +51,7 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
   metrics: Metrics = { width: 1024, height: 768, scale: 1 };
   /** It shows the developer tools, which draw their own menus. */
   showsTools = false;
+  private readonly scripts: DocumentScript[] = [];
   private opening: Promise<Tab> | undefined;
   private viewport: Size | null = null;
   private tools: Promise<() => void> | undefined;
@@ -110,9 +112,17 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
     const tab = await this.atWork();
     const { session } = tab;
     if (asUser) this.gestures.note();
-    const wish = { frameId: session.target.targetId, worldName: `world ${world}` };
-    const { executionContextId: contextId } = await tab.unlessCrashed(session.send("Page.createIsolatedWorld", wish));
-    return tab.unlessCrashed(session.evaluate(script, { contextId, userGesture: asUser }));
+    return tab.unlessCrashed(evaluateIn({ session, frameId: session.target.targetId }, world, script, asUser));
+  }
+
+  async evaluateInFrames(world: number, script: string): Promise<void> {
+    const tab = await this.atWork();
+    await tab.unlessCrashed(evaluateInAll(tab.sessions, world, script));
+  }
+
+  addDocumentScript(script: DocumentScript): void {
+    this.scripts.push(script);
+    this.tab?.addScript(script);
   }
 
   async capture(widest = Number.POSITIVE_INFINITY): Promise<Uint8Array> {
@@ -194,6 +204,7 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
 
   private adopt(tab: Tab): void {
     this.tab = tab;
+    for (const script of this.scripts) tab.addScript(script);
     this.navigator.follow(tab.session);
     this.setMetrics({});
     this.followTheme();

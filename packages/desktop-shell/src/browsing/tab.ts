@@ -3,9 +3,10 @@ import { Emitter } from "../emitter";
 import { AUTO_ATTACH, type Engine, type Session } from "../engine";
 import { logAs } from "../failures";
 import { settlesWithin } from "../time-limit";
-import type { Point, Size } from "../types";
+import type { DocumentScript, Point, Size } from "../types";
 import { WORLD_BINDING, WORLD_NAME } from "../world-messages";
 import { unlessCrashed } from "./crashes";
+import { runInDocuments } from "./frames";
 import { CHOOSE, type TabNotice } from "./messages";
 import worldScript from "./world/index?script";
 
@@ -30,11 +31,14 @@ export interface TabEvents {
 export class Tab extends Emitter<TabEvents> {
   /** The ids of all its frames. */
   readonly frames = new Set<string>();
+  /** Its own, and that of each frame that lives in another process. */
+  readonly sessions = new Set<Session>();
   crashed = false;
   /** Pixels of a frame for one of the page. */
   scale = 1;
   /** Settles when the last `setAwake` has taken effect. */
   stateSet: Promise<unknown> = Promise.resolve();
+  private readonly scripts: DocumentScript[] = [];
   private crashWanted = false;
   private awake = true;
   private readonly windowId: Promise<number>;
@@ -102,6 +106,11 @@ export class Tab extends Emitter<TabEvents> {
     await settlesWithin(LONGEST_CRASH_MS, this.unlessCrashed(this.session.send("Page.crash")));
   }
 
+  addScript(script: DocumentScript): void {
+    this.scripts.push(script);
+    for (const session of this.sessions) runInDocuments(session, script);
+  }
+
   unlessCrashed<Value>(work: Promise<Value>): Promise<Value> {
     return unlessCrashed(this.session, this.crashed, work);
   }
@@ -115,6 +124,10 @@ export class Tab extends Emitter<TabEvents> {
   }
 
   private install(session: Session): void {
+    this.sessions.add(session);
+    for (const end of ["ended", "Inspector.targetCrashed"] as const)
+      session.on(end, () => this.sessions.delete(session));
+    session.on("Inspector.targetReloadedAfterCrash", () => this.sessions.add(session));
     this.frames.add(session.target.targetId);
     session.on("Page.frameAttached", ({ frameId }) => this.frames.add(frameId));
     session.on("Page.frameDetached", ({ frameId, reason }) => reason === "remove" && this.frames.delete(frameId));
@@ -145,6 +158,7 @@ export class Tab extends Emitter<TabEvents> {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: WORLD_BINDING, executionContextName: WORLD_NAME });
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source: worldScript, worldName: WORLD_NAME });
+    for (const script of this.scripts) runInDocuments(session, script);
     session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
   }
 }

@@ -9,7 +9,7 @@ import type { ExceptionDetails, ExecutionContext, ProtocolEvents, ResultOf, Targ
 const LONGEST_MESSAGE = 99_000_000;
 
 const GONE =
-  /Session with given id not found|No session with given id|Target closed|Target crashed|No target with given id|navigated or closed|Not attached to an active page|Cannot find context|uniqueContextId not found|context was destroyed|Could not find object with given id|Browser window not found|Invalid InterceptionId/i;
+  /Session with given id not found|No session with given id|Target closed|Target crashed|No target with given id|navigated or closed|Not attached to an active page|Cannot find context|uniqueContextId not found|context was destroyed|Could not find object with given id|No frame for given id|Browser window not found|Invalid InterceptionId/i;
 
 interface Incoming {
   id?: number;

@@ -9,6 +9,7 @@ export { AUTO_ATTACH, BLANK, type Engine, type EngineOptions, type OpenedWindow 
 export { HELPER_FILES, type Helper } from "./helper";
 export type {
   ExecutionContext,
+  FrameTree,
   History,
   PageDialog,
   PausedRequest,

@@ -62,6 +62,11 @@ export interface PausedRequest {
   redirectedRequestId?: string;
 }
 
+export interface FrameTree {
+  frame: { id: string };
+  childFrames?: FrameTree[];
+}
+
 export interface History {
   currentIndex: number;
   entries: { id: number; url: string }[];
@@ -81,6 +86,7 @@ interface Results {
   "Emulation.getScreenInfos": { screenInfos: ScreenInfo[] };
   "Page.captureScreenshot": { data: string };
   "Page.createIsolatedWorld": { executionContextId: number };
+  "Page.getFrameTree": { frameTree: FrameTree };
   "Page.getNavigationHistory": History;
   "Page.navigate": { loaderId?: string; errorText?: string };
   "Page.printToPDF": { data: string };

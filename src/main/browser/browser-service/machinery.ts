@@ -51,8 +51,13 @@ export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>):
     const sentence = whyUnanswered(tab, errorMessage(cause));
     throw sentence ? new Error(sentence, { cause }) : cause;
   });
-  if (!answer) throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
-  return answer.value;
+  if (answer) return answer.value;
+  // Told to try again, the model would click a second time what has worked.
+  if (tab.asking)
+    throw new SilentPage(
+      `The page in tab ${tab.id} shows a dialog and stands still until the user answers it. Do not repeat what opened it: ask the user to answer, then read the page with browser_read.`,
+    );
+  throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
 }
 
 function whyUnanswered({ id, closed, detached, failed }: BrowserTab, message: string): string | undefined {
@@ -75,6 +80,15 @@ export async function agent<Method extends keyof PageAgent>(
   const call = tab.page.evaluateIsolated(AGENT_WORLD, agentScript(method, args), { asUser });
   // The script is ours, and no script of the page reaches its world.
   return (await withTimeout(tab, call)) as ReturnType<PageAgent[Method]>;
+}
+
+/** Calls it in every frame inside the page. */
+export async function agentsInFrames<Method extends keyof PageAgent>(
+  tab: BrowserTab,
+  method: Method,
+  ...args: Parameters<PageAgent[Method]>
+): Promise<void> {
+  return withTimeout(tab, tab.page.evaluateInFrames(AGENT_WORLD, agentScript(method, args)));
 }
 
 /** Sends a command of the debugger protocol. */

@@ -1,10 +1,11 @@
 // The agent opens pages, reads them and their logs, clicks and types.
+import { within } from "@tolvan-ai/base";
 import type { DevServerState } from "../../../shared/dev-servers";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
 import { elementText, isSignInPage } from "../page-agent";
 import { webAddress, webPage } from "../site-approval";
-import { agent, pageState, refused, SilentPage, settle, use, withTimeout } from "./machinery";
+import { agent, agentsInFrames, pageState, refused, SilentPage, settle, use, withTimeout } from "./machinery";
 import type { BrowserSessionContext } from "./options";
 import type {
   ActOutcome,
@@ -22,6 +23,7 @@ import type { BrowserTabs } from "./tabs";
 
 const READ_LIMIT = 12_000;
 const SCREENSHOT_WIDTH = 1_280;
+const FRAME_PATIENCE_MS = 5_000;
 
 export class PageOperations {
   constructor(
@@ -69,11 +71,11 @@ export class PageOperations {
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.screenshot"));
     try {
-      await agent(tab, "maskSecrets", true);
+      await Promise.all([agent(tab, "maskSecrets", true), maskFrames(tab, this.tabs.secrets.anyTyped)]);
       return { tab: tab.id, png: Buffer.from(await capture(tab)).toString("base64") };
     } finally {
       // A silent page gets both calls when it wakes; one that has left took the mask with it.
-      agent(tab, "maskSecrets", false).catch(() => {});
+      for (const send of [agent, agentsInFrames]) send(tab, "maskSecrets", false).catch(() => {});
     }
   }
 
@@ -124,6 +126,15 @@ export class PageOperations {
     context.showTab(id);
     return { kind: "opened", tab: id, page: await pageState(tab, await tab.load(url.href, "tolvan")), server };
   }
+}
+
+/** A frame that hangs or waits for its server keeps the picture back only where it may hold what the user typed. */
+async function maskFrames(tab: BrowserTab, secretTyped: boolean): Promise<void> {
+  const masked = agentsInFrames(tab, "maskSecrets", true);
+  if (secretTyped) await masked;
+  // A capture draws the page anew, but takes another site's frame as that was drawn last.
+  const drawn = masked.then(() => agentsInFrames(tab, "masksDrawn"));
+  await within(FRAME_PATIENCE_MS, drawn);
 }
 
 function capture(tab: BrowserTab): Promise<Uint8Array> {

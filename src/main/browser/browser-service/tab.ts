@@ -3,7 +3,7 @@ import { errorMessage, within } from "@tolvan-ai/base";
 import type { BrowseEvent, BrowserPage, DebuggerSession, KeyPress, Navigation, PageView } from "desktop-shell";
 import type { BrowserControl, BrowserTabState } from "../../../shared/browser";
 import { unreachable } from "../../../shared/unreachable";
-import { field, stringField } from "../../base/fields";
+import { field } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
 import { SECRET_WATCH } from "../page-agent";
 import { needsApproval, webPage } from "../site-approval";
@@ -48,6 +48,8 @@ export class BrowserTab {
   resized = false;
   /** A page opened it while the agent drove that, so nobody has chosen its site. */
   unasked = false;
+  /** An `alert` or its like holds the page until it is answered. */
+  asking = false;
   dragData: unknown;
   closed = false;
   private debuggerSession: Promise<DebuggerSession> | undefined;
@@ -221,6 +223,7 @@ export class BrowserTab {
 
   private createView(): PageView {
     const view = this.options.createView("page");
+    view.page.addDocumentScript({ ...SECRET_WATCH, hear: this.options.onSecretTyped });
     view.page.onBrowse((event) => this.follow(event));
     view.page.on("navigation", (navigation) => this.guard(navigation));
     view.page.on("key", (key) => this.onKey(key));
@@ -238,15 +241,10 @@ export class BrowserTab {
     });
     session.onEvent((method, params) => {
       if (method === "Input.dragIntercepted") this.dragData = field(params, "data");
-      else if (method === "Runtime.bindingCalled") this.options.onSecretTyped(stringField(params, "payload") ?? "");
+      else if (method.startsWith("Page.javascriptDialog")) this.asking = method === "Page.javascriptDialogOpening";
       else this.recorder.handle(method, params);
     });
-    const { source, worldName, binding } = SECRET_WATCH;
-    await Promise.all([
-      ...["Runtime", "Log", "Network", "Page"].map((domain) => session.send(`${domain}.enable`)),
-      session.send("Runtime.addBinding", { name: binding, executionContextName: worldName }),
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
-    ]);
+    await Promise.all(["Runtime", "Log", "Network", "Page"].map((domain) => session.send(`${domain}.enable`)));
     return session;
   }
 

@@ -45,8 +45,10 @@ export interface PageAgent {
   fields(): FieldFacts[];
   /** Whether code in the page could get at a secret field that shows, or at a hidden one that is filled in. */
   reachesSecret(): boolean;
-  /** Draws what stands in secret fields as dots, until it is called with false. */
+  /** Draws what stands in this document's secret fields as dots, until it is called with false. */
   maskSecrets(on: boolean): void;
+  /** Settles once those dots have been drawn; never in a frame that is out of sight. */
+  masksDrawn(): Promise<void>;
   click(ref: string, mark: string): About<"clicked"> | Refusal;
   type(ref: string, text: string, submit: boolean, mark: string): About<"typed"> | Refusal;
   /** Where in the viewport the pointer reaches the element. */

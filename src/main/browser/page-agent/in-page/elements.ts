@@ -9,7 +9,7 @@ const TAG_ROLES = new Map([
   ["button", "button"],
   ["summary", "button"],
   ["select", "combobox"],
-  ["iframe", "frame"],
+  ...["iframe", "frame", "object", "embed"].map((tag) => [tag, "frame"] as const),
 ]);
 
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;

@@ -4,7 +4,7 @@ import { click, markFileInput, point, select, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
-import { maskSecrets, reachesSecret } from "./secrets";
+import { maskSecrets, masksDrawn, reachesSecret } from "./secrets";
 
 function createAgent(): PageAgent {
   let references = new Map<string, Element>();
@@ -23,6 +23,7 @@ function createAgent(): PageAgent {
     fields,
     reachesSecret,
     maskSecrets,
+    masksDrawn,
     check,
     click: (ref, mark) => actOn(ref, (element, target) => ({ kind: click(element, mark), target })),
     type: (ref, text, submit, mark) =>

@@ -4,6 +4,8 @@ import { focused, isEditable, isSecret, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
 const GUARDED = ["keydown", "keypress", "keyup", "beforeinput"];
+/** Each may hold a document of its own, where no listener of this one hears the keys. */
+const FRAMES = "iframe, frame, object, embed";
 
 type Readiness = ReturnType<PageAgent["keys"]>;
 
@@ -30,7 +32,7 @@ export class KeyGuard {
     const element = focused();
     const target = element && !element.matches("body, :root") ? targetOf(element) : null;
     if (target && takesSecret(element)) return { kind: "secret", target };
-    if (target && element instanceof HTMLIFrameElement) return { kind: "frame", target };
+    if (target && element?.matches(FRAMES)) return { kind: "frame", target };
     this.end();
     this.listening = new AbortController();
     for (const type of GUARDED)

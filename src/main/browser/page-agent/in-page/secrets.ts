@@ -7,18 +7,28 @@ const MASK = "-webkit-text-security";
 const unmasks: (() => void)[] = [];
 let screenshots = 0;
 
-/** Also in the frames that the page's scripts can reach, whose elements are instances of no class of this window. */
-function secretFields(of: Document = document): HTMLInputElement[] {
-  return [...roots(of)].flatMap((root) => [
-    ...[...root.querySelectorAll<HTMLInputElement>('input:not([type="hidden" i]), textarea')].filter(isSecret),
-    ...[...root.querySelectorAll("iframe")].flatMap(({ contentDocument }) =>
-      contentDocument ? secretFields(contentDocument) : [],
-    ),
-  ]);
+function findAll<Found extends Element>(of: Document, selector: string): Found[] {
+  return [...roots(of)].flatMap((root) => [...root.querySelectorAll<Found>(selector)]);
 }
 
-export function reachesSecret(): boolean {
-  return secretFields().some((field) => field.value !== "" || isVisible(field));
+function secretFields(of = document): HTMLInputElement[] {
+  return findAll<HTMLInputElement>(of, 'input:not([type="hidden" i]), textarea').filter(isSecret);
+}
+
+/** Also in the frames that the page's scripts can reach, whose elements are instances of no class of this window. */
+export function reachesSecret(of = document): boolean {
+  return (
+    secretFields(of).some((field) => field.value !== "" || isVisible(field)) ||
+    findAll<HTMLIFrameElement>(of, "iframe, frame").some(
+      ({ contentDocument }) => contentDocument && reachesSecret(contentDocument),
+    )
+  );
+}
+
+export async function masksDrawn(): Promise<void> {
+  if (!secretFields().some((field) => field.value !== "" && isVisible(field))) return;
+  // The second is called only after the first has been drawn.
+  await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
 }
 
 export function maskSecrets(on: boolean): void {
