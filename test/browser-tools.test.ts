@@ -57,6 +57,8 @@ test("a page reads as lines with references, its components too, and its logs te
   ]);
   expect(await value("typeof __tolvanAgent")).toBe("undefined");
   await expect.poll(() => call("browser_console")).toContain(`[error] GET ${local}/gone 404 (Not Found)`);
+  // Were it begun, this navigation would start the mail program, and empty the log.
+  await value(`location = "mailto:a@example.com"`);
   expect(await call("browser_console")).toMatch(/\[warning] low 3 null NaN Object \(localhost:\d+:\d+\)/);
   expect(await call("browser_network", { filter: ":4/" })).toMatch(
     /:\nGET http:\/\/localhost:4\/ → failed: net::\w+ · \d+ ms$/,

@@ -69,7 +69,13 @@ function onComposition(event: CompositionEvent): void {
   if (box) tell({ kind: "caret", at: spotOf(box.left, box.top) });
 }
 
+/** The engine would start the system's mail program for these, without a question. */
+function refuseOtherPrograms(event: NavigateEvent): void {
+  if (/^(mailto|s?news):/.test(event.destination.url)) event.preventDefault();
+}
+
 if (window === window.top) followTitle();
+navigation.addEventListener("navigate", refuseOtherPrograms);
 followHover();
 serveLists();
 // As in any browser, no site can keep this key.
