@@ -202,7 +202,13 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
 
 test("exports are read by other programs, and a deck is presented until its session closes", async () => {
   const app = await openApp();
-  const { sessionId } = await showCanvas(app, [prototype("basket", BASKET), deck("news", SLIDES)], SHOP_FILES);
+  // As tall as the sheet makes it: a screen stays 900 pixels, however tall the page is drawn.
+  const screens = `<style>@media (width > 0) { main { height: calc(100dvh + 100px) !important } }</style>`;
+  const { sessionId } = await showCanvas(
+    app,
+    [prototype("basket", BASKET + screens), deck("news", SLIDES)],
+    SHOP_FILES,
+  );
   await app.page.click(inCanvas("Export"));
   await app.screenshots("design-export");
   await app.page.press("Escape");
@@ -216,7 +222,8 @@ test("exports are read by other programs, and a deck is presented until its sess
   const site = await serveSite({ "/": page });
   const alone = app.shell.createView({ profile: null }).page;
   await alone.load(site.local);
-  expect(await alone.evaluateIsolated(1, "[document.title, document.body.offsetHeight]")).toEqual(["basket", 1200]);
+  const facts = "[document.title, document.body.offsetHeight - innerHeight]";
+  expect(await alone.evaluateIsolated(1, facts)).toEqual(["basket", 300]);
 
   await app.page.hover({ selector: ".artboard", nth: 2 });
   await app.page.click(label("news · Slide 2"));

@@ -7,7 +7,7 @@ export const VIEWPORTS = ["desktop", "tablet", "phone"] as const;
 export type Viewport = (typeof VIEWPORTS)[number];
 
 export const VIEWPORT_WIDTH: Readonly<Record<Viewport, number>> = { desktop: 1440, tablet: 834, phone: 390 };
-const VIEWPORT_HEIGHT = 900;
+export const VIEWPORT_HEIGHT = 900;
 export const SLIDE_WIDTH = 1920;
 export const SLIDE_HEIGHT = 1080;
 export const MAX_SLIDES = 100;

@@ -2,6 +2,7 @@
 import { DESIGN_MESSAGE_TAG, SLIDE_HEIGHT, SLIDE_WIDTH } from "../../../shared/design";
 import { offerPicking } from "./picking";
 import { holdLinks, poster, reportErrors, reportHeight } from "./reporter";
+import { holdScreenHeight } from "./screen-height";
 
 /** Given by the text that wraps this script. `slide` is 0 for a prototype and -1 for all slides. */
 declare const shownView: { readonly slide: number; readonly present: boolean };
@@ -41,7 +42,10 @@ function scrolls(node: EventTarget, { deltaX, deltaY }: WheelEvent): boolean {
   return (overflow === "auto" || overflow === "scroll") && (delta < 0 ? before : hidden - before) >= 1;
 }
 
-if (slide === 0) reportHeight(post, (bodyTop) => Math.max(0, bodyTop));
+if (slide === 0) {
+  holdScreenHeight();
+  reportHeight(post, (bodyTop) => Math.max(0, bodyTop));
+}
 if (slide > 0) addEventListener("DOMContentLoaded", showSlide);
 if (present) for (const type of ["DOMContentLoaded", "resize"]) addEventListener(type, fitWindow);
 if (parent !== window) addEventListener("wheel", passWheel, { passive: false });
