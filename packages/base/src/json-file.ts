@@ -116,8 +116,12 @@ function lockSync(path: string): () => void {
   }
 }
 
+function outliveSizeLimit(): void {}
+
 function tryLock(path: string, deadline: number): (() => void) | undefined {
   const lockfile: typeof import("proper-lockfile") = createRequire(import.meta.url)("proper-lockfile");
+  // The library ends the process on this signal unless somebody else listens. Node has the write fail, and goes on.
+  if (!process.listeners("SIGXFSZ").includes(outliveSizeLimit)) process.on("SIGXFSZ", outliveSizeLimit);
   let lost = false;
   // The library's default throws from a timer, which would end the application.
   const onCompromised = () => {

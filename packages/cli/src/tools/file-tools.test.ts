@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { findProgram } from "@tolvan-ai/base";
+import { findProgram, updateJsonFileSync } from "@tolvan-ai/base";
 import { Jimp } from "jimp";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
@@ -269,6 +269,7 @@ test("the sandbox judges a write by where it lands, and lets no command pass as 
 
 test.runIf(findProgram("prlimit"))("a file that there is no room to rewrite stays as it was", async () => {
   const folder = tempFolder({ f: "precious" });
+  updateJsonFileSync(join(folder, "settings.json"), () => ({})); // a lock brings its library's signal handlers
   const limitFiles = (bytes: string) => execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
   limitFiles("1000000");
   const writing = callTool(createWriteToolDefinition(folder), { path: "f", content: "x".repeat(2_000_000) });
