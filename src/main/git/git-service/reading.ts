@@ -56,12 +56,12 @@ async function workingFiles(
   repository: Repository,
   entries: readonly StatusEntry[],
   scope: WorkingScope,
-  base: () => Promise<string>,
+  counted: Promise<Map<string, LineCounts>> | undefined,
 ): Promise<Listing> {
   const listed = entries.slice(0, MAX_FILES);
   const untracked = listed.filter((entry) => entry.kind === "untracked").map((entry) => entry.path);
   const [trackedCounts, untrackedCounts] = await Promise.all([
-    untracked.length < listed.length ? lineCounts(repository, await comparisonOf(scope, base)) : undefined,
+    untracked.length < listed.length ? counted : undefined,
     newFileCounts(repository, untracked),
   ]);
   const files = listed.map((entry) => ({
@@ -87,11 +87,16 @@ export async function readChanges(
   scope: ChangeScope,
   lastTurnFiles: readonly string[],
 ): Promise<GitRead> {
+  // Like the status it looks at every file, so the two run side by side. Its failure counts only where it is needed.
+  const counted = inWorkingTree(scope)
+    ? comparisonOf(scope, () => repository.base()).then((comparison) => lineCounts(repository, comparison))
+    : undefined;
   const [{ branch, entries }, defaultBranch, lastTurn, operation] = await Promise.all([
     repository.status(),
     repository.defaultBranch(),
     repository.repositoryPaths(lastTurnFiles),
     repository.operation(),
+    Promise.allSettled([counted]),
   ]);
   const branchRange = repository.branchRange(branch, defaultBranch);
 
@@ -99,7 +104,7 @@ export async function readChanges(
     if (scope.kind === "branch") return committedFiles(repository, await branchRange);
     if (scope.kind === "commit") return committedFiles(repository, await repository.commitRange(scope.sha));
     const shown = entries.filter((entry) => inScope(entry, scope, lastTurn));
-    return workingFiles(repository, shown, scope, async () => (branch.oid ? "HEAD" : repository.emptyTree()));
+    return workingFiles(repository, shown, scope, counted);
   }
   const [{ files, more }, branchFiles, target] = await Promise.all([
     listing(),
