@@ -57,7 +57,11 @@ async function checker(app: RunningApp) {
 }
 
 test("axe-core finds nothing serious in the main views", { timeout: 240_000 }, async () => {
-  const app = await openApp();
+  const described = "---\nname: scout\ndescription: Looks around\n---\nLook.\n";
+  const resources = ["agents/scout.md", "skills/scout/SKILL.md", "prompts/scout.md"];
+  const app = await openApp({
+    files: Object.fromEntries(resources.map((path) => [`.tolvan/agent/${path}`, described])),
+  });
   const { page } = app;
   const { found, check } = await checker(app);
 
@@ -102,10 +106,12 @@ test("axe-core finds nothing serious in the main views", { timeout: 240_000 }, a
   await check("home", BOX);
   await page.click({ text: "Extensions" });
   await check("extensions", "[role=tab]");
+  await page.click({ text: /^Skills/, selector: "[role=tab]" });
+  await check("skills", { text: "/skill:scout" });
   await page.press("Control+,");
   await page.click({ text: /^Project/, within: "main" });
   await check("project-settings", { text: /^Not set here/ });
-  for (const name of ["Appearance", "Models", "Permissions"]) {
+  for (const name of ["Appearance", "Models", "Permissions", "Subagents"]) {
     await page.click({ text: new RegExp(`^${name}`), within: ".settings-nav" });
     await check(name, { text: new RegExp(`^${name}`), selector: "h1" });
   }
