@@ -23,10 +23,10 @@ const ARTICLE = `<!doctype html><meta charset="utf-8"><style>@keyframes turn { t
 
 /** In the shell's world of the window: notes when each frame is handed to the screen, and when each key came. */
 const WATCH = `void (() => {
-  const show = ImageBitmapRenderingContext.prototype.transferFromImageBitmap;
+  const show = CanvasRenderingContext2D.prototype.putImageData;
   self.drawn = [];
-  ImageBitmapRenderingContext.prototype.transferFromImageBitmap = function (image) {
-    show.call(this, image);
+  CanvasRenderingContext2D.prototype.putImageData = function (...frame) {
+    show.apply(this, frame);
     drawn.push(Date.now());
   };
 })()`;

@@ -41,7 +41,7 @@ interface Events extends PageEvents {
 export class ViewPage extends Emitter<Events> implements BrowserPage {
   readonly id = nextPageId();
   readonly gestures = new Gestures();
-  readonly wakefulness = new Wakefulness((awake) => this.tab?.setAwake(awake));
+  readonly wakefulness = new Wakefulness((state) => this.tab?.setState(state));
   readonly navigator = new Navigator({
     announce: (event) => this.announce(event),
     mayGoTo: (address, redirect) => this.mayGoTo(address, redirect),

@@ -8,6 +8,7 @@ import { WORLD_BINDING, WORLD_NAME } from "../world-messages";
 import { unlessCrashed } from "./crashes";
 import { runInDocuments } from "./frames";
 import { CHOOSE, type TabNotice } from "./messages";
+import type { TabState } from "./wakefulness";
 import worldScript from "./world/index?script";
 
 const LONGEST_SILENCE_MS = 2000;
@@ -36,11 +37,11 @@ export class Tab extends Emitter<TabEvents> {
   crashed = false;
   /** Pixels of a frame for one of the page. */
   scale = 1;
-  /** Settles when the last `setAwake` has taken effect. */
+  /** Settles when the last `setState` has taken effect. */
   stateSet: Promise<unknown> = Promise.resolve();
   private readonly scripts: DocumentScript[] = [];
   private crashWanted = false;
-  private awake = true;
+  private state: TabState = "awake";
   private readonly windowId: Promise<number>;
 
   /** `session` is still stopped before its first document. */
@@ -87,12 +88,15 @@ export class Tab extends Emitter<TabEvents> {
     this.session.tell("Emulation.setEmulatedMedia", { features });
   }
 
-  /** Asleep it is a hidden page, as a browser's tab in the background: no animations, no frames. */
-  setAwake(awake: boolean): void {
-    if (this.awake === awake) return;
-    this.awake = awake;
-    this.session.tell("Emulation.setFocusEmulationEnabled", { enabled: awake });
-    const bounds = { windowState: awake ? "normal" : "minimized" };
+  /**
+   * Asleep it is a hidden page, as a browser's tab in the background: no animations, no frames. While it is shown the
+   * stream keeps it drawing, and its own window, which would draw each frame a second time for nobody, is put away too.
+   */
+  setState(state: TabState): void {
+    if (this.state === state) return;
+    this.state = state;
+    this.session.tell("Emulation.setFocusEmulationEnabled", { enabled: state !== "asleep" });
+    const bounds = { windowState: state === "awake" ? "normal" : "minimized" };
     this.stateSet = this.windowId
       .then((windowId) => this.engine.browser.send("Browser.setWindowBounds", { windowId, bounds }))
       .catch(logAs("Failed to show or hide a tab"));

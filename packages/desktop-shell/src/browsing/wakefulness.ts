@@ -5,12 +5,15 @@ const AFTER_WORK_MS = 60_000;
 /** Many pages draw their first content only in an animation frame. */
 const AFTER_LOAD_MS = 3000;
 
+/** "shown": its frames are streamed to a window; "awake": it runs unseen. */
+export type TabState = "shown" | "awake" | "asleep";
+
 export class Wakefulness {
   private shown = false;
   private until = 0;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly setAwake: (awake: boolean) => void) {}
+  constructor(private readonly setState: (state: TabState) => void) {}
 
   isShown(): boolean {
     return this.shown;
@@ -36,7 +39,8 @@ export class Wakefulness {
   private stayFor(ms: number): void {
     this.until = Math.max(this.until, Date.now() + ms);
     const rest = this.until - Date.now();
-    this.setAwake(this.shown || rest > 0);
+    const unseen = rest > 0 ? "awake" : "asleep";
+    this.setState(this.shown ? "shown" : unseen);
     clearTimeout(this.timer);
     if (!this.shown && rest > 0) this.timer = setTimeout(() => this.stayFor(0), rest).unref();
   }

@@ -3,6 +3,7 @@
 import { isComposing, strokeOf } from "../dom-events";
 import type { Chord, ViewInput, ViewLook, WorldCalls } from "../world-messages";
 import { element } from "./elements";
+import { FrameCanvas } from "./frame-canvas";
 import { layer } from "./layer";
 import { tell } from "./main-process";
 import { takeMouse, takeText, takeWheel } from "./view-input";
@@ -11,17 +12,11 @@ import { takeMouse, takeText, takeWheel } from "./view-input";
 const PLACEHOLDER = "[data-shell-view]";
 const TAB_STOPS = "a[href], button, input, select, textarea, summary, iframe, [contenteditable], [tabindex]";
 
-const decoder: Uint8ArrayConstructor & { fromBase64?(text: string): Uint8Array<ArrayBuffer> } = Uint8Array;
-const toBytes = (base64: string) =>
-  decoder.fromBase64?.(base64) ?? Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-
 class View {
   readonly keyboard = element("textarea", { tabIndex: -1, spellcheck: false });
-  private readonly canvas = element("canvas", { width: 0, height: 0, ariaHidden: "true" });
+  readonly canvas = new FrameCanvas();
   private readonly notice = element("p", { role: "status" });
-  private readonly box = element("div", { className: "view" }, this.canvas, this.notice, this.keyboard);
-  private readonly context = this.canvas.getContext("bitmaprenderer", { alpha: false });
-  private readonly frames = { asked: 0, drawn: 0 };
+  private readonly box = element("div", { className: "view" }, this.canvas.element, this.notice, this.keyboard);
 
   constructor(private readonly id: number) {
     takeMouse(this.box, this.keyboard, this.send);
@@ -46,21 +41,6 @@ class View {
     if (tooltip !== undefined) this.box.title = tooltip;
     if (notice !== undefined) this.notice.replaceChildren(...(notice ? [notice] : []));
     if (box) this.takeKeyboardFrom(document.activeElement);
-  }
-
-  /** A frame is never stretched to the size of the box. */
-  async draw(jpeg: string, density: number): Promise<void> {
-    const number = ++this.frames.asked;
-    const image = await createImageBitmap(new Blob([toBytes(jpeg)], { type: "image/jpeg" }));
-    if (number < this.frames.drawn) return image.close(); // a later one was decoded first
-    this.frames.drawn = number;
-    const { width, height } = image;
-    if (this.canvas.width !== width || this.canvas.height !== height) Object.assign(this.canvas, { width, height });
-    this.canvas.style.width = `${width / density}px`;
-    this.canvas.style.height = `${height / density}px`;
-    // Half a pixel of rounding must not blur a frame that is as fine as the screen.
-    this.canvas.style.imageRendering = Math.abs(density - devicePixelRatio) < 0.01 ? "pixelated" : "auto";
-    this.context?.transferFromImageBitmap(image);
   }
 
   takeKeyboardFrom(focused: EventTarget | null): void {
@@ -154,7 +134,7 @@ export function serveViews(): ViewCalls {
       views.delete(id);
       view?.remove();
     },
-    drawView: async (id, ...frame) => views.get(id)?.draw(...frame),
+    drawView: async (id, ...frame) => views.get(id)?.canvas.draw(...frame),
     leaveView: (id, backwards) => views.get(id)?.leave(backwards),
     passChord: (id, chord) => views.get(id)?.pass(chord),
     editInView(command) {
