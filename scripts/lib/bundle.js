@@ -12,8 +12,9 @@ const BUNDLED = /^@sinclair\/typebox(\/|$)/;
  * @param {Record<string, string>} entries File of each entry, by its name.
  * @param {string} sources The folder whose "*.worker.js" files go beside the bundle, where `import.meta.url` finds them.
  * @param {string} dir
+ * @param {import("rolldown").Plugin[]} plugins
  */
-export async function bundleForNode(entries, sources, dir) {
+export async function bundleForNode(entries, sources, dir, plugins = []) {
   const workers = readdirSync(sources, { recursive: true, encoding: "utf8" })
     .filter((file) => file.endsWith(".worker.js"))
     .map((file) => [basename(file, ".js"), join(sources, file)]);
@@ -22,7 +23,7 @@ export async function bundleForNode(entries, sources, dir) {
     input: { ...entries, ...Object.fromEntries(workers) },
     platform: "node",
     external: (id) => !/^[.\0]/.test(id) && !isAbsolute(id) && !BUNDLED.test(id),
-    plugins: [scriptText()],
+    plugins: [...plugins, scriptText()],
     checks: { pluginTimings: false },
     output: {
       dir,
