@@ -83,6 +83,18 @@ test("opens where it was closed, unless that is off every screen", async () => {
   await app.page.waitFor("screenX === 120 && screenY === 60 && outerWidth === 1100 && outerHeight === 720");
 });
 
+test("fits a smaller screen than it was closed on, and so does a second window", async () => {
+  const window = { x: 40, y: 40, width: 2400, height: 1300, maximized: false };
+  const app = await openApp({ files: { [STATE_FILE]: stateWith({ window }) } });
+  expect(app.window.normalBounds()).toMatchObject({ width: 1440, height: 900 });
+
+  const { windowId } = await app.page.send<{ windowId: number }>("Browser.getWindowForTarget");
+  await app.page.send("Browser.setWindowBounds", { windowId, bounds: { left: 160 } });
+  await expect.poll(() => app.window.normalBounds().x).toBe(160);
+  await app.driver.choose(app.window, "New Window");
+  await expect.poll(() => app.shell.windows()[1]?.normalBounds()).toMatchObject({ x: 188, width: 1412 });
+});
+
 test("stays in the tray without a window, and quits with the last one when told to", async () => {
   const app = await openApp();
   app.window.close();

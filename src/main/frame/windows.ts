@@ -35,8 +35,20 @@ function onSomeScreen(bounds: Rect, screens: readonly Pick<Screen, "workArea">[]
   });
 }
 
-function shifted(bounds: Rect): Rect & { maximized: boolean } {
-  return { ...bounds, x: bounds.x + CASCADE_PIXELS, y: bounds.y + CASCADE_PIXELS, maximized: false };
+/** A size from a larger screen would put the message box and the close button out of reach. */
+function fitsScreens({ width, height }: Size, screens: readonly Pick<Screen, "bounds">[]): boolean {
+  const span = (edges: (bounds: Rect) => number[]) => {
+    const all = screens.flatMap(({ bounds }) => edges(bounds));
+    return Math.max(...all) - Math.min(...all);
+  };
+  return width <= span((one) => [one.x, one.x + one.width]) && height <= span((one) => [one.y, one.y + one.height]);
+}
+
+/** Narrower where the step would push its close button off the screens. */
+function shifted({ x, y, width, height }: Rect, screens: readonly Screen[]): Rect & { maximized: boolean } {
+  const right = Math.max(x + width, ...screens.map(({ workArea }) => workArea.x + workArea.width));
+  const left = x + CASCADE_PIXELS;
+  return { x: left, y: y + CASCADE_PIXELS, width: Math.min(width, right - left), height, maximized: false };
 }
 
 export interface WindowsOptions {
@@ -97,9 +109,9 @@ export class Windows {
   openMainWindow(fragment = ""): AppWindow {
     const { shell, store } = this.options;
     // At the very place of an open window, the new one would look as if that had lost its session.
-    const saved = this.main ? shifted(this.main.normalBounds()) : store.state.window;
+    const saved = this.main ? shifted(this.main.normalBounds(), shell.screens()) : store.state.window;
     const window =
-      saved && onSomeScreen(saved, shell.screens())
+      saved && onSomeScreen(saved, shell.screens()) && fitsScreens(saved, shell.screens())
         ? this.createWindow({ ...MAIN, size: { width: saved.width, height: saved.height } }, fragment, {
             x: saved.x,
             y: saved.y,

@@ -249,8 +249,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
 
   /** Where a window has grown, the engine shows its own light ground until the page has been drawn there. */
   private async growParked(native: NativeWindow): Promise<void> {
-    const { width, height } = this.bounds;
-    await setBounds(native, { width, height });
+    const { height } = this.bounds;
+    await setBounds(native, toEngine({ ...parkingPlace(this.bounds, native.engine.screens), height }));
     await within(DRAWING_MS, this.page.world.call("drawn", height).catch(logAs("Failed to wait for a window")));
     native.session.tell("Emulation.clearDeviceMetricsOverride");
   }
