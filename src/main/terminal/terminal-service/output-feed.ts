@@ -12,6 +12,10 @@ const MAX_UNFINISHED_CHARS = 4_096;
 /** An escape sequence or a character of which the rest is still to come. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
 const UNFINISHED = /(?:\x1b(?:\[[0-?]*[ -/]*|[\]P_^][^\x07\x1b]*|[ -/]*)|[\ud800-\udbff])$/;
+/** What a program asks a terminal: its kind, the cursor's place, a mode, its size, a colour or a setting. */
+const QUESTIONS =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
+  /\x1b(?:\[(?:[>=]?\d*c|\??\d+(?:n|\$p)|>\d*q|1[468]t)|(?:\](?:4;\d+|1[012]);\?|P\$q[^\x1b]*)(?:\x07|\x1b\\))/g;
 
 interface OutputFeedOptions {
   readonly onOutput: (event: TerminalOutputEvent) => void;
@@ -22,6 +26,8 @@ interface OutputFeedOptions {
 export class OutputFeed {
   /** Null once it is too long: its end alone lacks the modes and the rows that were set before. */
   private whole: string | null = "";
+  /** So much of it came before the last keys, and waits for no answer any more. */
+  private answeredChars = 0;
   private end = "";
   private readonly paced = new PacedOutput((data) => this.options.onOutput({ kind: "data", data }));
   private flood: NodeJS.Timeout | undefined;
@@ -45,7 +51,11 @@ export class OutputFeed {
    * state holds no questions, so one that still waits is answered here.
    */
   start(): string {
-    if (this.whole !== null) return this.whole.slice(0, this.whole.length - this.paced.waitingChars);
+    if (this.whole !== null) {
+      const sent = this.whole.slice(0, this.whole.length - this.paced.waitingChars);
+      // The view would answer them again, and an editor take that for the user's keys.
+      return sent.slice(0, this.answeredChars).replace(QUESTIONS, "") + sent.slice(this.answeredChars);
+    }
     this.dropWaiting();
     this.answerOwed();
     if (!this.flood) this.drawAll();
@@ -73,6 +83,7 @@ export class OutputFeed {
   }
 
   typed(): void {
+    this.answeredChars = (this.whole?.length ?? 0) - this.paced.waitingChars;
     this.owed = "";
   }
 
@@ -84,6 +95,7 @@ export class OutputFeed {
       return;
     }
     this.whole = state + this.unfinished();
+    this.answeredChars = 0;
     this.options.onOutput({ kind: "clear" });
   }
 

@@ -136,6 +136,15 @@ describe("a shell tab", () => {
     expect([view.row(0), view.cursorRow(), view.isAlternate()]).toEqual(["heading", 8, true]);
   });
 
+  test("gives a late view a question that waits, and none that was answered", async () => {
+    const terminals = testTerminals();
+    const command = String.raw`read -rsd y -p $'one\e[?12$p\e]11;?\a'; read -rsd R -p $'two\e[6n'`;
+    const { id } = terminals.openCommand("editor", command, "user");
+    await expect.poll(() => terminals.output(id)).toContain("one\x1b[?12$p\x1b]11;?\x07");
+    terminals.write(id, "\x1b[?12;2$y");
+    await expect.poll(() => terminals.output(id)).toContain("onetwo\x1b[6n");
+  });
+
   test("counts an emoji as two cells, as the shell does", async () => {
     expect((await viewOf("😀✅🚀\x1b[7Gx")).row(0)).toBe("😀✅🚀x");
   });
