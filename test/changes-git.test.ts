@@ -269,6 +269,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await page.see({ text: "Commit…", selector: ":disabled" });
   await app.screenshots("conflict");
   await page.click(panelControl("Stage a.txt"));
+  await page.see({ text: "A merge is in progress. No conflicts are left. Commit to finish it." });
   await page.click(panelControl("Commit…"));
   await expect.poll(() => page.evaluate(`document.querySelector("${DIALOG} textarea").value`)).toBe("");
 });

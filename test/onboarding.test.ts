@@ -19,6 +19,7 @@ test("a setup that was left halfway comes back, and skips what is done", async (
   await app.page.see({ label: "Continue", selector: ":disabled" });
   await app.screenshots("setup-sign-in");
   await pressButton(app.page, "Add a custom provider");
+  await app.page.see({ label: "Name", selector: ":focus" });
   await app.screenshots("setup-custom");
   await pressButton(app.page, "Skip");
   await app.page.see({ text: "Sign in to a provider first; its models show here." });

@@ -118,8 +118,7 @@ test("a session whose folder is gone goes on in another project", async () => {
   rmSync(folder, { recursive: true });
   await app.page.click(row("Refunds"));
   await app.page.see({ text: folder, within: DIALOG });
-  // Past the two ways to the list of projects, where typing picks by name.
-  await app.page.press("Tab", "o");
+  expect(await app.page.evaluate(`document.querySelector("${DIALOG} select").textContent`)).not.toContain(folder);
   await app.screenshots("missing-folder");
   await app.page.click({ label: "Open", within: DIALOG });
   await app.page.see(CURRENT_ROW);

@@ -127,7 +127,7 @@ test("fetches a custom provider's models after its key has been saved", async ()
   await page.fill({ label: "Base URL" }, server.baseUrl());
   await page.fill({ label: "API key" }, server.apiKey);
   await page.press("Enter");
-  await page.see({ text: "Saved", within: "form" });
+  await page.see({ text: /^Saved, but without models/, within: "form" });
   await page.click({ label: "Fetch models" });
   await page.see({ text: "2 models found" });
   await page.see('[placeholder^="A key is set"]');

@@ -20,7 +20,9 @@ export function MissingFolderDialog({ session, folder, workspaces, onClose }: Mi
   const { navigate, report } = useActions();
   const { run, busy } = useAction();
   const [how, setHow] = useState<(typeof WAYS)[number]>("continue");
-  const choice = useWorkspaceChoice(workspaces, ({ id }) => id === session.workspaceId);
+  // The list may not have heard yet that the folder has gone.
+  const others = workspaces.filter((workspace) => workspace.folder !== folder);
+  const choice = useWorkspaceChoice(others, ({ id }) => id === session.workspaceId);
 
   async function relocate(): Promise<void> {
     if (!choice.chosen) return;

@@ -1,5 +1,5 @@
 // The setup's steps for language, sign-in, model, trust and look.
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import type { DesktopChange } from "../../shared/ipc";
 import type { ModelCatalogSnapshot } from "../../shared/models";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
@@ -47,6 +47,10 @@ export function SignInStep({ catalog }: { catalog: ModelCatalogSnapshot | null }
   const [custom, setCustom] = useState(false);
   const { providers = [], models = [] } = catalog ?? {};
   const names = providers.filter(({ status }) => status.kind !== "none").map(({ name }) => name);
+
+  useLayoutEffect(() => {
+    if (custom) document.querySelector<HTMLElement>(".custom-provider-form input")?.focus();
+  }, [custom]);
 
   function start(chosen: SignInStart): void {
     setPick(null);

@@ -567,6 +567,7 @@ export const en = {
   "custom.found": "{count} models found",
   "custom.foundOne": "1 model found",
   "custom.saved": "Saved",
+  "custom.savedBare": "Saved, but without models: fetch them and save again.",
   "custom.pickHint": "Pick the models this provider keeps.",
   "custom.pickLabel": "Models the endpoint lists",
   "custom.pickAll": "All",
@@ -1286,6 +1287,8 @@ export const en = {
   "git.nothingDetail": "Stage changes first, or include the unstaged ones.",
   "git.conflicts": "{count} files have conflicts.",
   "git.conflictsOne": "1 file has conflicts.",
+  "git.commitToFinish": "No conflicts are left. Commit to finish it.",
+  "git.continueToFinish": "No conflicts are left. Run “git {operation} --continue” in a terminal to go on.",
   "git.conflictsDetail": "Resolve them and stage the files, then commit.",
   "git.refused": "Git won't open this repository.",
   "git.filtersOff":

@@ -560,6 +560,7 @@ export const zhCN: typeof en = {
   "custom.found": "找到 {count} 个模型",
   "custom.foundOne": "找到 1 个模型",
   "custom.saved": "已保存",
+  "custom.savedBare": "已保存，但还没有模型：请获取模型后再保存一次。",
   "custom.pickHint": "选择此服务商要保留的模型。",
   "custom.pickLabel": "该接口列出的模型",
   "custom.pickAll": "全选",
@@ -1265,6 +1266,8 @@ export const zhCN: typeof en = {
   "git.nothingDetail": "请先暂存更改，或包含未暂存的更改。",
   "git.conflicts": "{count} 个文件有冲突。",
   "git.conflictsOne": "1 个文件有冲突。",
+  "git.commitToFinish": "已没有冲突，提交即可完成。",
+  "git.continueToFinish": "已没有冲突，请在终端中运行「git {operation} --continue」以继续。",
   "git.conflictsDetail": "请解决冲突并暂存这些文件，然后再提交。",
   "git.refused": "Git 拒绝打开此仓库。",
   "git.filtersOff":

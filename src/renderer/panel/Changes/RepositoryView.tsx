@@ -199,6 +199,9 @@ const OPERATIONS = {
 function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
   const t = useT();
   if (operation === null && counts.conflicted === 0) return null;
+  // The others may have further commits to go through, which a commit does not start.
+  const toFinish =
+    operation === "merge" || operation === null ? t("git.commitToFinish") : t("git.continueToFinish", { operation });
   return (
     <Note kind="warn" className="changes-note changes-top">
       <b>
@@ -207,7 +210,7 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
           counts.conflicted > 0 && conflictsText(counts.conflicted, t),
         ])}
       </b>{" "}
-      {t("git.conflictsDetail")}
+      {counts.conflicted > 0 ? t("git.conflictsDetail") : toFinish}
     </Note>
   );
 }

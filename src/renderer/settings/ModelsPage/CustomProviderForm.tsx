@@ -84,6 +84,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
     if (!endpoint || !goodName) return;
     change.run(async () => {
       setSaved(false);
+      fetching.clearError();
       const apiKey = typedKey();
       if (keyField.current) keyField.current.value = "";
       const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
@@ -171,6 +172,7 @@ function ApiField({ value, onValue }: { value: string; onValue: (api: string) =>
 
 function Outcome({ saved, listing }: { saved: boolean; listing: Listing | null }) {
   const t = useT();
+  if (saved && !listing?.picked.length) return <span className="warn">{t("custom.savedBare")}</span>;
   if (saved) return <span className="ok">{t("custom.saved")}</span>;
   if (!listing) return null;
   const count = listing.ids.length;

@@ -22,6 +22,13 @@ test.each<[string, ToolItem]>([
   ["Fetch a.org/https://b", toolItem({ kind: "fetch", url: "https://a.org/https://b" })],
   ["Read terminal list the tabs", toolItem({ kind: "terminal-read", tab: null, lines: 40 })],
   ["Design listed the designs", toolItem({ kind: "design", action: "read", name: "", resource: null })],
+  [
+    "Design cart No slides.",
+    toolItem(
+      { kind: "design", action: "write", name: "cart", resource: null },
+      { status: "failed", output: "No slides." },
+    ),
+  ],
 ])("a step reads %s", (expected, tool) => {
   const { label, tags, arg, error, facts } = stepText(tool, t);
   expect([label, ...tags, arg, error, ...facts.map(({ text }) => text)].filter(Boolean).join(" ")).toBe(expected);

@@ -70,7 +70,9 @@ export function firstLine(text: string): string {
 export function stepText({ step, status, output, durationMs }: ToolItem, t: Translate): StepText {
   const { label, tags = [], arg = "", facts = [], warning = false } = wording(step, t);
   const error = (status === "failed" && step.kind !== "command" && firstLine(output)) || null;
-  const text = { label, tags, arg, facts, error, warning };
+  // The words of a design step say that it has happened.
+  const untrue = step.kind === "design" && status !== "done";
+  const text = { label, tags, arg: untrue ? "" : arg, facts, error, warning };
   if (status === "running" || durationMs === null || warning) return text;
   const plainCommand = step.kind === "command" && status === "done" && facts.length === 0;
   return durationMs >= NOTABLE_MS || plainCommand ? { ...text, facts: [...facts, timeFact(durationMs, t)] } : text;
