@@ -169,7 +169,8 @@ sshTest("ends a command that a drop has cut off once it is back, but no stranger
 });
 
 sshTest("hangs up on what commands have left running, when asked and when the link ends, but for nohup", async () => {
-  const { machine, sshd } = await testMachine();
+  // Like fish, and unlike bash, it would stay between the server and the command.
+  const { machine, sshd } = await testMachine({ shell: "/bin/dash" });
   const hangUps: (() => Promise<void>)[] = [];
   async function leave(prefix = ""): Promise<number> {
     const command = `${prefix} sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1' &`;

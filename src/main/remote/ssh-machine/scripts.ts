@@ -6,10 +6,10 @@ const KILL_GRACE_SECONDS = 2;
 const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
 /**
  * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone: without a terminal the
- * server tells nobody. Under a login shell that stays in between, $2 is not that process, and nothing is done.
+ * server tells nobody. Under a forced command that stays in between, $2 is not that process, and nothing is done.
  */
 const WATCHER = [
-  "cd /",
+  "cd /; server=",
   "case $(cat /proc/$2/comm || ps -o comm= -p $2) in *sshd* | *dropbear*) kill -0 $2 && server=$2 ;; esac",
   "while kill -0 -- -$1 || kill -0 -$1; do",
   'if [ -n "$server" ] && ! kill -0 $server; then kill -HUP -- -$1 || kill -HUP -$1; exit; fi',
@@ -91,14 +91,14 @@ function escaped(script: string): string {
   return script.replace(/['\\!\n]/g, (mark) => `\\0${mark.charCodeAt(0).toString(8).padStart(3, "0")}`);
 }
 
-/** The line with which any login shell hands a script to `sh` unchanged. */
+/** The line with which any login shell hands a script to `sh` unchanged, and makes way: a watcher needs our parent. */
 export function commandLine(script: string): string {
-  return `sh -c 'eval "$(printf %b "$1")"' sh '${escaped(script)}'`;
+  return `exec sh -c 'eval "$(printf %b "$1")"' sh '${escaped(script)}'`;
 }
 
 /** For a script that no command line would hold: it goes ahead of the command's own input. */
 export function throughInput(script: string): { line: string; input: string } {
-  return { line: `sh -c 'IFS= read -r script && eval "$(printf %b "$script")"'`, input: `${escaped(script)}\n` };
+  return { line: `exec sh -c 'IFS= read -r script && eval "$(printf %b "$script")"'`, input: `${escaped(script)}\n` };
 }
 
 /** Holds a stream back up to a separator, and passes all that follows on. */
