@@ -48,7 +48,8 @@ describe.runIf(process.platform === "linux")("a window", () => {
       await app.page.see(inTranscript("Written."));
       expect(readFileSync(join(folder, "b.txt"), "utf8")).toBe("b");
       await app.quit();
-      expect(readdirSync(temporary)).toEqual([]);
+      // The folder of the app's own lock stays: there is one for each user.
+      expect(readdirSync(temporary).filter((name) => !name.startsWith("tolvan-desktop-"))).toEqual([]);
     },
   );
 

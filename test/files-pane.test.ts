@@ -4,10 +4,11 @@ import { mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { utils, write } from "@e965/xlsx";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { findProgram } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { writeFiles } from "../src/testing/folders";
-import { writeScript } from "../src/testing/git";
+import { standInProgram, writeScript } from "../src/testing/git";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused, listedSession, NOTICE } from "../src/testing/sidebar";
@@ -305,6 +306,8 @@ test("a link to a folder opens by itself, also one to a parent, and follows the 
 });
 
 test("what is looked at in an ignored folder follows the disk, also when the folder is made anew", async () => {
+  // As in a large repository, a listing takes longer than the next word of a change.
+  standInProgram("git", `case " $* " in *" status "*) sleep 1.2 ;; esac; exec ${findProgram("git")} "$@"`);
   const app = await openApp();
   const { page } = app;
   const { sessionId, folder } = await showProjectSession(app, {

@@ -21,17 +21,25 @@ interface OpenFolders {
 export function useListings(sessionId: string, expanded: ReadonlySet<string>): OpenFolders {
   const [failure, setFailure] = useState<string | null>(null);
   const [listings, setListings] = useState<Listings>(new Map());
-  const latest = useRef(new Map<string, Promise<unknown>>());
+  /** The folders that are being read, and whether each has changed meanwhile. */
+  const reading = useRef(new Map<string, boolean>());
   const wasOpen = useRef<ReadonlySet<string>>(new Set());
 
+  /** One reading at a time, and each shows: under a busy build, changes may come faster than answers. */
   function load(path: string): void {
-    const asked = request("files.list", { sessionId, path });
-    latest.current.set(path, asked);
-    const current = () => latest.current.get(path) === asked;
-    asked.then(
-      (listing) => current() && setListings((known) => new Map(known).set(path, listing)),
-      (error: unknown) => current() && lose(path, error),
-    );
+    const busy = reading.current.has(path);
+    reading.current.set(path, busy);
+    if (busy) return;
+    void request("files.list", { sessionId, path })
+      .then(
+        (listing) => setListings((known) => new Map(known).set(path, listing)),
+        (error: unknown) => reading.current.get(path) || lose(path, error),
+      )
+      .then(() => {
+        const changed = reading.current.get(path);
+        reading.current.delete(path);
+        if (changed) load(path);
+      });
   }
 
   /** A folder that cannot be read has mostly just been deleted. */
