@@ -5,13 +5,28 @@ import { isRecord } from "@tolvan-ai/base";
 // Loaded at first need, and by `require` because callers cannot wait.
 const yaml = (): typeof import("yaml") => createRequire(import.meta.url)("yaml");
 
+const MOST_KEPT = 500;
+const LONGEST_KEPT = 4_096;
+/** Every session reads every skill, and parsing is most of that. */
+const kept = new Map<string, Record<string, unknown>>();
+
+function parseFields(fields: string): Record<string, unknown> {
+  const known = kept.get(fields);
+  if (known) return structuredClone(known);
+  const parsed: unknown = yaml().parse(fields, { logLevel: "error" });
+  if (!isRecord(parsed)) return {};
+  if (kept.size >= MOST_KEPT) kept.clear();
+  // A piece of a text would keep the whole file in memory; a clone does not.
+  if (fields.length <= LONGEST_KEPT) kept.set(structuredClone(fields), structuredClone(parsed));
+  return parsed;
+}
+
 /** Splits a text into its front matter and its body. Throws for front matter that is not YAML. */
 export function parseFrontmatter(text: string): { frontmatter: Record<string, unknown>; body: string } {
   const plain = text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   const [head, fields = ""] = /^---[ \t]*\n(.*?\n)??---[ \t]*(?:\n|$)/s.exec(plain) ?? [];
   if (head === undefined) return { frontmatter: {}, body: plain };
-  const parsed: unknown = yaml().parse(fields, { logLevel: "error" });
-  return { frontmatter: isRecord(parsed) ? parsed : {}, body: plain.slice(head.length).trim() };
+  return { frontmatter: parseFields(fields), body: plain.slice(head.length).trim() };
 }
 
 /** The field when it is a text that is not blank. */
