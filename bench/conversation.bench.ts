@@ -14,6 +14,8 @@ const TOKENS_PER_SECOND = 300;
 const STREAM_SECONDS = 6;
 const SCROLL_FRAMES = 240;
 const SCROLL_PIXELS = 120;
+/** Takes the long session whole. */
+const LARGE_MODEL = { id: "scripted-1", contextWindow: 10_000_000 };
 
 const BOX = `document.querySelector(".conversation-scroller")`;
 const PAINTED = "new Promise((done) => requestAnimationFrame(() => setTimeout(done)))";
@@ -114,7 +116,7 @@ async function memory(app: RunningApp): Promise<{ nodes: number; megabytes: numb
 }
 
 export default (async () => {
-  const app = await RunningApp.launch({ settings: { compaction: { enabled: false } } });
+  const app = await RunningApp.launch({ models: [LARGE_MODEL], settings: { compaction: { enabled: false } } });
   try {
     const folder = join(app.home, "project");
     mkdirSync(folder);

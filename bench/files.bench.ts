@@ -17,7 +17,8 @@ async function watching(root: string): Promise<Row[]> {
   );
   await watch.ready;
   const startMs = performance.now() - start;
-  // Lets the garbage of the start be collected first.
+  // The garbage of the start, and of making the folder, is not the idle watch's work.
+  globalThis.gc?.();
   await pause(1_000);
   const before = process.cpuUsage();
   await pause(IDLE_SECONDS * 1_000);

@@ -33,16 +33,16 @@ async function measure(api: ScriptedApi, agentDir: string): Promise<Row[]> {
   const write = (lines: number) =>
     toolCall("write", { path: "a.ts", content: 'const line = "of code";\n'.repeat(lines) });
   const perDelta = async (lines: number) => {
-    const runs: number[] = [];
-    for (let run = 0; run < 5; run++) {
-      const start = performance.now();
-      const { length } = await deltaTimes(write(lines));
-      runs.push((performance.now() - start) / length);
-    }
-    return median(runs);
+    const start = performance.now();
+    const { length } = await deltaTimes(write(lines));
+    return (performance.now() - start) / length;
   };
-  const long = await perDelta(12_500);
-  const short = await perDelta(1_250);
+  const [long, short]: [number[], number[]] = [[], []];
+  // In turns, so that a busy machine and the compiler's warming up weigh on both alike.
+  for (let run = 0; run < 7; run++) {
+    long.push(await perDelta(12_500));
+    short.push(await perDelta(1_250));
+  }
   await server.close();
   return [
     {
@@ -51,7 +51,7 @@ async function measure(api: ScriptedApi, agentDir: string): Promise<Row[]> {
       unit: "ms",
       aim: { atMost: 5 },
     },
-    ratioRow(`${api}: a delta of a 300 KB write against one of 30 KB`, long, short, 1.5),
+    ratioRow(`${api}: a delta of a 300 KB write against one of 30 KB`, median(long), median(short), 1.5),
   ];
 }
 

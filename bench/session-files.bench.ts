@@ -66,9 +66,9 @@ async function longSession(folder: string): Promise<Row[]> {
 }
 
 async function countReads(work: () => Promise<unknown>): Promise<number> {
-  const { readFile } = files;
+  const { open } = files;
   let reads = 0;
-  files.readFile = new Proxy(readFile, {
+  files.open = new Proxy(open, {
     apply(target, self, args) {
       reads++;
       return Reflect.apply(target, self, args);
@@ -76,8 +76,9 @@ async function countReads(work: () => Promise<unknown>): Promise<number> {
   });
   syncBuiltinESMExports();
   await work();
-  files.readFile = readFile;
+  files.open = open;
   syncBuiltinESMExports();
+  if (reads === 0) throw new Error("No read was seen: session files are no longer opened in the way that is counted.");
   return reads;
 }
 

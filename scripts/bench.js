@@ -5,8 +5,12 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { ROOT } from "./lib/project.js";
+import { setUp } from "./lib/setup.js";
+import { buildApp } from "./lib/targets.js";
 
-await import("./build.js");
+// Benchmarks use the tests' support, and their SSH server.
+setUp({ forTests: true });
+await buildApp();
 const { bundleForNode } = await import("./lib/bundle.js");
 
 /** @typedef {import("../bench/measure").Row} Row */

@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { type ModelServer, startModelServer } from "@tolvan-ai/ai/testing";
+import { type ModelServer, type ScriptedModel, startModelServer } from "@tolvan-ai/ai/testing";
 import { discardFolder } from "@tolvan-ai/base/testing/discard";
 import type { AppWindow, Shell } from "desktop-shell";
 import { driveShell, type PageDriver, type ShellDriver } from "desktop-shell/testing";
@@ -28,6 +28,8 @@ export interface AppOptions extends Pick<StartOptions, "registerProviders" | "ma
   readonly firstRun?: boolean;
   /** False: a fresh machine, on which nobody has set the scripted provider up. */
   readonly provider?: boolean;
+  /** In place of the scripted provider's usual two. */
+  readonly models?: ScriptedModel[];
   /** Added to the agent's settings.json. */
   readonly settings?: Record<string, unknown>;
   /** Files of the home folder. */
@@ -105,7 +107,7 @@ export class RunningApp {
   static async launch(options: AppOptions = {}): Promise<RunningApp> {
     const { provider = true, settings = {}, files = {}, environment, firstRun } = options;
     const home = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-home-")));
-    const server = await startModelServer();
+    const server = await startModelServer(options.models && { models: options.models });
     if (provider) server.install(join(home, ".tolvan", "agent"), { settings });
     writeFiles(home, { ...(!firstRun && SET_UP), ...files });
     const outer = { ...process.env };
