@@ -22,6 +22,7 @@ export const Markdown = memo(function Markdown({ text, growing = false, streamin
   const blocks = useMemo(() => read(text, streaming), [read, text, streaming]);
   const definitions = useMemo(() => (streaming ? null : definitionsIn(blocks)), [blocks, streaming]);
   const element = useRef<HTMLDivElement>(null);
+  const outlined = streaming ? blocks.length : blocks;
   // Set on the page, for a level depends on the headings before it, and a finished block is not drawn again.
   useLayoutEffect(() => {
     const headings = [...(element.current?.querySelectorAll("h3, h4, h5, h6") ?? [])];
@@ -32,7 +33,7 @@ export const Markdown = memo(function Markdown({ text, growing = false, streamin
     for (const [index, heading] of headings.entries()) {
       if (heading.ariaLevel !== levels[index]) heading.ariaLevel = levels[index] ?? null;
     }
-  });
+  }, [outlined, level]);
   return (
     <div ref={element} className="markdown" data-prose>
       <Growing value={growing}>

@@ -19,6 +19,9 @@ const ITEM_MARK = /^(?:[-*+]|\d+[.)]) {1,4}(?=\S)/;
 
 /** A paragraph is cut in steps of about this many characters, and as far from its end. */
 const PARAGRAPH_STEP = 400;
+/** Beyond any usual length the steps are shorter: cheap updates then count for more than marks that lie far apart. */
+const LONG_PARAGRAPH = 2000;
+const SHORT_STEP = 160;
 
 /** What opens each block around a cut, by the line on which it begins: a line opens the outer blocks on it too. */
 type Openings = Map<number, string>;
@@ -85,12 +88,14 @@ function cutInCode(code: Nodes, text: string, wholeLines: number): number | null
 
 /** In plain text, at the end of a word where there is one. */
 function cutInParagraph(paragraph: Paragraph, text: string): number | null {
-  const steps = Math.floor((text.length - startOf(paragraph)) / PARAGRAPH_STEP) - 1;
-  const limit = startOf(paragraph) + steps * PARAGRAPH_STEP;
+  const length = text.length - startOf(paragraph);
+  const step = length > LONG_PARAGRAPH ? SHORT_STEP : PARAGRAPH_STEP;
+  const steps = Math.floor(length / step) - 1;
+  const limit = startOf(paragraph) + steps * step;
   const plain = paragraph.children.findLast((child) => child.type === "text" && startOf(child) < limit);
   if (!plain || steps < 1) return null;
   const end = Math.min(endOf(plain), limit);
-  const from = Math.max(startOf(plain), end - PARAGRAPH_STEP);
+  const from = Math.max(startOf(plain), end - step);
   const written = text.slice(from, end);
   const word = [...written.matchAll(/[\p{L}\p{N}](?=[\s，。])/gu)].at(-1);
   if (word) return from + word.index + word[0].length;

@@ -4,7 +4,7 @@ import type { PhrasingContent, RootContent } from "mdast";
 const RUN_BLOCKS = 20;
 const RUN_ITEMS = 50;
 const RUN_ROWS = 30;
-const RUN_CUTS = 4;
+const RUN_CUTS = 10;
 
 /** Never after a heading, which keeps closer to what follows it. */
 export function blockRuns(blocks: readonly RootContent[]): RootContent[][] {
