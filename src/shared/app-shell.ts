@@ -84,7 +84,7 @@ export function trayLabel(entry: TrayEntry, t: Translate): string {
 export function quitQuestion(activity: readonly OpenSessionActivity[]): QuitQuestion | null {
   const titles = (test: (session: OpenSessionActivity) => boolean) => activity.filter(test).map(({ title }) => title);
   const question = {
-    running: titles(runs),
+    running: titles((session) => runs(session) || session.subagents),
     goals: titles(({ goal }) => goalWorks(goal)),
     loops: titles(({ loops }) => loops),
   };

@@ -19,6 +19,9 @@ export interface OpenSessionInfo {
   readonly messageCount: number;
 }
 
+/** The key of the status line that the agent shows while subagents work in the background. */
+export const AGENTS_STATUS = "agents";
+
 export interface OpenSessionActivity {
   readonly id: string;
   readonly title: string | null;
@@ -26,6 +29,8 @@ export interface OpenSessionActivity {
   readonly goal: GoalStatus | null;
   /** Whether a loop is scheduled. */
   readonly loops: boolean;
+  /** Whether one works in the background, which it does also while the session is idle. */
+  readonly subagents: boolean;
 }
 
 export interface SlashCommand {

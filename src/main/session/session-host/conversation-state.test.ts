@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
+import { quitQuestion } from "../../../shared/app-shell";
 import { applySideTaskEvent, applySubagentEvent, itemCount } from "../../../shared/session";
 import { tempFolder } from "../../../testing/folders";
 import { hostProject, itemsOf, textsOf, WORKSPACE } from "../../../testing/host-project";
@@ -88,7 +89,7 @@ describe("a subagent", () => {
     expect([reopened.subagents.stream("A"), reopened.subagents.stream("A/B")]).toEqual([undefined, undefined]);
   });
 
-  test("in the background can be stopped, and reads as cancelled when a crash lost its end", async () => {
+  test("in the background holds a quit, can be stopped, and reads as cancelled when a crash lost its end", async () => {
     const { host, server, create } = await hostProject();
     const { session, window, say } = await create();
     const hold = createHold();
@@ -96,6 +97,7 @@ describe("a subagent", () => {
     await say("Go", agent("Search", true, "A"), "Started.");
     await hold.reached;
     expect(itemsOf(window.snapshot, "agent")).toMatchObject([{ status: "background" }]);
+    expect(quitQuestion(host.activity())?.running).toEqual(["Go"]);
     const crashed = join(tempFolder(), "crashed.jsonl");
     writeFileSync(crashed, readFileSync(session.agent.sessionFile ?? ""));
 
@@ -103,6 +105,7 @@ describe("a subagent", () => {
     await session.conversation.stopAgent("A");
     await window.until((snapshot) => itemsOf(snapshot, "agent")[0]?.status === "cancelled");
     await expect(session.conversation.stopAgent("A")).rejects.toThrow("The subagent is no longer running.");
+    await expect.poll(() => quitQuestion(host.activity())).toBeNull();
 
     await host.close(session.id);
     const afterCrash = host.session(await host.open(crashed, WORKSPACE));

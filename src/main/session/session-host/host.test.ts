@@ -57,7 +57,9 @@ describe("opening and closing", () => {
     server.reply(toolCall("write", { path: "a.txt", content: "new" }));
     session.queue.prompt("Write");
     await window.until(({ decisions }) => decisions.length > 0);
-    expect(host.activity()).toEqual([{ id: session.id, title: "Write", state: "waiting", goal: null, loops: false }]);
+    expect(host.activity()).toEqual([
+      { id: session.id, title: "Write", state: "waiting", goal: null, loops: false, subagents: false },
+    ]);
 
     await host.close(session.id);
     expect(window.snapshot.decisions).toEqual([]);

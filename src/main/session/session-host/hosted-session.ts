@@ -5,6 +5,7 @@ import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOpti
 import { type SessionEntry, titleWords } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../../shared/goal";
 import {
+  AGENTS_STATUS,
   allItems,
   applySessionEvent,
   itemList,
@@ -147,7 +148,8 @@ export class HostedSession implements SessionCore {
 
   activity(): OpenSessionActivity {
     const { id, title, snapshot, goals } = this;
-    return { id, title, state: this.state(), goal: goalStatus(snapshot.goal), loops: goals.scheduled };
+    const subagents = snapshot.statuses.some(({ key }) => key === AGENTS_STATUS);
+    return { id, title, state: this.state(), goal: goalStatus(snapshot.goal), loops: goals.scheduled, subagents };
   }
 
   details(): SessionDetails {

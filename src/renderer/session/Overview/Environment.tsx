@@ -3,7 +3,7 @@ import { Folder, GitBranch, Plug, Server } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 import { GOAL_STATUS } from "../../../shared/goal";
 import { lastSegment } from "../../../shared/last-segment";
-import type { ApprovalState, ExtensionStatus, ExtensionWidget } from "../../../shared/session";
+import { AGENTS_STATUS, type ApprovalState, type ExtensionStatus, type ExtensionWidget } from "../../../shared/session";
 import { approvalLabel, modeOutsidePlan, TIER_ICONS, tierOf } from "../../approval/ApprovalControl";
 import { openChanges } from "../../git/changes-view";
 import { PullRequestCard } from "../../git/PullRequestCard";
@@ -15,7 +15,7 @@ import { Button } from "../../ui";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
-const SHOWN_ELSEWHERE = new Set([GOAL_STATUS, "approval-mode", "agents", "worktree"]);
+const SHOWN_ELSEWHERE = new Set([GOAL_STATUS, "approval-mode", AGENTS_STATUS, "worktree"]);
 
 interface ExtensionLines {
   readonly statuses: readonly ExtensionStatus[];
