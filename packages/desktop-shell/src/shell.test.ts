@@ -1,9 +1,10 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { symlinkSync } from "node:fs";
+import { once } from "node:events";
+import { chmodSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { describe, expect, test, vi } from "vitest";
-import { launchFlags } from "./engine/launch";
+import { launch, launchFlags } from "./engine/launch";
 import { lockName } from "./lock";
 import { socketFolder } from "./platform/linux/user";
 import { sampleApp } from "./testing/sample-app";
@@ -39,6 +40,24 @@ describe("the engine", () => {
     const options = { programs: [], profile: "/p", title: "Sample", display: true, environment: {} };
     expect(launchFlags(options, false)).not.toContain("--no-sandbox");
     expect(launchFlags(options, true)).toContain("--no-sandbox");
+  });
+
+  test.runIf(linux)("starts no mail program for a site", async () => {
+    const { folder } = sampleApp({
+      browser: "#!/bin/sh\nxdg-email mailto:a@example.com && xdg-open news:a",
+      "xdg-email": "#!/bin/sh\nexit 1",
+      "xdg-open": "#!/bin/sh\nexit 2",
+    });
+    for (const name of ["browser", "xdg-email", "xdg-open"]) chmodSync(join(folder, name), 0o700);
+    const environment = { PATH: folder, TOLVAN_BROWSER: join(folder, "browser") };
+    const { child } = launch({
+      programs: [],
+      profile: join(folder, "p"),
+      title: "Sample",
+      display: false,
+      environment,
+    });
+    expect(await once(child, "exit")).toEqual([0, null]);
   });
 
   test.runIf(linux).each([

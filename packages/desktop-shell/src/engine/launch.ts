@@ -70,6 +70,8 @@ const REFUSED_PERMISSIONS = [
   "idle_detection",
 ];
 
+const OPENERS = ["xdg-email", "xdg-open"];
+
 const BLOCK = 2;
 
 const PREFERENCES = {
@@ -110,11 +112,20 @@ export function launchFlags(
 export function launch(options: LaunchOptions): Program {
   const program = findBrowser(options);
   prepareProfile(options.profile);
-  const { DISPLAY: _x11, WAYLAND_DISPLAY: _wayland, ...undisplayed } = options.environment;
   return startProgram(program, launchFlags(options, process.getuid?.() === 0), {
-    env: options.display ? options.environment : undisplayed,
+    env: options.display ? options.environment : withoutDesktop(options),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
+}
+
+/** A site's redirect to "mailto:" has the browser start the mail program unasked; it finds one that does nothing. */
+function withoutDesktop({ environment, profile }: LaunchOptions): NodeJS.ProcessEnv {
+  const { DISPLAY: _x11, WAYLAND_DISPLAY: _wayland, ...undisplayed } = environment;
+  if (process.platform !== "linux") return undisplayed;
+  const idle = join(profile, "Idle openers");
+  mkdirSync(idle, { recursive: true });
+  for (const opener of OPENERS) writeFileSync(join(idle, opener), "#!/bin/sh\n", { mode: 0o700 });
+  return { ...undisplayed, PATH: `${idle}:${environment["PATH"] ?? "/usr/bin:/bin"}` };
 }
 
 function findBrowser({ programs, environment, title }: LaunchOptions): string {
