@@ -19,8 +19,6 @@ function project(name: string, include: string[], exclude: string[] = []): ViteU
       include,
       exclude: [...defaultExclude, ...exclude],
       setupFiles: ["src/testing/setup.ts"],
-      // The application is dear to import, and is made to be started many times in a process. See the setup file.
-      isolate: name !== "app",
       // Only a failure waits this long, and a busy machine is several times slower than a quiet one.
       testTimeout: 180_000,
       hookTimeout: 120_000,
