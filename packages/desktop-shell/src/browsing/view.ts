@@ -124,7 +124,7 @@ export class ShellView implements PageView {
   private async draw(): Promise<void> {
     if (!this.lastFrame || !this.window) return;
     const { world, zoom } = this.window.page;
-    await world.call("drawView", this.page.id, this.lastFrame.jpeg, this.lastFrame.scale * zoom);
+    await world.drawView(this.page.id, this.lastFrame.jpeg, this.lastFrame.scale * zoom);
   }
 
   private place(): void {

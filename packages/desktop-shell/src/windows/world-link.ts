@@ -33,10 +33,20 @@ export class WorldLink extends Emitter<Notices> {
     return this.inDocument((session, uniqueContextId) => session.evaluate(expression, { uniqueContextId }));
   }
 
-  /** The values travel as data: as source text, each frame of a view would be compiled and kept. */
   call<Name extends keyof WorldCalls>(name: Name, ...values: Parameters<WorldCalls[Name]>) {
     return this.inDocument((session, uniqueContextId) =>
       session.call<Awaited<ReturnType<WorldCalls[Name]>>>(`shellWorld.${name}`, values, { uniqueContextId }),
+    );
+  }
+
+  /**
+   * The engine compiles the values of a `call` and keeps that text: of frames, ten megabytes each second.
+   * What is evaluated as a console's input is not kept, and is copied less often.
+   */
+  drawView(...values: Parameters<WorldCalls["drawView"]>): Promise<void> {
+    const expression = `await shellWorld.drawView(...${JSON.stringify(values)})`;
+    return this.inDocument((session, uniqueContextId) =>
+      session.evaluate(expression, { uniqueContextId, replMode: true }),
     );
   }
 
