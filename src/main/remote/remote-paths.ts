@@ -23,6 +23,12 @@ export async function makeLocalFolder(machineRoot: string, path: string, platfor
   return folder;
 }
 
+/** Stored sessions know their folder by its first mirror, which may have lain in an earlier data folder. */
+export function firstMirror(mirror: string, dataFolder: string, stored: readonly { readonly cwd: string }[]): string {
+  const end = `${sep}${relative(dataFolder, mirror)}`;
+  return stored.find(({ cwd }) => cwd.endsWith(end))?.cwd ?? mirror;
+}
+
 export class RemotePaths {
   readonly remoteCwd: string;
   readonly localCwd: string;

@@ -16,7 +16,7 @@ import type { SshdOptions } from "../../testing/sshd";
 import type { Files } from "../../testing/write-files";
 import { htmlExport } from "../design/design-export";
 import { FileIndex } from "../files/file-index";
-import { makeLocalFolder, RemotePaths } from "./remote-paths";
+import { firstMirror, makeLocalFolder, RemotePaths } from "./remote-paths";
 import { machineGit, remoteTarget } from "./remote-session";
 
 /** The one that the agent's package brings. */
@@ -316,4 +316,11 @@ sshTest("a design is not exported without a file that a lost link has kept from 
 
 test.each(["/srv/aux", "/srv/a:b", "/srv/trailing.", "/srv/..\\..\\x"])("Windows cannot mirror %s", async (path) => {
   await expect(makeLocalFolder(tempFolder(), path, "win32")).rejects.toThrow("has a name Windows cannot hold");
+});
+
+test("a folder that is added again after the data has moved keeps the mirror that its sessions know", () => {
+  const mirror = (data: string, path: string) => join(data, "remote", "atlas", path);
+  const stored = ["srv/shop/web", "old/srv/shop", "srv/shop"].map((path) => ({ cwd: mirror("/before", path) }));
+  expect(firstMirror(mirror("/now", "srv/shop"), "/now", stored)).toBe(mirror("/before", "srv/shop"));
+  expect(firstMirror(mirror("/now", "srv"), "/now", stored)).toBe(mirror("/now", "srv"));
 });

@@ -83,8 +83,8 @@ export function damagedSessionFiles(): string[] {
   return files.filter(([, { item, size }]) => !item && size > 0).map(([path]) => path);
 }
 
-/** Lists the sessions of a project that are stored in `folder`. Newest first. */
-export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
+/** Lists the sessions that are stored in `folder`, of whatever project. Newest first. */
+export async function listAllSessions(folder: string): Promise<SessionListItem[]> {
   const waiting = (await sessionFiles(folder)).values();
   const before = knownByFolder.get(folder);
   const known = new Map<string, Known>();
@@ -97,10 +97,14 @@ export async function listSessions(cwd: string, folder: string): Promise<Session
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, reader));
   knownByFolder.set(folder, known);
 
-  const items = [...known.values()].flatMap(({ item }) => item ?? []);
+  return [...known.values()]
+    .flatMap(({ item }) => item ?? [])
+    .sort((a, b) => b.modified.getTime() - a.modified.getTime() || (a.path < b.path ? 1 : -1));
+}
+
+export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
+  const items = await listAllSessions(folder);
   const wanted = comparablePath(cwd);
   const ours = new Set([...new Set(items.map((item) => item.cwd))].filter((each) => comparablePath(each) === wanted));
-  return items
-    .filter((item) => ours.has(item.cwd))
-    .sort((a, b) => b.modified.getTime() - a.modified.getTime() || (a.path < b.path ? 1 : -1));
+  return items.filter((item) => ours.has(item.cwd));
 }

@@ -12,7 +12,7 @@ import {
   type SessionListItem,
   type TreeNode,
 } from "./entries";
-import { listSessions } from "./list";
+import { listAllSessions, listSessions } from "./list";
 import { defaultSessionDir, sessionFileName } from "./places";
 import { loadSessionFile, type OpenEnd, readSessionFile, type StoredSession } from "./read";
 import { appendEntryLine, closeOpenEnd, writeSessionFile } from "./write";
@@ -107,6 +107,10 @@ export class SessionManager {
 
   static list(cwd: string, sessionDir?: string): Promise<SessionListItem[]> {
     return listSessions(cwd, resolve(sessionDir ?? defaultSessionDir(cwd)));
+  }
+
+  static listAll(sessionDir: string): Promise<SessionListItem[]> {
+    return listAllSessions(resolve(sessionDir));
   }
 
   getHeader(): SessionHeader {

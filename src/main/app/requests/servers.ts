@@ -9,7 +9,7 @@ import type { Services } from "../wiring";
 
 export function serverHandlers(services: Services) {
   const { store, system, t } = services;
-  const { servers, folders } = services.remote;
+  const { servers, mirrorOf } = services.remote;
   return {
     "servers.refresh": () => servers.refresh(),
     "servers.importable": () => servers.importable(),
@@ -37,7 +37,7 @@ export function serverHandlers(services: Services) {
       const machine = servers.handle(serverId);
       const folder = await machine.realPath(path);
       if ((await machine.stat(folder))?.kind !== "directory") throw new Error(`${folder} is not a folder.`);
-      const mirror = await folders.standIn(serverId, folder);
+      const mirror = await mirrorOf(serverId, folder);
       const workspace = saveRemoteWorkspace(store, { kind: "ssh", serverId }, folder, mirror, look);
       await services.sessions.directory.refresh();
       return toWorkspace(workspace, t("workspace.default"));

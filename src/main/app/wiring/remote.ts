@@ -1,5 +1,6 @@
 // The servers, and how a workspace on one of them gets its machine, its mirror folder and its sessions' folder.
 import { join } from "node:path";
+import { SessionManager } from "@tolvan-ai/cli";
 import type { ServersView } from "../../../shared/servers";
 import { Stream } from "../../base/streams";
 import type { FileIndex, FileLister } from "../../files/file-index";
@@ -9,7 +10,7 @@ import type { RemoteFolders } from "../../projects/sessions";
 import { requireWorkspace } from "../../projects/workspaces";
 import { PROMPT_TIMEOUT_MS } from "../../remote/machine-prompts";
 import { listRemoteFiles } from "../../remote/remote-files";
-import { makeLocalFolder, RemotePaths } from "../../remote/remote-paths";
+import { firstMirror, makeLocalFolder, RemotePaths } from "../../remote/remote-paths";
 import { machineGit, remoteTarget } from "../../remote/remote-session";
 import { defaultAgent, Servers } from "../../remote/servers";
 import type { RemoteTarget } from "../../session/session-host";
@@ -38,6 +39,11 @@ export function wireRemote({ shell, store, agentDir }: Frame, fileIndex: FileInd
     return makeLocalFolder(machineRoot(serverId), path, process.platform);
   }
 
+  async function mirrorOf(serverId: string, path: string): Promise<string> {
+    const mirror = await standIn(serverId, path);
+    return firstMirror(mirror, shell.dataFolder, await SessionManager.listAll(sessionDir(serverId)));
+  }
+
   function target(workspaceId: string): RemoteTarget | undefined {
     const { remote } = requireWorkspace(store, workspaceId);
     if (!remote) return undefined;
@@ -60,5 +66,5 @@ export function wireRemote({ shell, store, agentDir }: Frame, fileIndex: FileInd
   }
 
   const folders: RemoteFolders = { sessionDir, standIn };
-  return { servers, stream, folders, target, fileLister };
+  return { servers, stream, folders, mirrorOf, target, fileLister };
 }
