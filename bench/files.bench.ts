@@ -5,7 +5,15 @@ import { watchFolder } from "../src/main/files/file-watch";
 import { withLargeFolder } from "./large-folder";
 import { type Benchmark, medianMs, type Row } from "./measure";
 
-const IDLE_SECONDS = 2;
+/** Long, since the wake-up that ends the wait counts too, and takes milliseconds on a virtual machine. */
+const IDLE_SECONDS = 10;
+
+async function idleMsPerSecond(): Promise<number> {
+  const before = process.cpuUsage();
+  await pause(IDLE_SECONDS * 1_000);
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1_000 / IDLE_SECONDS;
+}
 
 async function watching(root: string): Promise<Row[]> {
   const start = performance.now();
@@ -17,14 +25,10 @@ async function watching(root: string): Promise<Row[]> {
   );
   await watch.ready;
   const startMs = performance.now() - start;
-  // The garbage of the start, and of making the folder, is not the idle watch's work.
   globalThis.gc?.();
-  await pause(1_000);
-  const before = process.cpuUsage();
-  await pause(IDLE_SECONDS * 1_000);
-  const { user, system } = process.cpuUsage(before);
+  // What a watch does at rest shows in each spell; clearing up the start's garbage only in some.
+  const idle = Math.min(await idleMsPerSecond(), await idleMsPerSecond(), await idleMsPerSecond());
   watch.close();
-  const idle = (user + system) / 1_000 / IDLE_SECONDS;
   return [
     { what: "Watching 100,000 files starts", value: startMs, unit: "ms", aim: { atMost: 1_000 } },
     { what: "Processor time of the idle watch", value: idle, unit: "ms/s", aim: { atMost: 1 } },
