@@ -69,6 +69,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       display,
       environment,
       lean: options.lean ?? false,
+      // The engine compiles each value that it is sent, and that cache would keep the text of every message to a page.
+      flags: ["--js-flags=--no-compilation-cache"],
       // A stranger's page in a frame takes the keyboard only when the user gives it, and its loop stops no other frame.
       features: ["BlockingFocusWithoutUserActivation", "IsolateSandboxedIframes:grouping/per-document"],
       onRequest: (request, browser) => this.route(request, browser),

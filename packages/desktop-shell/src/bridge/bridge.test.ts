@@ -59,6 +59,18 @@ test("of a steady flow of events none is passed by an answer, and the last ones 
   await page.waitFor(`heard === ${await flow()}`);
 });
 
+test("a page does not keep the messages that it has heard", async () => {
+  const { window, page } = await open();
+  const [count, length] = [2000, 60_000];
+  for (let number = 1; number <= count; number++) {
+    window.page.send("event", { number, text: "x".repeat(length) });
+    if (number % 20 === 0) await page.evaluate("app.request('echo')");
+  }
+  // No collection is forced: that would empty the engine's caches too, which an ordinary one does not.
+  const usage = await page.send("Runtime.getHeapUsage");
+  expect(Object(usage).usedSize).toBeLessThan((count * length) / 2);
+});
+
 test("an answer never reaches the document that has replaced the one that asked", async () => {
   const { page } = await open();
   const asked = [deferred<string>(), deferred<string>()];
