@@ -31,6 +31,16 @@ const SHAPES: Record<string, Shape> = {
   },
   quote: { head: "", part: "> Each **attempt** now carries the `refund.id`, so the gateway pays once.\n>\n" },
   "quote of one paragraph": { head: "", part: "> Each **attempt** now carries the `refund.id`, so it pays once.\n" },
+  "raw HTML": {
+    head: "<table>\n",
+    part: '<tr><td class="file">refund.ts</td><td>each attempt carries the id</td></tr>\n',
+  },
+  "indented code": {
+    head: "",
+    part: "    export const paid = await retry(3, () => gateway.pay({ key: refund.id }));\n",
+  },
+  "one line of code": { head: "```json\n", part: '{"refund":120,"key":"each attempt carries the id"},' },
+  "formulas and code": { head: "", part: "$$\nx^2 + \\frac{a}{b}\n$$\n\n```ts\nconst a = pay(1);\n```\n\n" },
 };
 
 /** The processor time that the page has used so far, and how often it was laid out. */

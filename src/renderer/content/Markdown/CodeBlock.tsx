@@ -8,9 +8,12 @@ import { DiagramBlock } from "../Diagram";
 import { useFold } from "../folds";
 import { type HighlightedLines, highlight, knownHighlight, tokenStyle } from "../highlight";
 import { startOf } from "./parse";
+import { characterRuns } from "./runs";
 
 const SETTLE_MS = 150;
 const FOLD_LINES = 30;
+/** A longer line has no colours to lose. */
+const LONG_LINE = 2000;
 
 /** Whether the text around the caller still streams in. */
 export const Growing = createContext(false);
@@ -68,15 +71,33 @@ const Run = memo(function Run({
   text: string;
   colours: HighlightedLines | null;
 }) {
-  if (!colours) return <code className="markdown-lines">{`${text}\n`}</code>;
+  const lines = text.split("\n");
+  if (!colours && !lines.some(isLong)) return <code className="markdown-lines">{`${text}\n`}</code>;
   return (
     <code className="markdown-lines">
-      {text.split("\n").map((line, index) => (
-        <Fragment key={index}>{coloured(line, colours[first + index] ?? [])}</Fragment>
+      {lines.map((line, index) => (
+        <Fragment key={index}>
+          {isLong(line) ? <LongLine line={line} /> : coloured(line, colours?.[first + index] ?? [])}
+        </Fragment>
       ))}
     </code>
   );
 });
+
+function isLong(line: string): boolean {
+  return line.length > LONG_LINE;
+}
+
+/** A run may end inside a word, so a line has several only while it grows. */
+function LongLine({ line }: { line: string }) {
+  if (!use(Growing)) return `${line}\n`;
+  const runs = characterRuns(line).map((run, index) => (
+    <span key={index} className="markdown-characters">
+      {run}
+    </span>
+  ));
+  return [...runs, "\n"];
+}
 
 /** The tokens may be those of an earlier, shorter line: what came since stays plain. */
 function coloured(line: string, tokens: HighlightedLines[number]) {

@@ -7,7 +7,7 @@ import type { Defined } from "./definitions";
 import { Formula } from "./Formula";
 import { InlineCode, Link } from "./Links";
 import { nodeText, shownWords } from "./parse";
-import { blockRuns, itemRuns, rowRuns, sameRun, wordRuns } from "./runs";
+import { blockRuns, itemRuns, lineRuns, rowRuns, sameRun, wordRuns } from "./runs";
 
 const CELL_MIN_CH = 16;
 /** How many runs of rows decide the columns of a table that streams. */
@@ -92,7 +92,7 @@ const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode
       return <FootnoteMark node={node} />;
     case "text":
     case "html":
-      return <span className="markdown-source">{node.value}</span>;
+      return <Source text={node.value} />;
     case "break":
       // The line end keeps the words around it apart for a search.
       return (
@@ -113,6 +113,20 @@ const Node = memo(function Node({ node }: { node: Tree.RootContent }): ReactNode
       return unreachable(node);
   }
 });
+
+function Source({ text }: { text: string }) {
+  const [first, ...others] = lineRuns(text);
+  return (
+    <span className="markdown-source">
+      {first}
+      {others.map((run, index) => (
+        <span key={index} className="markdown-run">
+          {run}
+        </span>
+      ))}
+    </span>
+  );
+}
 
 function Paragraph({ paragraph }: { paragraph: Tree.Paragraph }) {
   return (

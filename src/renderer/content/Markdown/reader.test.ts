@@ -36,6 +36,9 @@ test.each([
     "1. ```js\n   a\n\n\n    b\n   c\n   d\n   ```\n   | a |\n   | - |\n   | b |\n   | c |\n   | d |\n",
   ],
   ["blocks in quotes", "> a\n>\n> - b\n>   > c\n>   >\n>   > d\n> - ```\n>   e\n>   f\n>   g\n\nh\n"],
+  ["raw HTML", "<div>\na\n b\nc\nd\n\ne\n\n<pre>\r\nf\r\ng\r\n\r\nh\r\ni\r\nj\r\n</pre> k\r\nl\n\n<!--\nm\nn\no\np\n"],
+  ["indented code", "    a\n     b\n\tc\n    d\n\n\n    ```\n    e\n    f\n    g\nh\n"],
+  ["long lines of code", `> ~~~\n>  > ${"x😀\t~~~ ".repeat(70)}\n> a\n> ${"~".repeat(410)}\n> b\n`],
   ["a label with a bracket", "[a\\]b]: /url\n\none\n\ntwo\n\n[a\\]b]\n"],
   ["a label of two lines", "[a\n b]: /url\n\none\n\ntwo\n\n[a b]\n"],
 ])("streamed in any pieces, %s reads as it does whole", (_, source) => {
@@ -79,8 +82,12 @@ test.each([
   expect(sketch(blocks)).toBe(sketch(parse(`${text} and more`)));
 });
 
-test("long code is cut again and again, so its newest letter shows at once", () => {
-  const text = `- a\n  \`\`\`\n${"  a line of code\n".repeat(400)}  x`;
+test.each([
+  ["code", `- a\n  \`\`\`\n${"  a line of code\n".repeat(400)}  x`],
+  ["indented code", `${"    a line of code\n".repeat(400)}    x`],
+  ["HTML", `<div>\n${"<b>a line</b>\n".repeat(400)}x`],
+  ["code in one line", `~~~\n${"code,".repeat(1200)}x`],
+])("long %s is cut again and again, so its newest letter shows at once", (_, text) => {
   const read = createReader();
   for (let end = 500; end < text.length; end += 500) read(text.slice(0, end), true);
   read(text, true);

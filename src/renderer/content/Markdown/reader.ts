@@ -1,8 +1,8 @@
 // Reads a text as it grows. What can no longer change is set aside and keeps its identity, so the last token of a
 // long reply costs as much as the first.
-import type { Nodes, Root, RootContent } from "mdast";
+import type { Code, Html, Nodes, Root, RootContent } from "mdast";
 import { RecentlyUsed } from "../../../shared/recently-used";
-import { type Cut, lastCut, PARAGRAPH_LEAD } from "./cut";
+import { type Cut, lastCut, TEXT_LEAD } from "./cut";
 import { completed } from "./half-written";
 import { descendants, startOf } from "./parse";
 import { parseInPieces } from "./pieces";
@@ -77,10 +77,10 @@ function isDefinition(node: Nodes): boolean {
 /** The whole tree; null when `rest` makes something else of the block that was cut. */
 function continued({ read, done, lead, depth }: Progress, rest: string): Root | null {
   const tail: Root = { type: "root", children: parseInPieces(lead + rest, read.length - lead.length) };
-  return joined(done, tail, depth, read.length);
+  return joined(done, tail, depth, read);
 }
 
-/** What lies before a cut that is `depth` levels down; null for a cut in a paragraph or in code, which takes a parse. */
+/** What lies before a cut that is `depth` levels down; null for a cut in a paragraph, code or HTML, which takes a parse. */
 function blocksBefore<Node extends Nodes>(node: Node, at: number, depth: number): Node | null {
   if (!("children" in node) || node.type === "paragraph") return null;
   const all: Blocks = node.children;
@@ -92,25 +92,36 @@ function blocksBefore<Node extends Nodes>(node: Node, at: number, depth: number)
 }
 
 /** The last child of `head` goes on in the first of `tail`, and so on for `depth` levels. */
-function joined<Node extends Nodes>(head: Node, tail: Nodes, depth: number, at: number): Node | null {
+function joined<Node extends Nodes>(head: Node, tail: Nodes, depth: number, read: string): Node | null {
   if (head.type !== tail.type) return null;
-  if (head.type === "code" && tail.type === "code") {
+  if (isVerbatim(head) && isVerbatim(tail)) {
     const position = head.position && tail.position && { start: head.position.start, end: tail.position.end };
-    return { ...head, position, data: tail.data, value: `${head.value}\n${tail.value}` };
+    return { ...head, position, data: tail.data, value: joinedValue(head, tail, read) };
   }
   if (!("children" in head && "children" in tail)) return null;
   const before: Blocks = head.children;
-  const after = withoutLead(tail.type, tail.children, at);
+  const after = withoutLead(tail.type, tail.children, read.length);
   if (depth === 0) return { ...head, children: [...before, ...after] };
   const [last, first] = [before.at(-1), after[0]];
-  const both = last && first && joined(last, first, depth - 1, at);
+  const both = last && first && joined(last, first, depth - 1, read);
   return both ? { ...head, children: [...before.slice(0, -1), both, ...after.slice(1)] } : null;
+}
+
+function isVerbatim(node: Nodes): node is Code | Html {
+  return node.type === "code" || node.type === "html";
+}
+
+function joinedValue(head: Code | Html, { value }: Code | Html, read: string): string {
+  // The lead of HTML is its first line, which the parser keeps, as it does the line end of an open block.
+  if (head.type === "html") return head.value.replace(/\r?\n$/, "") + value.replace(/^[^\r\n]*/, "");
+  if (read.endsWith("\n")) return `${head.value}\n${value}`;
+  return head.value + value.slice(value.indexOf(TEXT_LEAD) + TEXT_LEAD.length);
 }
 
 function withoutLead(parent: Nodes["type"], children: Blocks, at: number): Blocks {
   const [first, ...others] = children;
   if (parent === "paragraph" && first?.type === "text") {
-    return [{ ...first, value: first.value.slice(PARAGRAPH_LEAD.length), data: { afterCut: true } }, ...others];
+    return [{ ...first, value: first.value.slice(TEXT_LEAD.length), data: { afterCut: true } }, ...others];
   }
   const isLead = parent === "table" || (parent === "listItem" && first?.type === "heading" && startOf(first) < at);
   return isLead ? others : children;

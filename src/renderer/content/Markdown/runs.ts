@@ -5,6 +5,8 @@ const RUN_BLOCKS = 20;
 const RUN_ITEMS = 50;
 const RUN_ROWS = 30;
 const RUN_CUTS = 10;
+const RUN_OF_LINES = /(?:[^\n]*\n){30}|.+/gs;
+const RUN_OF_CHARACTERS = /.{1,500}/gsu;
 
 /** Never after a heading, which keeps closer to what follows it. */
 export function blockRuns(blocks: readonly RootContent[]): RootContent[][] {
@@ -23,6 +25,15 @@ export function rowRuns<Row>(rows: readonly Row[]): Row[][] {
 export function wordRuns(words: readonly PhrasingContent[]): PhrasingContent[][] {
   let cuts = 0;
   return split(words, (node) => node.type === "text" && node.data?.afterCut === true && ++cuts % RUN_CUTS === 0);
+}
+
+/** Each keeps its last line end. */
+export function lineRuns(text: string): string[] {
+  return text.match(RUN_OF_LINES) ?? [];
+}
+
+export function characterRuns(line: string): string[] {
+  return line.match(RUN_OF_CHARACTERS) ?? [];
 }
 
 export function sameRun(a: readonly unknown[], b: readonly unknown[]): boolean {
