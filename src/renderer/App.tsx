@@ -1,21 +1,17 @@
 // The root of every window: the app's facts, the appearance, the language, and the frame of the window's kind.
-import { useEffect, useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import type { DesktopSettings } from "../shared/settings";
 import type { AppInfo, WindowState } from "../shared/window";
 import { LanguageProvider } from "./i18n";
-import { request } from "./request";
-import { PanelWindow, Shell, windowKind } from "./shell";
+import { PanelWindow, Shell, type WindowRoute } from "./shell";
 import { useDesktopSettings, useStreamUpdates } from "./streams";
 import { Boundary, Tooltips } from "./ui";
 
-export function App() {
-  const [route] = useState(() => windowKind(location.hash));
-  const started = useAppInfo();
+export function App({ route, started }: { route: WindowRoute; started: AppInfo }) {
   const settings = useDesktopSettings();
   const windowState = useWindowState();
-  const info = started && { ...started, language: settings?.language ?? started.language };
-  useAppearance(settings, info?.language);
-  if (!info) return null;
+  const info = { ...started, language: settings?.language ?? started.language };
+  useAppearance(settings, info.language);
   return (
     <LanguageProvider language={info.language}>
       <Boundary>
@@ -35,14 +31,6 @@ export function App() {
   );
 }
 
-function useAppInfo(): AppInfo | null {
-  const [info, setInfo] = useState<AppInfo | null>(null);
-  useEffect(() => {
-    request("app.info", {}).then(setInfo, console.error);
-  }, []);
-  return info;
-}
-
 function useWindowState(): WindowState {
   const [state, setState] = useState<WindowState>({ focused: true, fullscreen: false });
   useStreamUpdates<WindowState, WindowState>("window", null, (update) =>
@@ -52,10 +40,10 @@ function useWindowState(): WindowState {
 }
 
 /** On the document's own element, because what floats is drawn outside the frame. */
-function useAppearance(settings: DesktopSettings | null, language: string | undefined): void {
+function useAppearance(settings: DesktopSettings | null, language: string): void {
   useLayoutEffect(() => {
     const root = document.documentElement;
-    if (language) root.lang = language;
+    root.lang = language;
     if (!settings) return;
     const { accent, uiFont, codeFont, density } = settings;
     Object.assign(root.dataset, { accent, uiFont, codeFont, density });

@@ -21,8 +21,16 @@ function replace<State>(_state: State, event: State): State {
   return event;
 }
 
+const singleStores = new Map<StreamName, StreamStore<unknown>>();
+
+/** Follows these streams from now on for the page's life, so that the first view to read one finds its snapshot. */
+export function followAhead(streams: readonly StreamName[]): void {
+  for (const stream of streams) singleStores.get(stream)?.subscribe(() => {});
+}
+
 function singleStream<State, Event>(stream: StreamName, reduce: Reduce<State, Event>): () => State | null {
   const store = createStreamStore(subscribe, stream, null, reduce);
+  singleStores.set(stream, store);
   return function useStream() {
     return useSyncExternalStore(store.subscribe, store.read);
   };

@@ -3,6 +3,6 @@ import { lazyView } from "../lazy-view";
 
 export { keepDrafts } from "./resume";
 export { Shell } from "./Shell";
-export { windowKind } from "./window-kind";
+export { type WindowRoute, windowKind } from "./window-kind";
 
 export const PanelWindow = lazyView(async () => (await import("./PanelWindow")).PanelWindow);
