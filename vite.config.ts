@@ -1,10 +1,19 @@
 import react from "@vitejs/plugin-react";
-import { defaultClientConditions, defineConfig } from "vite";
+import { defaultClientConditions, defineConfig, type Plugin } from "vite";
+
+/** Files come in the order of asking. With its styles there first, the page sets up its fonts while the scripts arrive. */
+const stylesFirst: Plugin = {
+  name: "styles-first",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => html.replace(/(<script type="module".*?)(<link rel="stylesheet"[^>]*>)/s, "$2$1"),
+  },
+};
 
 export default defineConfig({
   root: "src/renderer",
   base: "./",
-  plugins: [react()],
+  plugins: [react(), stylesFirst],
   resolve: { conditions: ["tolvan-source", ...defaultClientConditions] },
   // The diagram worker loads each kind of diagram when it first draws one.
   worker: { format: "es" },
