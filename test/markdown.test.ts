@@ -126,7 +126,7 @@ test("a long reply is one text: its list counts on, its columns stand in line, i
   const hold = createHold();
   const rows = Array.from({ length: 95 }, (_, row) => `| ${row + 100} | ${row ? "a" : "long ".repeat(60)} | b |\n`);
   const text = [
-    `### Deep\n\n${"Words.\n\n".repeat(30)}###### Deeper\n\n> # Quoted\n\n### Under it\n\nA line\nthat goes on\n\n`,
+    `### Deep\n\n${"Words.\n\n".repeat(130)}###### Deeper\n\n> # Quoted\n\n### Under it\n\nA line\nthat goes on\n\n`,
     `${"3. item\n".repeat(51)}\n| # | Note | End |\n| - | - | - |\n${rows.join("")}`,
     "\nDone.",
   ];
@@ -145,8 +145,15 @@ test("a long reply is one text: its list counts on, its columns stand in line, i
   }
   await page.see({ selector: "td", text: "194" });
   await expectColumnsInLine();
+  const tableTop = () =>
+    all("table", `Math.round(one.getBoundingClientRect().top - one.closest(".markdown").getBoundingClientRect().top)`);
+  const whileStreaming = await tableTop();
+  // Runs out of sight rest, and hold their room meanwhile.
+  await page.waitFor(`!document.querySelector(".markdown-run > p").checkVisibility({ contentVisibilityAuto: true })`);
+  expect(await tableTop()).toEqual(whileStreaming);
   hold.release();
   await page.see(IDLE);
+  expect(await tableTop()).toEqual(whileStreaming);
   await expectColumnsInLine();
   expect((await all("ol", "one.start + one.children.length - 1")).at(-1)).toBe(53);
   expect(await all(":is(h3, h4, h5, h6)", "Number(one.ariaLevel)")).toEqual([2, 3, 2, 3]);

@@ -35,7 +35,7 @@ export const Markdown = memo(function Markdown({ text, growing = false, streamin
     }
   }, [outlined, level]);
   return (
-    <div ref={element} className="markdown" data-prose>
+    <div ref={element} className="markdown" data-prose data-streaming={streaming || undefined}>
       <Growing value={growing}>
         <Definitions value={definitions}>
           <Blocks nodes={blocks} />

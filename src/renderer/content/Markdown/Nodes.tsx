@@ -30,10 +30,28 @@ export function Blocks({ nodes }: { nodes: readonly Tree.RootContent[] }) {
 const Run = memo(
   function Run({ nodes, Box }: { nodes: readonly Tree.RootContent[]; Box: "div" | "span" | null }) {
     const inside = <Nodes nodes={nodes} />;
-    return Box ? <Box className="markdown-run">{inside}</Box> : inside;
+    if (!Box) return inside;
+    // A new function with each drawing, so that a run that has changed is marked anew.
+    const mark = Box === "div" ? (box: HTMLDivElement) => markOnceDrawn(box) : undefined;
+    return (
+      <Box ref={mark} className="markdown-run">
+        {inside}
+      </Box>
+    );
   },
   (a, b) => sameRun(a.nodes, b.nodes),
 );
+
+/** A run may rest only when the engine has noted its height, which it does at the end of a frame. Gives the undoing. */
+function markOnceDrawn(box: HTMLElement): () => void {
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(() => box.toggleAttribute("data-drawn", true));
+  });
+  return () => {
+    cancelAnimationFrame(frame);
+    box.removeAttribute("data-drawn");
+  };
+}
 
 const PLAIN_TAGS = {
   emphasis: "em",
