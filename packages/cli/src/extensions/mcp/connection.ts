@@ -36,6 +36,7 @@ export class Connection {
   /** Stands for the latest `connect`; what an earlier one still reports is dropped. */
   private attempt = {};
   private connecting: Promise<void> = Promise.resolve();
+  private readonly underWay = new Set<Promise<unknown>>();
   private toolNames: string[] = [];
   private secrets: string[] = [];
 
@@ -146,14 +147,16 @@ export class Connection {
       await this.connecting;
       asked = this.client;
       if (!asked) throw new Error(this.state.kind === "failed" ? this.state.reason : "It is not connected.");
-      return asked.call(name, args, signal, onProgress);
+      const answer = asked.call(name, args, signal, onProgress);
+      this.underWay.add(answer);
+      return answer.finally(() => this.underWay.delete(answer));
     };
     try {
       return await send().catch(async (error) => {
         // A server that was restarted no longer knows the session, and has not run the call.
         if (!isSessionUnknown(error)) throw error;
         // Of calls side by side only the first reconnects.
-        if (asked === this.client) void this.connect();
+        if (asked === this.client) this.reconnect();
         return send();
       });
     } catch (error) {
@@ -162,6 +165,16 @@ export class Connection {
       throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}`, { cause: error });
     }
   };
+
+  /** Closing the old client would fail its other calls before each has heard whether it ran. */
+  private reconnect(): void {
+    const old = this.client;
+    this.client = undefined;
+    Promise.allSettled(this.underWay)
+      .then(() => old?.close())
+      .catch((error: unknown) => this.log("warning", "client", this.describe(error)));
+    void this.connect();
+  }
 
   private fail(error: unknown): void {
     const reason = this.describe(error);

@@ -126,7 +126,10 @@ test("an HTTP server gets its headers, and a session that it forgot is made anew
   const rig = await rigWith({ web: { url: http.url, headers: { Authorization: `Bearer ${http.state.accessToken}` } } });
   expect(await call(rig, "mcp__web__echo", { text: "one" })).toBe("echo: one");
   http.forgetSessions();
-  expect(await call(rig, "mcp__web__echo", { text: "two" })).toBe("echo: two");
+  const toolCalls = ["two", "three"].map((text) => ({ name: "mcp__web__echo", arguments: { text } }));
+  rig.server.reply({ toolCalls }, "Done.");
+  await rig.session.prompt("Go");
+  expect(resultTexts(rig).slice(1)).toEqual(["echo: two", "echo: three"]);
 });
 
 test("signing in through the browser, renewing the token, and signing out", async () => {
