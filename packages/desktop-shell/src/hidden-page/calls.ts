@@ -31,11 +31,11 @@ async function draw(base64: string, type: string, options: ImageBitmapOptions = 
   return context;
 }
 
-const calls = {
-  writeText: (text: string) => navigator.clipboard.writeText(text),
-  readText: () => navigator.clipboard.readText(),
+const MOST_READS = 5;
 
-  async read(): Promise<ClipboardContent> {
+/** The engine refuses the rest of a reading when somebody has copied meanwhile; what they copied is read then. */
+async function readClipboard(reads: number): Promise<ClipboardContent> {
+  try {
     const [item] = await navigator.clipboard.read();
     const content: Record<string, string> = {};
     for (const type of item?.types ?? []) {
@@ -43,7 +43,18 @@ const calls = {
       if (blob?.size) content[type] = await toBase64(blob);
     }
     return content;
-  },
+  } catch (error) {
+    if (reads > 1 && error instanceof DOMException && error.name === "InvalidStateError")
+      return readClipboard(reads - 1);
+    throw error;
+  }
+}
+
+const calls = {
+  writeText: (text: string) => navigator.clipboard.writeText(text),
+  readText: () => navigator.clipboard.readText(),
+
+  read: () => readClipboard(MOST_READS),
 
   write(content: ClipboardContent): Promise<void> {
     const blobs = Object.entries(content).map(([type, base64]) => [type, new Blob([toBytes(base64)], { type })]);

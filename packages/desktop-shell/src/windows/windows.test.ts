@@ -107,6 +107,14 @@ test("the theme reaches open and later windows, and is announced only when it ch
   expect([await (await open()).page.evaluate(dark), changes]).toEqual([true, 1]);
 });
 
+test("the clipboard can be read while something is copied", async () => {
+  await shell.clipboard.writeText("0");
+  for (let round = 1; round <= 20; round++) {
+    const [content] = await Promise.all([shell.clipboard.read(), shell.clipboard.writeText(String(round))]);
+    expect([round - 1, round]).toContain(Number(atob(content["text/plain"] ?? "")));
+  }
+});
+
 test("text and images go to the clipboard; a page itself is refused it", async () => {
   const { page } = await open();
   await page.click({ text: "Field" });
