@@ -1,6 +1,6 @@
 // What the main process and the shell's isolated world of a page say to each other.
 import type { ShellTexts } from "./texts";
-import type { FileFilter, MessageOptions, Point, Rect } from "./types";
+import type { FileFilter, MessageOptions, Point, Rect, Size } from "./types";
 
 export const WORLD_NAME = "desktop-shell";
 export const WORLD_BINDING = "tellShell";
@@ -73,6 +73,21 @@ export interface ViewLook {
   readonly caret?: Point;
   /** Shown in place of the page, which has gone; "" for none. */
   readonly notice?: string;
+}
+
+/** An `<input>` that has a picker. Its size is in the pixels of its own page. */
+export interface PickedField extends Size {
+  readonly type: string;
+  readonly value: string;
+  readonly min: string;
+  readonly max: string;
+  readonly step: string;
+}
+
+/** A color changes many times before the choice is made. */
+export interface Picked {
+  readonly event: "input" | "change";
+  readonly value: string;
 }
 
 /** A site's `alert`, `confirm` or `prompt`. The last button agrees. */
@@ -153,6 +168,7 @@ export type WorldNotice =
   | { readonly kind: "key"; readonly stroke: KeyStroke }
   | { readonly kind: "pointer"; readonly at: Point }
   | { readonly kind: "view-input"; readonly view: number; readonly input: ViewInput }
+  | { readonly kind: "picked"; readonly view: number; readonly picked: Picked }
   | { readonly kind: "screen"; readonly pixelRatio: number; readonly visible: boolean }
   | { readonly kind: "bar-chosen"; readonly path: MenuPath }
   | {
@@ -187,6 +203,8 @@ export interface WorldCalls {
   leaveView(view: number, backwards: boolean): void;
   /** Gives the window's page, and after it the application menu, a chord that the site has left alone. */
   passChord(view: number, chord: Chord): void;
+  /** Opens the picker for a field at that place of the window's page. */
+  pickInView(view: number, at: Point, field: PickedField): void;
   /** False: no view has the keyboard. */
   editInView(command: EditCommand): boolean;
   askForSite(view: number, question: SiteQuestion): Promise<SiteAnswer>;

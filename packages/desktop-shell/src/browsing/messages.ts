@@ -1,6 +1,6 @@
 // What the shell's isolated world of a tab tells the main process: the things that a browser draws around a page.
 import type { Point } from "../types";
-import type { Chord } from "../world-messages";
+import type { Chord, PickedField } from "../world-messages";
 
 /** A frame does not know where it lies in the tab, but where the pointer is in it. */
 export interface Spot extends Point {
@@ -20,6 +20,8 @@ export type TabNotice =
   /** The Tab key has gone past the last control, or the first. */
   | { readonly kind: "tab-out"; readonly backwards: boolean }
   | { readonly kind: "list"; readonly at: Spot; readonly width: number; readonly entries: readonly ListEntry[] }
+  /** The engine has opened a field's calendar, clock or palette, where nobody sees it. */
+  | { readonly kind: "picker"; readonly at: Spot; readonly field: PickedField }
   | {
       readonly kind: "menu";
       readonly at: Spot;
@@ -30,3 +32,5 @@ export type TabNotice =
 
 /** A global of that world; takes the index of the entry that was chosen from the last list. */
 export const CHOOSE = "shellChoose";
+/** A global of that world; takes what was `Picked` for the field whose picker was the last to open. */
+export const PICK = "shellPick";

@@ -4,10 +4,10 @@ import { AUTO_ATTACH, type Engine, type Session } from "../engine";
 import { logAs } from "../failures";
 import { settlesWithin } from "../time-limit";
 import type { DocumentScript, Point, Size } from "../types";
-import { WORLD_BINDING, WORLD_NAME } from "../world-messages";
+import { type Picked, WORLD_BINDING, WORLD_NAME } from "../world-messages";
 import { unlessCrashed } from "./crashes";
 import { runInDocuments } from "./frames";
-import { CHOOSE, type TabNotice } from "./messages";
+import { CHOOSE, PICK, type TabNotice } from "./messages";
 import type { TabState } from "./wakefulness";
 import worldScript from "./world/index?script";
 
@@ -20,8 +20,8 @@ export interface Metrics extends Size {
 }
 
 export interface TabEvents {
-  /** `choose` answers a list. */
-  notice: { readonly notice: TabNotice; choose(index: number): void };
+  /** `choose` answers a list with an index, and a picker. */
+  notice: { readonly notice: TabNotice; choose(choice: number | Picked): void };
   /** By one of its file inputs. */
   "files-wanted": { readonly several: boolean; give(files: string[]): void };
   "window-wanted": { readonly address: string; readonly byUser: boolean | "unknown" };
@@ -123,6 +123,12 @@ export class Tab extends Emitter<TabEvents> {
     this.engine.browser.tell("Target.closeTarget", { targetId: this.session.target.targetId });
   }
 
+  /** Left open, it would take the next keys. Only it hears this one. */
+  private closePicker(): void {
+    const key = { key: "Escape", code: "Escape", windowsVirtualKeyCode: 27 };
+    this.session.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+  }
+
   private get enlargement(): number {
     return this.scale / this.engineScale;
   }
@@ -136,11 +142,15 @@ export class Tab extends Emitter<TabEvents> {
     session.on("Page.frameAttached", ({ frameId }) => this.frames.add(frameId));
     session.on("Page.frameDetached", ({ frameId, reason }) => reason === "remove" && this.frames.delete(frameId));
     session.onBinding(WORLD_BINDING, ({ uniqueId: uniqueContextId }) => {
-      const choose = (index: number) =>
+      const choose = (choice: number | Picked) =>
         void session
-          .call(CHOOSE, [index], { uniqueContextId, userGesture: true })
+          .call(typeof choice === "number" ? CHOOSE : PICK, [choice], { uniqueContextId, userGesture: true })
           .catch(logAs("Failed to choose an option"));
-      return (payload) => this.emit("notice", { notice: JSON.parse(payload), choose });
+      return (payload) => {
+        const notice: TabNotice = JSON.parse(payload);
+        if (notice.kind === "picker") this.closePicker();
+        this.emit("notice", { notice, choose });
+      };
     });
     session.on("Page.fileChooserOpened", ({ backendNodeId, mode }) => {
       const give = (files: string[]) => session.tell("DOM.setFileInputFiles", { backendNodeId, files });

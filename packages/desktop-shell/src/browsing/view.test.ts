@@ -116,6 +116,42 @@ test("lists, file inputs and a link's menu open in the window, also from a frame
   expect((await overlay.box("[role=menu]")).y).toBeCloseTo(VIEW_BOUNDS.y + 200 + list.y + list.height, -1);
 });
 
+test("a field's picker and its suggestions open in the window, by click, key and the site's own button", async () => {
+  const { window, tab, overlay } =
+    await show(`<input type="date" id="day" min="2026-02-01"><input type="color" id="ink">
+    <button onclick="day.showPicker()">Choose a day</button><input id="town" list="towns">
+    <datalist id="towns"><option value="Bern"><option value="BS">Basel<option>Chur</datalist>
+    <script>heard = []; oninput = onchange = ({ type, target }) => heard.push(type + " " + target.value)</script>`);
+  const pick = async (type: string, value: string) => {
+    const field = `shellRoot().querySelector(".view [type=${type}]:open")`;
+    await overlay.waitFor(field);
+    await overlay.evaluate(`(field => {
+      field.value = "${value}";
+      for (const type of ["input", "change"]) field.dispatchEvent(new Event(type));
+    })(${field})`);
+    await expect.poll(() => tab.evaluate("heard.splice(0)")).toEqual([`input ${value}`, `change ${value}`]);
+    await overlay.press("Escape");
+    await overlay.waitFor(`!${field}`);
+    // Else the tab's own, which nobody sees, would take the next keys.
+    await tab.waitFor("!document.querySelector('input:open')");
+  };
+  const day = await tab.box("#day");
+  await tab.click({ x: day.x + day.width - 10, y: day.y + day.height / 2 });
+  await overlay.waitFor("shellRoot().querySelector('.view [type=date]')?.min === '2026-02-01'");
+  await pick("date", "2026-02-03");
+  await tab.click({ text: "Choose a day" });
+  await pick("date", "2026-02-04");
+  await tab.click("#ink");
+  await pick("color", "#12ab34");
+
+  await tab.click("#town");
+  await tab.type("b");
+  await tab.press("ArrowDown");
+  expect(await driver.menus(window)).toEqual(["Bern", "BS (Basel)"]);
+  await overlay.press("ArrowDown", "ArrowDown", "Enter");
+  await tab.waitFor("town.value === 'BS' && heard.at(-1) === 'change BS'");
+});
+
 test("the keyboard passes through the site, and only the user's chords reach the app", async () => {
   const ran: string[] = [];
   shell.menu = [

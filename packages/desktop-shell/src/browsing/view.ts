@@ -5,7 +5,7 @@ import { logAs } from "../failures";
 import type { ShellTexts } from "../texts";
 import type { PageView, Point, Rect } from "../types";
 import type { ShellWindow } from "../windows";
-import type { Chord, MenuEntry, ViewLook } from "../world-messages";
+import type { Chord, MenuEntry, Picked, ViewLook } from "../world-messages";
 import type { ClipboardPassage } from "./clipboard";
 import { contextMenu } from "./context-menu";
 import { UserInput } from "./input";
@@ -39,6 +39,8 @@ export class ShellView implements PageView {
   private notice = "";
   private picking = false;
   private stopFollowing: (() => void)[] = [];
+  /** For the picker that has opened last. */
+  private pick = (_picked: Picked) => {};
 
   constructor(
     readonly page: ViewPage,
@@ -90,6 +92,7 @@ export class ShellView implements PageView {
         this.present();
       }),
       world.on("hello", () => this.present()),
+      world.on("picked", ({ view, picked }) => view === this.page.id && this.pick(picked)),
       world.on("view-input", ({ view, input }) => view === this.page.id && this.input.take(input, window.page.zoom)),
       world.on("screen", (screen) => {
         pixelRatio = screen.pixelRatio;
@@ -198,7 +201,12 @@ export class ShellView implements PageView {
         )
         .then((path) => path?.[0] !== undefined && choose(path[0]))
         .catch(logAs("Failed to show a list"));
-    else if (notice.kind === "menu") {
+    else if (notice.kind === "picker") {
+      this.pick = choose;
+      const { width, height, ...field } = notice.field;
+      const size = { width: Math.min(width, this.bounds.width) / zoom, height: height / zoom };
+      world.tell("pickInView", page.id, this.inWindow(notice.at), { ...field, ...size });
+    } else if (notice.kind === "menu") {
       const items = contextMenu(
         notice,
         {

@@ -1,12 +1,13 @@
 // Page views: each is a canvas for the frames of its tab, and an unseen text area that holds the keyboard.
 
 import { isComposing, strokeOf } from "../dom-events";
-import type { Chord, ViewInput, ViewLook, WorldCalls } from "../world-messages";
+import type { Chord, Picked, ViewInput, ViewLook, WorldCalls } from "../world-messages";
 import { element } from "./elements";
 import { FrameCanvas } from "./frame-canvas";
 import { layer } from "./layer";
 import { tell } from "./main-process";
 import { takeMouse, takeText, takeWheel } from "./view-input";
+import { ViewPicker } from "./view-picker";
 
 /** The element of the page that a view covers. It is the view's place in the order of the Tab key. */
 const PLACEHOLDER = "[data-shell-view]";
@@ -17,6 +18,7 @@ class View {
   readonly canvas = new FrameCanvas();
   private readonly notice = element("p", { role: "status" });
   private readonly box = element("div", { className: "view" }, this.canvas.element, this.notice, this.keyboard);
+  readonly picker = new ViewPicker(this.box, (picked: Picked) => tell({ kind: "picked", view: this.id, picked }));
 
   constructor(private readonly id: number) {
     takeMouse(this.box, this.keyboard, this.send);
@@ -81,7 +83,10 @@ class View {
   }
 }
 
-type ViewCalls = Pick<WorldCalls, "showView" | "removeView" | "drawView" | "leaveView" | "passChord" | "editInView">;
+type ViewCalls = Pick<
+  WorldCalls,
+  "showView" | "removeView" | "drawView" | "leaveView" | "passChord" | "pickInView" | "editInView"
+>;
 
 function tellScreen(): void {
   tell({ kind: "screen", pixelRatio: devicePixelRatio, visible: document.visibilityState === "visible" });
@@ -137,6 +142,7 @@ export function serveViews(): ViewCalls {
     drawView: async (id, ...frame) => views.get(id)?.canvas.draw(...frame),
     leaveView: (id, backwards) => views.get(id)?.leave(backwards),
     passChord: (id, chord) => views.get(id)?.pass(chord),
+    pickInView: (id, ...wish) => views.get(id)?.picker.open(...wish),
     editInView(command) {
       const view = focused();
       view?.send({ kind: "edit", command });

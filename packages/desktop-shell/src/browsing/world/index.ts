@@ -3,6 +3,7 @@ import { afterThePage, chordOf, isBrowsers, linkOf } from "../../dom-events";
 import { followHover } from "./hover";
 import { serveLists } from "./lists";
 import { spotOf, tell } from "./main-process";
+import { servePickers } from "./pickers";
 
 const LONGEST_TITLE = 4096;
 
@@ -78,6 +79,7 @@ if (window === window.top) followTitle();
 navigation.addEventListener("navigate", refuseOtherPrograms);
 followHover();
 serveLists();
+servePickers();
 // As in any browser, no site can keep this key.
 addEventListener(
   "keydown",

@@ -1,9 +1,12 @@
-// The list of a `<select>`, which the engine would open where nobody sees it.
+// The list of a `<select>` and the suggestions of a `<datalist>`, which the engine would open where nobody sees them.
 import { afterThePage } from "../../dom-events";
 import { CHOOSE, type ListEntry } from "../messages";
 import { spotOf, tell } from "./main-process";
 
 const MOST_ENTRIES = 5000;
+/** About as wide as the arrow of a field with suggestions, which shows under the pointer. */
+const ARROW_WIDTH = 20;
+const WITH_SUGGESTIONS = ["text", "search", "url", "tel", "email", "number"];
 
 function dropDownOf(event: Event): HTMLSelectElement | undefined {
   const list = event.composedPath().find((stop) => stop instanceof HTMLSelectElement);
@@ -21,6 +24,28 @@ function opensList({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return altKey ? key === "ArrowDown" || key === "ArrowUp" : key === " " || key === "Enter" || key === "F4";
 }
 
+function fieldWithSuggestions(event: Event): HTMLInputElement | undefined {
+  const [field] = event.composedPath();
+  const hasThem = field instanceof HTMLInputElement && field.list && WITH_SUGGESTIONS.includes(field.type);
+  return event.isTrusted && hasThem && field.matches(":read-write") ? field : undefined;
+}
+
+function isOnArrow({ button, clientX }: MouseEvent, field: HTMLInputElement): boolean {
+  const { left, right } = field.getBoundingClientRect();
+  const fromEnd = getComputedStyle(field).direction === "rtl" ? clientX - left : right - clientX;
+  return button === 0 && fromEnd <= ARROW_WIDTH;
+}
+
+function tellChange(field: HTMLElement): void {
+  field.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+function show(field: HTMLElement, entries: readonly ListEntry[]): void {
+  const { left, bottom, width } = field.getBoundingClientRect();
+  tell({ kind: "list", at: spotOf(left, bottom), width, entries });
+}
+
 export function serveLists(): void {
   let choose = (_index: number) => {};
   function open(event: Event): void {
@@ -35,13 +60,38 @@ export function serveLists(): void {
       const row = rows[index];
       if (!(row instanceof HTMLOptionElement) || row.selected) return;
       row.selected = true;
-      list.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
-      list.dispatchEvent(new Event("change", { bubbles: true }));
+      tellChange(list);
     };
-    const { left, bottom, width } = list.getBoundingClientRect();
-    tell({ kind: "list", at: spotOf(left, bottom), width, entries: rows.map(toEntry) });
+    show(list, rows.map(toEntry));
   }
-  afterThePage("mousedown", (event) => event.button === 0 && open(event));
-  afterThePage("keydown", (event) => opensList(event) && open(event));
+  function suggest(event: Event, field: HTMLInputElement): void {
+    const typed = field.value.toLowerCase();
+    const rows = [...(field.list?.options ?? [])]
+      .filter((row) => !row.disabled && `${row.value}\n${row.label}`.toLowerCase().includes(typed))
+      .slice(0, MOST_ENTRIES);
+    if (rows.length === 0) return;
+    event.preventDefault();
+    field.focus();
+    choose = (index) => {
+      field.value = rows[index]?.value ?? field.value;
+      tellChange(field);
+    };
+    const labelOf = ({ value, label }: HTMLOptionElement) =>
+      label === value || !label ? value : `${value} (${label})`;
+    show(
+      field,
+      rows.map((row) => ({ kind: "option", label: labelOf(row), enabled: true, chosen: false })),
+    );
+  }
+  afterThePage("mousedown", (event) => {
+    const field = fieldWithSuggestions(event);
+    if (field && isOnArrow(event, field)) suggest(event, field);
+    else if (event.button === 0) open(event);
+  });
+  afterThePage("keydown", (event) => {
+    const field = fieldWithSuggestions(event);
+    if (field && event.key === "ArrowDown") suggest(event, field);
+    else if (opensList(event)) open(event);
+  });
   Object.assign(globalThis, { [CHOOSE]: (index: number) => choose(index) });
 }
