@@ -3,11 +3,13 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, watch } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { beforeAll, expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { BOX } from "../src/testing/composer";
 import { DATA, processesWith } from "../src/testing/faults";
 import { tempFolder, writeFiles } from "../src/testing/folders";
+import { PIXEL } from "../src/testing/host-project";
 import { openApp } from "../src/testing/open-app";
 import { runProgram } from "../src/testing/program";
 import { NOTICE } from "../src/testing/sidebar";
@@ -73,7 +75,8 @@ test.runIf(process.platform === "linux")(
     const work = `(async () => {
     const { sessionId } = (await tolvan.request("session.create", ${JSON.stringify(start)})).value;
     await tolvan.request("session.prompt", { sessionId, text: "Run it", images: [] });
-    await tolvan.request("session.followUp", { sessionId, text: "And then this", images: [] });
+    const text = "And then this" + ${JSON.stringify(`\n\n${fileBlock("shot.png")}`)};
+    await tolvan.request("session.followUp", { sessionId, text, images: [${JSON.stringify(PIXEL)}] });
   })()`;
     writeFiles(app.home, {
       "drive.mjs": `const { shell } = await import(${JSON.stringify(ENTRY)});
@@ -86,7 +89,7 @@ test.runIf(process.platform === "linux")(
     const program = runProgram(join(app.home, "drive.mjs"), app.home);
     const drafts = join(app.home, DATA, "drafts");
     const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
-    await expect.poll(() => existsSync(stubborn) && kept().length).toBe(2);
+    await expect.poll(() => existsSync(stubborn) && kept().length).toBe(3);
     program.child.kill("SIGKILL");
     await expect.poll(() => processesWith(app.home)).toEqual([]);
 
@@ -98,6 +101,7 @@ test.runIf(process.platform === "linux")(
     app.server.reply("Going on.");
     await app.page.press("Enter");
     await app.page.see({ text: "Going on." });
+    expect(app.server.requests.at(-1)?.messages.at(-1)?.images).toEqual([PIXEL]);
   },
 );
 

@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
@@ -58,7 +59,10 @@ export class DraftStore {
 
   /** In place of what the owner had for the same box or file. */
   keep(owner: Owner, draft: KeptDraft): void {
-    const replaced = this.take((entry) => entry.owner === owner && placeOf(entry.work) === placeOf(draft));
+    const isReplaced = (entry: Entry) => entry.owner === owner && placeOf(entry.work) === placeOf(draft);
+    // Images are long, and the queue names them all again whenever one of its messages comes or goes.
+    if ([...this.entries.values()].some((entry) => isReplaced(entry) && isDeepStrictEqual(entry.work, draft))) return;
+    const replaced = this.take(isReplaced);
     if (!isEmpty(draft)) this.add({ owner, work: draft }, [...replaced.keys()][0]);
   }
 

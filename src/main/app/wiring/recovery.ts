@@ -1,8 +1,10 @@
 // What is kept for after a fault, and what the first window says of files that could not be read.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { Value } from "@sinclair/typebox/value";
 import { errorMessage, readJsonObject, samePath } from "@tolvan-ai/base";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
+import { KeptDraftSchema } from "../../../shared/ipc";
 import { dataLayout, LOCATION_FILE, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
@@ -25,8 +27,10 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
 
   // Should the process end first, it comes back in the session's message box.
-  events.on("unsent", (sessionId, text, atOnce) => {
-    recovery.drafts.keep("queue", { kind: "text", sessionId, text });
+  events.on("unsent", (sessionId, { text, attachments }, atOnce) => {
+    const kept = { kind: "attachments", sessionId, attachments };
+    recovery.drafts.keep("queue", { kind: "text", sessionId, text: text ?? "" });
+    if (Value.Check(KeptDraftSchema, kept)) recovery.drafts.keep("queue", kept);
     if (atOnce) recovery.drafts.flush();
   });
   events.on("unsent-comments", (...unsent) => recovery.drafts.keepComments(...unsent));

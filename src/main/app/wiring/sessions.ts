@@ -1,7 +1,7 @@
 // The open sessions, the list of all sessions, and the panel windows that follow them.
 import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
-import type { Decision, RunEnd } from "../../../shared/session";
+import type { Decision, RunEnd, WrittenMessage } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
 import type { KeptComment } from "../../frame/draft-store";
 import type { GitService } from "../../git/git-service";
@@ -20,7 +20,7 @@ interface SessionEvents {
   decision: [sessionId: string, decision: Decision];
   "run-end": [sessionId: string, end: RunEnd];
   "unseen-run": [sessionId: string];
-  unsent: [sessionId: string, text: string, atOnce: boolean];
+  unsent: [sessionId: string, message: WrittenMessage, atOnce: boolean];
   "unsent-comments": [sessionId: string, comments: KeptComment[], text: string];
 }
 
@@ -65,7 +65,7 @@ export function wireSessions(
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
     onUnsentComments: (id, comments, text) => events.emit("unsent-comments", id, comments, text),
-    onUnsent: (id, text, atOnce = false) => events.emit("unsent", id, text, atOnce),
+    onUnsent: (id, unsent, atOnce) => events.emit("unsent", id, unsent, atOnce),
   });
 
   const directory = new SessionDirectory({

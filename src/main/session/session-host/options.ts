@@ -2,7 +2,7 @@
 import type { ModelRuntime } from "@tolvan-ai/ai";
 import type { AgentSession, ContextFile, ExtensionDescriptor, ToolDefinition } from "@tolvan-ai/cli";
 import type { CanvasBoard, Design, DesignTheme } from "../../../shared/design";
-import type { Decision, RunEnd, SessionEvent, SessionSnapshot } from "../../../shared/session";
+import type { Decision, RunEnd, SessionEvent, SessionSnapshot, WrittenMessage } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import type { BrowserService, BrowserSessionContext } from "../../browser/browser-service";
@@ -24,8 +24,8 @@ export interface SessionHostOptions {
   /** A run ended while no window followed the session. */
   onUnseenRun(id: string): void;
   onDecision(id: string, decision: Decision): void;
-  /** The whole text of what waits in the queue now; empty for nothing. `atOnce`: it must be on disk now. */
-  readonly onUnsent?: ((id: string, text: string, atOnce?: boolean) => void) | undefined;
+  /** All that waits in the queue now, as one message; empty for nothing. `atOnce`: it must be on disk now. */
+  readonly onUnsent?: ((id: string, unsent: WrittenMessage, atOnce: boolean) => void) | undefined;
   /** The comments that are not sent yet, and the message that they would make. */
   onUnsentComments?(id: string, comments: KeptComment[], text: string): void;
   onRunEnd?(id: string, end: RunEnd): void;

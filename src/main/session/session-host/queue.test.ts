@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
+import { NO_MESSAGE, type WrittenMessage } from "../../../shared/session";
 import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
 
 const NOT_ALONE = "The queue changed: take the messages back together.";
@@ -28,16 +29,17 @@ async function compacting() {
 
 test("a message is on disk when it is confirmed, and leaves the kept ones only once the session has it", async () => {
   const [hold, slowHook] = [createHold(), new AbortController()];
-  let kept = "";
+  let kept: WrittenMessage = NO_MESSAGE;
   const { server, create } = await hostProject({
     extension: (api) =>
       api.on("input", async ({ text }) => void (text === "Slow" && (await once(slowHook.signal, "abort")))),
     options: {
-      onUnsent(_id, text, atOnce) {
+      onUnsent(_id, unsent, atOnce) {
         if (!atOnce) return;
         const stored = JSON.stringify(session.agent.messages);
-        places.push(["Queued", "Slow"].map((word) => Number(text.includes(word)) + Number(stored.includes(word))));
-        kept = text;
+        const isIn = (word: string) => Number(unsent.text?.includes(word)) + Number(stored.includes(word));
+        places.push(["Queued", "Slow"].map(isIn));
+        kept = unsent;
       },
     },
   });
@@ -46,16 +48,17 @@ test("a message is on disk when it is confirmed, and leaves the kept ones only o
   const { session, say } = await create();
   const end = say("Start", { text: "Working.", hold });
   await hold.reached;
-  session.queue.followUp("Queued", []);
+  session.queue.followUp('Queued\n\n<file name="a.png"></file>', [PIXEL]);
   session.queue.followUp("Slow", []);
   await session.queue.secure();
-  expect(kept).toBe("Queued\n\nSlow");
+  const image = { kind: "image", name: "a.png", image: PIXEL };
+  expect(kept).toEqual({ text: "Queued\n\nSlow", attachments: [image] });
 
   server.reply("One.", "Two.");
   slowHook.abort();
   hold.release();
   await end;
-  expect([kept, new Set(places.flat())]).toEqual(["", new Set([1])]);
+  expect([kept, new Set(places.flat())]).toEqual([{ text: "", attachments: [] }, new Set([1])]);
 });
 
 describe("during a run", () => {

@@ -26,7 +26,7 @@ export class MessageQueue {
   private queued: Message[] = [];
   /** Handed to the runtime, which has neither queued nor stored them yet: a hook or an image can take long. */
   private readonly arriving = new Set<Message>();
-  private keptText = "";
+  private keepsSome = false;
 
   constructor(
     private readonly session: SessionCore,
@@ -102,7 +102,7 @@ export class MessageQueue {
 
   /** The waiting texts of one lane with their images. Of messages with the same text, the oldest have left first. */
   private written(texts: readonly string[], lane: Message["streamingBehavior"]): WrittenMessage[] {
-    const sent = this.queued.filter(({ streamingBehavior }) => streamingBehavior === lane);
+    const sent = [...this.queued, ...this.arriving].filter(({ streamingBehavior }) => streamingBehavior === lane);
     if (lane === "followUp") sent.push(...this.held);
     return texts.map((text, place) => {
       const fromEnd = texts.slice(place).filter((other) => other === text).length;
@@ -124,7 +124,8 @@ export class MessageQueue {
   private async deliver(message: Message): Promise<void> {
     const { text, attachments, streamingBehavior } = message;
     // With images the runtime runs no command: the text goes to the model.
-    const done = attachments.length === 0 ? this.goals.expect(text) : undefined;
+    const mayBeCommand = attachments.length === 0;
+    const done = mayBeCommand ? this.goals.expect(text) : undefined;
     const images = imageParts(attachments);
     const onStored = () => {
       this.arriving.delete(message);
@@ -132,7 +133,7 @@ export class MessageQueue {
       queueMicrotask(() => this.keep(true));
     };
     // A command is never stored, and may work for as long as a run.
-    if (!text.trimStart().startsWith("/")) this.arriving.add(message);
+    if (!(mayBeCommand && text.trimStart().startsWith("/"))) this.arriving.add(message);
     try {
       await this.session.agent.prompt(text, { streamingBehavior, images, onStored });
       if (this.waits(message)) this.queued.push(message);
@@ -147,12 +148,18 @@ export class MessageQueue {
 
   private keep(atOnce: boolean): void {
     const { steering, followUp } = this.state();
-    const arriving = [...this.arriving].filter((message) => !this.waits(message)).map(({ text }) => text);
-    const text = [...steering, ...followUp, ...arriving].join("\n\n");
+    const arriving = [...this.arriving].filter((message) => !this.waits(message));
+    const messages = [
+      ...this.written(steering, "steer"),
+      ...this.written(followUp, "followUp"),
+      ...arriving.map(({ text, attachments }) => writtenMessage([{ type: "text", text }, ...imageParts(attachments)])),
+    ];
     // The usual message finds nothing kept, and its reply does not wait for the disk.
-    if (text === "" && this.keptText === "") return;
-    if (atOnce || text !== "") this.keptText = text;
-    this.session.options.onUnsent?.(this.session.id, text, atOnce);
+    if (messages.length === 0 && !this.keepsSome) return;
+    if (atOnce || messages.length > 0) this.keepsSome = messages.length > 0;
+    const text = messages.flatMap((message) => message.text || []).join("\n\n");
+    const attachments = messages.flatMap((message) => message.attachments);
+    this.session.options.onUnsent?.(this.session.id, { text, attachments }, atOnce);
   }
 
   private waits({ text, streamingBehavior }: Message): boolean {
