@@ -10,6 +10,8 @@ export interface Account {
   redirectUrl: string;
   client: OAuthClientInformationMixed;
   tokens: OAuthTokens;
+  /** What the server wants for a call that it refused under this sign-in; the next one asks for it. */
+  neededScope?: string;
 }
 
 const StoredAccount = Type.Unsafe<Account>(

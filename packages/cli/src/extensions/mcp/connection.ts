@@ -162,7 +162,9 @@ export class Connection {
     } catch (error) {
       if (signal.aborted) throw new Error("The call was stopped.", { cause: error });
       if (asked && asked === this.client && (codeOf(error) === 401 || isSessionUnknown(error))) this.fail(error);
-      throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}`, { cause: error });
+      const lacksRights = codeOf(error) === 403 && this.configured.server.oauth;
+      const advice = lacksRights ? `\nIf its sign-in lacks rights, the user can widen it: /mcp login ${this.name}` : "";
+      throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}${advice}`, { cause: error });
     }
   };
 

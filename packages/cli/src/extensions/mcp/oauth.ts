@@ -63,6 +63,8 @@ export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: 
   return async (url, init) => {
     const token = store.read()?.tokens.access_token;
     const response = await send(url, init, token);
+    const { scope: neededScope } = response.status === 403 ? extractWWWAuthenticateParams(response) : {};
+    if (token && neededScope) await store.update((account) => account && { ...account, neededScope });
     if (response.status !== 401 || !token) return response;
     await store.update(async (account) => {
       if (account?.tokens.access_token !== token || !account.tokens.refresh_token) return account;
@@ -107,7 +109,8 @@ export async function signIn(request: SignIn): Promise<boolean> {
     const state = randomUUID();
     const pages: URL[] = [];
     const provider = providerFor(draft, state, (page) => pages.push(page));
-    const options = flowOptions(url, await askWithoutToken(url, fetch), fetch, oauth.scope);
+    const scope = oauth.scope ?? store.read()?.neededScope;
+    const options = flowOptions(url, await askWithoutToken(url, fetch), fetch, scope);
     await auth(provider, options);
 
     const authorizationCode = await waitForCode(request, pages[0], callback, state);
