@@ -31,6 +31,12 @@ test("a server's tool whose schema cannot be read here is still called", async (
   await checkArguments({ definition, origin: "foreign" }, {});
 });
 
+test("a required argument with a default may be left out", async () => {
+  const schema = { properties: { scale: { default: "css" }, path: {} }, required: ["scale", "path"] };
+  await check("mcp__a__b", { path: "a" }, schema);
+  await expect(check("mcp__a__b", {}, schema)).rejects.toThrow(/again:\n- the arguments: .*'path'$/);
+});
+
 test("a server's schema cannot hold the event loop, nor put off its check", async () => {
   const fields = (field: object) => Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`f${at}`, field]));
   const $defs = { wide: { properties: fields({ type: "string" }) } };

@@ -21,6 +21,8 @@ const PATTERN_KEYWORDS = ["pattern", "oneOf", "not", "if", "maxContains"];
 const SCHEMA_OPTIONS: Options = {
   strict: false,
   allErrors: true,
+  // With the schema around each problem.
+  verbose: true,
   validateSchema: false,
   validateFormats: false,
   // Else a definition is compiled anew for each reference to it.
@@ -53,12 +55,21 @@ async function compile({ definition: { name, parameters }, origin }: Tool): Prom
     // With "$async" the check would answer by a promise, whose failure nobody awaits.
     const validate = compileInTime({ ...parameters, $async: false });
     if (validate === TOO_SLOW) throw new Error(`The schema of the tool ${name} takes too long to read.`);
-    return (args) => (validate(args) ? [] : (validate.errors ?? []).map(problemOf));
+    return (args) =>
+      validate(args) ? [] : (validate.errors ?? []).filter((error) => !isLeftToDefault(error)).map(problemOf);
   } catch (error) {
     // So does a server whose schema cannot be read here; its tool would else never run.
     if (name.startsWith("mcp__")) return () => [];
     throw error;
   }
+}
+
+/** Many servers list also those arguments as required for which they have a default, and fill them in. */
+function isLeftToDefault({ keyword, params, parentSchema }: ErrorObject): boolean {
+  const properties: unknown = parentSchema?.["properties"];
+  if (keyword !== "required" || !isRecord(properties)) return false;
+  const missing = ownValue(properties, String(params["missingProperty"]));
+  return isRecord(missing) && "default" in missing;
 }
 
 /** The library's own messages leave out what the model needs to do better. */
