@@ -44,6 +44,10 @@ test.each([
     details: { label: "Loop every 10m (rounded from 8m): follow loop.md" },
   });
   await rig.session.reload();
+  expect(rig.user.notices.at(-1)).toMatchObject({
+    type: "warning",
+    message: expect.stringMatching(/ended this loop.*\n.*every 10m.*follow loop\.md/),
+  });
   await after(12, rig);
   expect([rig.server.requests.length, await listed(rig)]).toEqual([2, "No loops are scheduled."]);
 });

@@ -59,5 +59,12 @@ export function cronExtension(api: ExtensionAPI): void {
     const loop = scheduler.selfPaced();
     if (loop && (outcome === "aborted" || !Number.isFinite(loop.dueAt))) scheduler.remove(loop.id);
   });
-  api.on("session_shutdown", () => scheduler.clear());
+  api.on("session_shutdown", ({ reason }, ctx) => {
+    const loops = scheduler.list();
+    scheduler.clear();
+    // The user may only have switched an extension, and would wait for the next start in vain.
+    if (reason !== "reload" || loops.length === 0) return;
+    const ended = loops.length === 1 ? "this loop; schedule it" : "these loops; schedule them";
+    ctx.ui.notify(`Reloading the extensions ended ${ended} again to go on.\n${describeLoops(loops)}`, "warning");
+  });
 }
