@@ -1,13 +1,11 @@
 // Takes a command's output of any size: its end stays in memory, its beginning goes to a file of bounded size.
-import { randomBytes } from "node:crypto";
 import { closeSync, openSync, writeFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
 import type { ToolResult, Truncation } from "../api/records";
 import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED, truncateHead } from "./truncate";
+import { wholeOutputPath } from "./whole-outputs";
 
 export const MAX_FILE_BYTES = 64 * 1024 ** 2;
 
@@ -15,11 +13,6 @@ export interface OutputView {
   readonly text: string;
   /** Only when something is left out. */
   readonly details?: { readonly truncation: Truncation; readonly fullOutputPath?: string };
-}
-
-/** The desktop opens no whole output but one of this name and place. */
-function wholeOutputPath(tool: string): string {
-  return join(tmpdir(), `tolvan-${tool}-${randomBytes(8).toString("hex")}.log`);
 }
 
 /** A text as a tool's result. Of a long one the model gets the start, and the path of a file with the whole. */

@@ -1,5 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { readFileSync, rmSync, statSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { existsSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import { isAlive } from "../../../../src/testing/processes";
@@ -49,7 +52,14 @@ test("a command ends with its shell, though a child keeps the pipes", async () =
   process.kill(pid);
 });
 
-test("a long output gives its end, and the whole in a private file", async () => {
+test("a long output gives its end, and the whole in a private file, which goes after a week", async () => {
+  const earlier = [5, 10].map((days) => {
+    const path = join(tmpdir(), `tolvan-bash-${randomBytes(8).toString("hex")}.log`);
+    writeFileSync(path, "");
+    utimesSync(path, new Date(), Date.now() / 1000 - days * 86_400);
+    onTestFinished(() => rmSync(path, { force: true }));
+    return path;
+  });
   const { text, details } = await bash("seq 30000; false");
   const fullOutputPath = wholeOutput(text);
   expect(text).toMatch(/^28001\n.*\n30000\n\n\[.*\]\n\nCommand exited with code 1$/s);
@@ -59,6 +69,7 @@ test("a long output gives its end, and the whole in a private file", async () =>
   });
   expect(readFileSync(fullOutputPath, "utf8")).toBe(spawnSync("seq", ["30000"], { encoding: "utf8" }).stdout);
   expect(statSync(fullOutputPath).mode & 0o777).toBe(0o600);
+  await expect.poll(() => earlier.map(existsSync)).toEqual([true, false]);
 });
 
 test("a gigabyte of output fills neither the memory nor the disk", async () => {
