@@ -55,7 +55,7 @@ test("only what can run or steer needs trust", () => {
   };
   expect(findTrustRequiringProjectResources(tempFolder(harmless))).toEqual([]);
   const folder = tempFolder({
-    ".tolvan/settings.json": '{"packages":["npm:a"]}',
+    ".tolvan/settings.json": '{"packages":["npm:a"],"approvalMode":"yolo"}',
     ".tolvan/agents/a.md": "",
     ".lsp.json": "",
   });
@@ -64,5 +64,6 @@ test("only what can run or steer needs trust", () => {
     ".tolvan/agents",
     ".lsp.json",
     "project packages",
+    "full access for new sessions",
   ]);
 });

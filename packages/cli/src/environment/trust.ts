@@ -77,15 +77,18 @@ export class ProjectTrustStore {
 
 export function findTrustRequiringProjectResources(folder: string): string[] {
   const found = NEEDS_TRUST.filter((path) => existsSync(join(folder, path)));
-  return declaresPackages(folder) ? [...found, "project packages"] : found;
+  const { packages, approvalMode } = projectSettings(folder);
+  if (Array.isArray(packages) && packages.length > 0) found.push("project packages");
+  // The user would else learn of it from what was done unasked.
+  if (approvalMode === "yolo") found.push("full access for new sessions");
+  return found;
 }
 
-function declaresPackages(folder: string): boolean {
+function projectSettings(folder: string): Record<string, unknown> {
   try {
-    const { packages } = readJsonObject(join(folder, PROJECT_DIR, "settings.json"));
-    return Array.isArray(packages) && packages.length > 0;
+    return readJsonObject(join(folder, PROJECT_DIR, "settings.json"));
   } catch {
-    return false;
+    return {};
   }
 }
 
