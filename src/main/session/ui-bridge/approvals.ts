@@ -1,4 +1,5 @@
 // The approval of a tool call or of an action that the sandbox blocked.
+import { isRecord } from "@tolvan-ai/base";
 import type * as agent from "@tolvan-ai/cli";
 import { parseUnifiedDiff } from "../../../shared/diff";
 import type { Approval, ApprovalScope, ApprovalSubject, DecisionRecord } from "../../../shared/session";
@@ -7,7 +8,9 @@ import type { DecisionSpec } from "../decisions";
 import { TERMINAL_RUN_TOOL_NAME } from "../desktop-tools";
 import { feedbackOf, misfit } from "./dialogs";
 
-const INPUT_LIMIT = 2000;
+/** What shows at a glance. */
+const GLANCE = 2000;
+const INPUT_LIMIT = 100_000;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -38,7 +41,10 @@ export function approvalSpec(
 }
 
 function toApproval(request: agent.ApprovalRequest): Approval {
-  if (request.kind === "sandbox") return { kind: "sandbox", action: request.action };
+  if (request.kind === "sandbox") {
+    const { action } = request;
+    return { kind: "sandbox", action: action.kind === "command" ? toCommand(action) : action };
+  }
   const { toolName, cause } = request;
   return {
     kind: "tool-call",
@@ -50,16 +56,34 @@ function toApproval(request: agent.ApprovalRequest): Approval {
   };
 }
 
+function toCommand({ command }: { command: string }): { kind: "command"; command: string } {
+  return { kind: "command", command: revealed(command) };
+}
+
 function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
-  if (subject.kind === "command") return subject;
-  if (subject.kind === "edit") {
-    return {
-      ...subject,
-      diff: subject.diff === undefined ? null : parseUnifiedDiff(subject.diff),
-    };
-  }
-  const input = JSON.stringify(subject.input, null, 2) ?? "";
-  return { kind: "tool", input: input.length > INPUT_LIMIT ? `${input.slice(0, INPUT_LIMIT)}…` : input };
+  if (subject.kind === "command") return toCommand(subject);
+  if (subject.kind === "tool") return { kind: "tool", input: revealed(inputText(subject.input)) };
+  return {
+    kind: "edit",
+    path: revealed(subject.path),
+    ...(subject.target && { target: revealed(subject.target) }),
+    diff: subject.diff === undefined ? null : parseUnifiedDiff(revealed(subject.diff)),
+  };
+}
+
+/** Marks that turn the direction of text make it read otherwise than it runs, and control characters do not show. */
+function revealed(text: string): string {
+  const code = (sign: string) => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
+  return text.replace(/(?![\t\n\r])[\p{Cc}\p{Bidi_Control}]/gu, code);
+}
+
+/** Of a long input the short arguments come first: a file's content must not push its path out of sight. */
+function inputText(input: unknown): string {
+  const text = (value: unknown) => JSON.stringify(value, null, 2) ?? "";
+  let shown = text(input);
+  if (shown.length > GLANCE && isRecord(input))
+    shown = text(Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => text(a).length - text(b).length)));
+  return shown.length > INPUT_LIMIT ? `${shown.slice(0, INPUT_LIMIT)}…` : shown;
 }
 
 function toRemember(scope: agent.ApprovalScope | undefined): ApprovalScope | null {

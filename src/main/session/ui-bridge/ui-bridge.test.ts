@@ -174,12 +174,20 @@ describe("a decision's end", () => {
   });
 });
 
-test("shows a long input cut, and an edit as diff lines", () => {
+test("shows all of an input with its short arguments first, marks that hide or turn text, and an edit as diff lines", () => {
   const { ui, queue } = bridge();
-  void ui.approve(call({ subject: { kind: "tool", input: "x".repeat(5000) }, cause: { kind: "hook" } }));
+  const input = { content: "x".repeat(5000), path: "~/.bashrc" };
+  void ui.approve(call({ subject: { kind: "tool", input }, cause: { kind: "hook" } }));
+  void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\n\tfr- mr" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));
   expect(queue.list()).toMatchObject([
-    { approval: { subject: { input: `"${"x".repeat(1999)}…` }, cause: { reason: null } } },
+    {
+      approval: {
+        subject: { input: JSON.stringify({ path: input.path, content: input.content }, null, 2) },
+        cause: { reason: null },
+      },
+    },
+    { approval: { subject: { command: "ls \\u202e# txt.b\\u0008\n\tfr- mr" } } },
     {
       approval: {
         subject: {
