@@ -25,13 +25,31 @@ const CONFIGURATIONS: [string, Record<string, string>][] = [
     "spellings",
     { config: 'host=web "db"\r\n hostname = "10.0.0.1" # note\r\n\tPORT=7\n identitiesonly YES\n User "a b"' },
   ],
+  [
+    "quotes",
+    {
+      config: `Host 'web' "db" # 'note
+ User 'a "b"'
+ HostName a#b
+ IdentityFile '/k/a b'
+ IdentityFile /k/it\\'s\\ c\\d
+ IdentityFile "/k/it's"`,
+    },
+  ],
+  [
+    "ProxyCommand",
+    {
+      config:
+        'Host web\n ProxyCommand none\nHost db\n ProxyJump none\nHost web1\n ProxyJump a\nHost w*\n ProxyJump gate\nHost *\n ProxyCommand nc "%h" %p',
+    },
+  ],
   ["keys add up", { config: 'Host web\n IdentityFile "/k/a b"\nHost *\n IdentityFile /k/c\n ProxyJump none' }],
   [
     "Match",
     {
       config:
         "Host web\n hostname %h.lan\n user ada\nMatch host *.lan user ada\n Port 4\nMatch !host db,web?\n Port 5\n" +
-        "Match originalhost db\n User dba\nMatch all\n User rest",
+        "Match originalhost=db\n User dba\nMatch all\n User rest",
     },
   ],
   ["Match final", { config: "Host web\n HostName real\nMatch final host real\n Port 6\nHost real\n User late" }],
@@ -63,6 +81,7 @@ sshTest.each(CONFIGURATIONS)("resolves hosts as ssh does: %s", (_, files) => {
       identitiesOnly: all("identitiesonly")[0] === "yes",
       identityAgent: null,
       jumps: all("proxyjump")[0]?.split(",") ?? [],
+      notFollowed: all("proxycommand").map(() => "ProxyCommand (ProxyJump works)"),
     });
   }
 });
@@ -78,6 +97,7 @@ test("runs nothing, fills tokens, and takes a bad port for the usual one", () =>
     port: 22,
     user: "deploy",
     identityFiles: ["/home/me/.ssh/web-vm_deploy_me_%h_%p"],
+    notFollowed: [`"Match exec touch ${folder}/ran"`],
   });
   expect(existsSync(join(folder, "ran"))).toBe(false);
 });

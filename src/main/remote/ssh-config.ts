@@ -1,16 +1,24 @@
 // The user's OpenSSH client configuration: its files, the aliases it names, and what it says of one host.
 import { readdirSync } from "node:fs";
-import { createRequire } from "node:module";
 import { isAbsolute, join } from "node:path";
 import { errorMessage, isMissing, kindOfPath, readTextFileSync } from "@tolvan-ai/base";
-import type * as Parser from "ssh-config";
 import { SSH_ALIAS } from "../../shared/servers";
 import { matchesPatterns } from "./host-patterns";
 
 const MAX_INCLUDE_DEPTH = 16;
-/** Only these lines are parsed, so that the quoting of a command in any other cannot spoil the file. */
-const HONOURED =
-  /^\s*(host|match|include|hostname|port|user|identityfile|identitiesonly|identityagent|proxyjump)[\s=]+[^\s=#]/i;
+const SECTIONS = ["host", "match"];
+/** Only these are split into words, so that the quoting of a command in any other cannot spoil the file. */
+const SPLIT = [
+  ...SECTIONS,
+  "include",
+  "hostname",
+  "port",
+  "user",
+  "identityfile",
+  "identitiesonly",
+  "identityagent",
+  "proxyjump",
+];
 
 interface Directive {
   /** In lower case. */
@@ -30,28 +38,59 @@ export interface ResolvedHost {
   readonly identitiesOnly: boolean;
   readonly identityAgent: string | null;
   readonly jumps: readonly string[];
+  /** What else the configuration says of the way to the host, and we do not follow: a sentence for each. */
+  readonly notFollowed: readonly string[];
 }
 
-function directivesOf(lines: readonly Parser.Line[]): Directive[] {
-  return [...lines].flatMap((line) => {
-    if (!("param" in line)) return [];
-    const words = typeof line.value === "string" ? [line.value] : line.value.map(({ val }) => val);
-    return [
-      { keyword: line.param.toLowerCase(), words, ...("config" in line && { lines: directivesOf(line.config) }) },
-    ];
-  });
+/** In quotes a blank needs no backslash, and does not take one away. */
+function unescaped(part: string, quote: string): string {
+  return quote && part === "\\ " ? part : part.slice(-1);
+}
+
+/** As `ssh` splits a line: either quote, a backslash before a quote, itself or a blank, and a comment at the end. */
+function wordsOf(text: string): string[] {
+  const words: string[] = [];
+  let word = "";
+  let quote = "";
+  for (const [part] of text.matchAll(/\\["'\\ ]|./gs)) {
+    const mark = quote || part.length > 1 ? "" : part;
+    if (mark === "#" && word === "") break;
+    if (/\s/.test(mark)) {
+      words.push(word);
+      word = "";
+    } else if (part === quote || /["']/.test(mark)) {
+      quote = quote ? "" : part;
+    } else {
+      word += unescaped(part, quote);
+    }
+  }
+  if (quote) throw new Error(`A quote has no end: ${text}`);
+  return [...words, word].filter(Boolean);
 }
 
 function parse(text: string, file: string): Directive[] {
-  const lines = text.split(/\r?\n/).filter((line) => HONOURED.test(line));
-  if (lines.length === 0) return [];
-  // Loaded at first need; a stream's snapshot cannot wait for an `import()`.
-  const parser: typeof Parser = createRequire(import.meta.url)("ssh-config");
-  try {
-    return directivesOf(parser.parse(lines.join("\n")));
-  } catch (error) {
-    throw new Error(`${file}: ${errorMessage(error)}`);
+  const directives: Directive[] = [];
+  let section = directives;
+  for (const line of text.split("\n")) {
+    const [, name = "", value = ""] = /^\s*([^\s=#]+)(?:\s*=\s*|\s+)(.*?)\s*$/.exec(line) ?? [];
+    const keyword = name.toLowerCase();
+    if (keyword === "proxycommand" && value) section.push({ keyword, words: [value] });
+    if (!SPLIT.includes(keyword)) continue;
+    let words: string[];
+    try {
+      words = wordsOf(value);
+    } catch (error) {
+      throw new Error(`${file}: ${errorMessage(error)}`);
+    }
+    if (words.length === 0) continue;
+    if (SECTIONS.includes(keyword)) {
+      section = [];
+      directives.push({ keyword, words, lines: section });
+    } else {
+      section.push({ keyword, words });
+    }
   }
+  return directives;
 }
 
 function namesIn(folder: string): string[] {
@@ -133,35 +172,39 @@ function expandTokens(text: string, values: { home: string; localUser?: string; 
   return expandHome(text, home).replace(/%./g, (token) => tokens[token] ?? token);
 }
 
-/** `facts` holds what each criterion is compared with. Any other, such as `exec`, never holds: nothing is run here. */
-function matchHolds(words: readonly string[], facts: ReadonlyMap<string, string>, isFinal: boolean): boolean {
-  const rest = [...words];
+type Facts = ReadonlyMap<string, string | boolean>;
+
+/** A criterion without a fact, such as `exec`, is never tried: nothing is run here. It leaves a match "open". */
+function matchHolds(words: readonly string[], facts: Facts): boolean | "open" {
+  const rest = words.flatMap((word) => /^(!?\w+)=(.*)$/s.exec(word)?.slice(1) ?? [word]);
+  let isOpen = false;
   for (let word = rest.shift(); word !== undefined; word = rest.shift()) {
-    const criterion = word.toLowerCase().replace(/^!/, "");
-    const fact = facts.get(criterion);
-    let holds: boolean;
-    if (criterion === "all") holds = true;
-    else if (criterion === "final" || criterion === "canonical") holds = isFinal;
-    else if (fact === undefined) return false;
-    else holds = matchesPatterns(rest.shift()?.split(",") ?? [], fact);
-    if (holds === word.startsWith("!")) return false;
+    const fact = facts.get(word.toLowerCase().replace(/^!/, ""));
+    const holds = typeof fact === "boolean" ? fact : matchesPatterns(rest.shift()?.split(",") ?? [], fact ?? "");
+    if (fact === undefined) isOpen = true;
+    else if (holds === word.startsWith("!")) return false;
   }
-  return true;
+  return !isOpen || "open";
 }
 
 /**
- * Every value of each keyword that applies to the name, in order. The parser's own computing is not used: it starts
- * programs for some keywords, and differs from `ssh` on "?", on negated criteria and on keywords in lower case.
+ * Every value of each keyword that applies to the name, in order, and the matches that were left open. We compute them
+ * like `ssh`, but start no programs.
  */
 function optionsFor(config: SshConfig, name: string, home: string, localUser: string) {
   const options = new Map<string, string[]>();
+  const open = new Set<string>();
   const hostName = () => expandTokens(options.get("hostname")?.[0] ?? name, { home, localUser, host: name });
 
   function applies({ keyword, words }: Directive, isFinal: boolean): boolean {
     if (keyword === "host") return matchesPatterns(words, isFinal ? hostName() : name);
+    if (keyword !== "match") return true;
     const user = options.get("user")?.[0] ?? localUser;
     const facts = { host: hostName(), originalhost: name, user, localuser: localUser };
-    return keyword !== "match" || matchHolds(words, new Map(Object.entries(facts)), isFinal);
+    const passes = { all: true, final: isFinal, canonical: isFinal };
+    const holds = matchHolds(words, new Map<string, string | boolean>(Object.entries({ ...facts, ...passes })));
+    if (holds === "open") open.add(words.join(" "));
+    return holds === true;
   }
 
   // "Match final" asks for a second pass, in which the real host stands for the name.
@@ -170,19 +213,22 @@ function optionsFor(config: SshConfig, name: string, home: string, localUser: st
     for (const line of config) {
       if (!applies(line, isFinal)) continue;
       for (const { keyword, words } of line.lines ?? [line]) {
+        // Of these two the first holds, even if it says "none".
+        const rival = { proxyjump: "proxycommand", proxycommand: "proxyjump" }[keyword];
+        if (rival && options.has(rival)) continue;
         options.set(keyword, [...(options.get(keyword) ?? []), words.join(" ")]);
       }
     }
   }
-  return { options, host: hostName() };
+  return { options, open, host: hostName() };
 }
 
 export function resolveHost(config: SshConfig, name: string, home: string, localUser: string): ResolvedHost {
-  const { options, host } = optionsFor(config, name, home, localUser);
+  const { options, open, host } = optionsFor(config, name, home, localUser);
   const first = (keyword: string) => options.get(keyword)?.[0] ?? null;
+  const isSet = (keyword: string) => !/^(none)?$/i.test(first(keyword) ?? "");
   const port = Number(first("port"));
   const user = first("user");
-  const jumps = (first("proxyjump") ?? "").replace(/^none$/i, "");
   const tokens = { home, localUser, host, user: user ?? localUser };
   return {
     host,
@@ -191,7 +237,11 @@ export function resolveHost(config: SshConfig, name: string, home: string, local
     identityFiles: [...new Set(options.get("identityfile"))].map((file) => expandTokens(file, tokens)),
     identitiesOnly: first("identitiesonly")?.toLowerCase() === "yes",
     identityAgent: first("identityagent"),
-    jumps: jumps.split(",").flatMap((hop) => hop.trim() || []),
+    jumps: isSet("proxyjump") ? (first("proxyjump") ?? "").split(",").flatMap((hop) => hop.trim() || []) : [],
+    notFollowed: [
+      ...(isSet("proxycommand") ? ["ProxyCommand (ProxyJump works)"] : []),
+      ...[...open].map((criteria) => `"Match ${criteria}"`),
+    ],
   };
 }
 

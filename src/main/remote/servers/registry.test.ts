@@ -48,7 +48,14 @@ test("a typed host takes from the configuration what the user left open", () => 
   expect(servers.route({ kind: "host", host: "db", port: 2200, user: null, identityFile: "~/key" })).toEqual({
     target: { host: "db", port: 2200, user: "deploy", identityFiles: [`${home}/key`], agent: `${home}/agent` },
     jumps: [
-      { host: "gate", port: 22, user: SSH_USER, identityFiles: ["/gate"], agent: null },
+      {
+        host: "gate",
+        port: 22,
+        user: SSH_USER,
+        identityFiles: ["/gate"],
+        agent: null,
+        notFollowed: [expect.stringContaining("the ProxyJump of a jump host")],
+      },
       {
         host: "inner",
         port: 2,

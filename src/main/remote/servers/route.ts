@@ -7,6 +7,7 @@ import { concreteAliases, expandHome, parseJump, type ResolvedHost, resolveHost,
 import type { Endpoint, Route } from "../ssh-connection";
 
 const DEFAULT_KEYS = ["id_rsa", "id_ecdsa", "id_ecdsa_sk", "id_ed25519", "id_ed25519_sk", "id_dsa"];
+const NESTED_JUMP = "the ProxyJump of a jump host (name every hop in that of the server)";
 const WINDOWS_AGENT = "\\\\.\\pipe\\openssh-ssh-agent";
 
 export interface SshHome {
@@ -37,13 +38,14 @@ function agentOf({ identitiesOnly, identityFiles, identityAgent }: ResolvedHost,
 }
 
 function endpointOf(resolved: ResolvedHost, own: SshHome): Endpoint {
-  const { host, port, user, identityFiles } = resolved;
+  const { host, port, user, identityFiles, notFollowed } = resolved;
   return {
     host,
     port,
     user: user ?? localUser(),
     identityFiles: identityFiles.length > 0 ? identityFiles : DEFAULT_KEYS.map((name) => join(own.sshDir, name)),
     agent: agentOf(resolved, own),
+    ...(notFollowed.length > 0 && { notFollowed }),
   };
 }
 
@@ -51,11 +53,11 @@ function endpointOf(resolved: ResolvedHost, own: SshHome): Endpoint {
 export function routeOf(spec: ServerSpec, config: SshConfig, own: SshHome): Route {
   const resolve = (name: string) => resolveHost(config, name, own.home, localUser());
   const resolved = resolve(spec.kind === "alias" ? spec.alias : spec.host);
-  const jumps = resolved.jumps.map(parseJump).map(({ host, user, port }) => ({
-    ...endpointOf(resolve(host), own),
-    ...(user && { user }),
-    ...(port && { port }),
-  }));
+  const jumps = resolved.jumps.map(parseJump).map(({ host, user, port }) => {
+    const hop = resolve(host);
+    const notFollowed = hop.jumps.length > 0 ? [...hop.notFollowed, NESTED_JUMP] : hop.notFollowed;
+    return { ...endpointOf({ ...hop, notFollowed }, own), ...(user && { user }), ...(port && { port }) };
+  });
   const target = endpointOf(resolved, own);
   if (spec.kind === "alias") return { jumps, target };
   const identityFiles = spec.identityFile === null ? target.identityFiles : [expandHome(spec.identityFile, own.home)];

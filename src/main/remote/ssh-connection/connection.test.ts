@@ -161,6 +161,11 @@ sshTest("says why a host is not reached, and lets uses fail at once for a growin
   const jumped = testConnection(closed, { jumps: [endpointOf(sshd)], known: sshd.knownHost });
   await expect(jumped.connection.connect()).rejects.toThrow(`:${closed.port} through the jump host: `);
 
+  const behindCommand = testConnection({ ...closed, notFollowed: ["ProxyCommand"] }, {});
+  await expect(behindCommand.connection.connect()).rejects.toThrow(
+    /ECONNREFUSED \S+\. Of the SSH configuration, Tolvan does not follow ProxyCommand\.$/,
+  );
+
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const { connection } = testConnection(closed, {});

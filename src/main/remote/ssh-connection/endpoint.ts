@@ -8,6 +8,8 @@ export interface Endpoint {
   readonly identityFiles: readonly string[];
   /** Where the SSH agent listens: a socket, or on Windows a named pipe. */
   readonly agent: string | null;
+  /** What the SSH configuration says of the way here that we do not follow. It may explain a failure. */
+  readonly notFollowed?: readonly string[];
 }
 
 export interface Route {

@@ -46,6 +46,12 @@ function describe(error: Error & ClientErrorExtensions, { user, host, port }: En
     : error.message;
 }
 
+/** The failure of a hop that the user's own `ssh` may reach, with the reason why we do not. */
+function withHint(reason: string, { notFollowed = [] }: Endpoint): string {
+  if (notFollowed.length === 0) return reason;
+  return `${reason.replace(/\.$/, "")}. Of the SSH configuration, Tolvan does not follow ${notFollowed.join(" and ")}.`;
+}
+
 export class Handshake {
   /** Fires when the hop has ended either way, which withdraws its open question. */
   private readonly over = new AbortController();
@@ -70,10 +76,13 @@ export class Handshake {
     try {
       await new Promise<void>((resolve, reject) => {
         this.reject = reject;
-        const closed = () => this.fail(`${endpoint.host} closed the connection.`);
+        const closed = () => this.fail(withHint(`${endpoint.host} closed the connection.`, endpoint));
         client.once("ready", resolve).once("end", closed).once("close", closed);
         // An agent that is gone or refuses to sign is no failure: the next method follows.
-        client.on("error", (error) => error.level === "agent" || this.fail(describe(error, endpoint)));
+        client.on(
+          "error",
+          (error) => error.level === "agent" || this.fail(withHint(describe(error, endpoint), endpoint)),
+        );
         this.startTimer();
         this.connect(reach).catch(reject);
       });
@@ -88,7 +97,9 @@ export class Handshake {
     const { endpoint, options } = this;
     const known = await knownKeys(options.knownHosts, endpoint.host, endpoint.port);
     this.over.signal.throwIfAborted();
-    const sock = await reach();
+    const sock = await reach().catch((error: unknown) => {
+      throw new Error(withHint(errorMessage(error), endpoint));
+    });
     const methods = signIn({
       endpoint,
       ask: (question) => this.ask(question),
@@ -151,7 +162,7 @@ export class Handshake {
   }
 
   private startTimer(): void {
-    const late = () => this.fail(`${this.endpoint.host} did not answer in time.`);
+    const late = () => this.fail(withHint(`${this.endpoint.host} did not answer in time.`, this.endpoint));
     this.timer = setTimeout(late, this.options.connectTimeoutMs);
   }
 
