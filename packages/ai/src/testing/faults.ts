@@ -5,7 +5,22 @@ const CHARACTERS_PER_TOKEN = 4;
 
 export function conversationFault(conversation: Conversation, contextWindow: number | undefined): string | undefined {
   const { messages } = conversation;
-  return pairingFault(messages) ?? orderFault(messages) ?? windowFault(conversation, contextWindow);
+  return (
+    toolFault(conversation) ??
+    pairingFault(messages) ??
+    orderFault(messages) ??
+    windowFault(conversation, contextWindow)
+  );
+}
+
+function toolFault({ tools }: Conversation): string | undefined {
+  const refused = tools.find(({ parameters }) => {
+    const schema = JSON.stringify(parameters);
+    return (
+      !("properties" in parameters) || "anyOf" in parameters || "oneOf" in parameters || /{"type":"array"}/.test(schema)
+    );
+  });
+  return refused && `Invalid schema for function '${refused.name}'.`;
 }
 
 function pairingFault(messages: readonly RecordedMessage[]): string | undefined {

@@ -10,7 +10,7 @@ import type { RecordedRequest, ScriptedApi } from "./script";
 
 const input = { path: "a rather long path/of a file.txt" };
 const json = JSON.stringify(input);
-const parameters = { type: "object" as const };
+const parameters = { type: "object" as const, properties: {} };
 const tool = { name: "read", description: "Reads." };
 const image = { type: "image", data: "AAAA", mimeType: "image/png" } as const;
 const IMAGE_URL = "data:image/png;base64,AAAA";

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
+import { textResult } from "../api/tool-definition";
 import { resultTexts, testRig } from "../testing/in-tests";
 
 test("a second change of a file is asked about after the first has happened, with its diff", async () => {
@@ -24,4 +25,24 @@ test("a command finds the packaged search program", async () => {
   rig.server.reply(toolCall("bash", { command: 'PATH=$(echo "$PATH" | sed "s/.*://") rg --version' }), "Done.");
   await rig.session.prompt("Go");
   expect(resultTexts(rig)[0]).toMatch(/^ripgrep/);
+});
+
+test("a tool is declared in a form that every provider takes", async () => {
+  const tool = (name: string, parameters: object) =>
+    ({ name, label: name, description: name, parameters, execute: async () => textResult("") }) as const;
+  const text = { type: "string" };
+  const customTools = [
+    tool("bare", {}),
+    tool("listing", { type: "object", properties: { all: { type: "array" } } }),
+    tool("either", { oneOf: [{ properties: { id: text } }, { properties: { name: text } }], required: ["id"] }),
+  ];
+  const rig = await testRig({ customTools });
+  await rig.session.prompt("Go");
+  const declared = rig.server.requests[0]?.tools.filter(({ name }) => customTools.some((each) => each.name === name));
+  expect(declared?.map(({ parameters }) => parameters)).toEqual([
+    { type: "object", properties: {} },
+    { type: "object", properties: { all: { type: "array", items: {} } } },
+    { type: "object", properties: { id: text, name: text }, required: ["id"] },
+  ]);
+  expect(rig.server.refusals).toEqual([]);
 });

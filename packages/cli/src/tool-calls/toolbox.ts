@@ -1,6 +1,7 @@
 // Which tools a session has, whose they are, and which of them the model is told about.
 import { KindGuard } from "@sinclair/typebox";
 import type { ToolDeclaration } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 import type { ToolDefinition } from "../api/tool-definition";
 import { DEFAULT_TOOLS, type SettingsManager } from "../settings";
 
@@ -46,14 +47,27 @@ export function isReadOnly({ definition, origin }: Tool): boolean {
 }
 
 /** A choice of texts becomes an enum: models follow that better, and some providers refuse "const". */
-function plainChoice(_key: string, schema: unknown): unknown {
+function plainSchema(_key: string, schema: unknown): unknown {
+  // OpenAI refuses a list that does not say of what.
+  if (isRecord(schema) && schema["type"] === "array" && !schema["items"]) return { ...schema, items: {} };
   if (!KindGuard.IsUnion(schema) || !schema.anyOf.every(KindGuard.IsLiteralString)) return schema;
   const { anyOf, ...rest } = schema;
   return { ...rest, type: "string", enum: anyOf.map((choice) => choice["const"]) };
 }
 
+/**
+ * Providers refuse a whole request for one tool whose arguments are not plainly an object with properties. A choice
+ * between several objects is declared as one that has the properties of all; the check of each call still tells them
+ * apart.
+ */
+function declaredSchema(parameters: object): object {
+  const { $schema: _draft, anyOf, oneOf, allOf, ...rest } = JSON.parse(JSON.stringify(parameters, plainSchema));
+  const parts = [anyOf, oneOf, allOf, rest].flat().filter(isRecord);
+  return { ...rest, type: "object", properties: Object.assign({}, ...parts.map(({ properties }) => properties)) };
+}
+
 export function declarationOf({ definition: { name, description, parameters } }: Tool): ToolDeclaration {
-  return { name, description, parameters: JSON.parse(JSON.stringify(parameters, plainChoice)) };
+  return { name, description, parameters: declaredSchema(parameters) };
 }
 
 export class Toolbox {

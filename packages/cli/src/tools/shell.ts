@@ -91,7 +91,8 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
     ],
     parameters: Type.Object({
       command: Type.String({ minLength: 1, description: "The command; it may have several lines" }),
-      timeout: Type.Optional(Type.Number({ exclusiveMinimum: 0, description: "Seconds after which it is stopped" })),
+      // Google's schemas know no "exclusiveMinimum".
+      timeout: Type.Optional(Type.Number({ minimum: 0.001, description: "Seconds after which it is stopped" })),
       run_in_background: Type.Optional(
         Type.Boolean({
           description:
