@@ -136,7 +136,9 @@ function blocksOf(message: SentMessage): ContentBlockParam[] {
   if (message.role === "user") return message.content.map(inputBlock);
   if (message.role === "assistant") return message.content.flatMap(replyBlock);
   const { toolCallId, content, isError } = message;
-  return [{ type: "tool_result", tool_use_id: toolCallId, content: content.map(inputBlock), is_error: isError }];
+  // The interface refuses a failure that holds anything but text.
+  const is_error = isError && content.every((part) => part.type === "text");
+  return [{ type: "tool_result", tool_use_id: toolCallId, content: content.map(inputBlock), is_error }];
 }
 
 function inputBlock(part: TextPart | ImagePart): TextBlockParam | ImageBlockParam {

@@ -1,6 +1,7 @@
 // The OpenAI completions interface. Providers that speak it differ in details, which a model's `compat` names.
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
+import { tryParseJson } from "@tolvan-ai/base";
 import type {
   ChatCompletionAssistantMessageParam,
   ChatCompletionContentPart,
@@ -35,7 +36,7 @@ export const openaiCompletions: Wire = {
 function body(request: WireRequest): object {
   const { model, tools = [], options } = request;
   const compat = model.compat ?? {};
-  const keysCache = compat["promptCacheKey"] && options.cacheRetention !== "none";
+  const keyField = options.cacheRetention === "none" ? undefined : compat["promptCacheKey"];
   const declared = tools.map(({ name, description, parameters }) => ({
     type: "function",
     function: { name, description, parameters },
@@ -48,7 +49,7 @@ function body(request: WireRequest): object {
     ...(!compat["usageUnasked"] && { stream_options: { include_usage: true } }),
     [maxTokensField(model)]: outputLimit(request),
     ...(declared.length > 0 && { tools: declared }),
-    ...(keysCache ? { prompt_cache_key: options.sessionId } : {}),
+    ...(keyField ? { [keyField === true ? "prompt_cache_key" : String(keyField)]: options.sessionId } : {}),
     ...(model.reasoning && thinkingFields(request)),
   };
 }
@@ -204,19 +205,22 @@ const Chunk = Type.Object({
   model: text,
   choices: maybe(Type.Array(Type.Object({ delta: maybe(Delta), finish_reason: text, usage: maybe(WireUsage) }))),
   usage: maybe(WireUsage),
+  // Where Groq tells it.
+  x_groq: maybe(Type.Object({ usage: maybe(WireUsage) })),
 });
 
 let chunkCheck: ReturnType<typeof TypeCompiler.Compile<typeof Chunk>> | undefined;
 
 const REFUSALS = ["content_filter", "sensitive", "error"];
-const BREAKS = ["insufficient_system_resource", "network_error", "abort"];
+/** The reply broke off, or held a call that the provider itself could not read. */
+const BREAKS = /^(insufficient_system_resource|network_error|abort)$|malformed_function_call/i;
 
 class ChunkReader implements WireReader {
   private finish: string | undefined;
   private over = false;
   private readonly records: Static<typeof ThinkingRecord>[] = [];
-  /** By the provider's index: its id for the call, and the call's place in the reply. */
-  private readonly calls = new Map<number, { id: string; index: number }>();
+  /** By the provider's index: its id for the call, the call's place in the reply, and its arguments so far. */
+  private readonly calls = new Map<number, { id: string; index: number; json: string }>();
 
   constructor(
     private readonly builder: ReplyBuilder,
@@ -233,7 +237,7 @@ class ChunkReader implements WireReader {
     chunkCheck ??= TypeCompiler.Compile(Chunk);
     if (!chunkCheck.Check(event)) return false;
     const choice = event.choices?.[0];
-    const usage = event.usage ?? choice?.usage;
+    const usage = event.usage ?? choice?.usage ?? event.x_groq?.usage;
     if (event.model && event.model !== this.model.id) this.builder.set({ responseModel: event.model });
     if (usage) this.builder.set({ usage: priceUsage(countsOf(usage), this.model.cost) });
     if (choice?.delta) this.readDelta(choice.delta);
@@ -246,7 +250,7 @@ class ChunkReader implements WireReader {
   }
 
   stopReason() {
-    if (this.finish === undefined || BREAKS.includes(this.finish)) return undefined;
+    if (this.finish === undefined || BREAKS.test(this.finish)) return undefined;
     if (REFUSALS.includes(this.finish)) return "refused";
     return this.finish === "length" || this.finish === "model_length" ? "length" : "stop";
   }
@@ -284,18 +288,24 @@ class ChunkReader implements WireReader {
 
   private readCall(piece: Static<typeof CallPiece>): void {
     const name = piece.function?.name;
+    const given = piece.function?.arguments ?? "";
+    const args = typeof given === "string" ? given : JSON.stringify(given);
     let call = this.calls.get(piece.index ?? 0);
     // Some providers give every call the index 0 or none; a name, or a name with a new id, then tells them apart.
-    if (!call || (name && (piece.id ? piece.id !== call.id : typeof piece.index !== "number"))) {
-      call = { id: piece.id ?? "", index: this.builder.startCall(piece.id ?? "", name ?? "") };
+    const isAnother = (last: { id: string; json: string }) =>
+      piece.id
+        ? piece.id !== last.id
+        : typeof piece.index !== "number" || (args !== "" && tryParseJson(last.json) !== undefined);
+    if (!call || (name && isAnother(call))) {
+      call = { id: piece.id ?? "", index: this.builder.startCall(piece.id ?? "", name ?? ""), json: "" };
       this.calls.set(piece.index ?? 0, call);
     } else if (name) {
       this.builder.changeCall(call.index, { name });
     }
     const signature = piece.extra_content?.google?.thought_signature;
     if (signature) this.builder.changeCall(call.index, { signature });
-    const args = piece.function?.arguments ?? "";
-    this.builder.addArguments(call.index, typeof args === "string" ? args : JSON.stringify(args));
+    call.json += args;
+    this.builder.addArguments(call.index, args);
   }
 }
 

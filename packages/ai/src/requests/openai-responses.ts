@@ -34,8 +34,18 @@ export const openaiResponses: Wire = {
   reader: (builder, model) => new EventReader(builder, model),
 };
 
+const OWN_ADDRESS = "https://api.openai.com/v1";
 /** The interface refuses a lower limit. */
 const MIN_OUTPUT_TOKENS = 16;
+
+/**
+ * OpenAI counts the limit, and not the reply, against an account's tokens per minute: of the largest one a new account
+ * has four a minute. It keeps the output's share of the window free by itself.
+ */
+function limitFields(request: WireRequest): object {
+  if (request.model.baseUrl === OWN_ADDRESS && request.options.maxTokens === undefined) return {};
+  return { max_output_tokens: Math.max(outputLimit(request), MIN_OUTPUT_TOKENS) };
+}
 
 function encode(request: WireRequest): Encoded {
   const { model, systemPrompt, tools = [], messages, options } = request;
@@ -55,15 +65,22 @@ function encode(request: WireRequest): Encoded {
     ...(systemPrompt && { instructions: systemPrompt }),
     input: messages.flatMap(itemsOf),
     ...(declared.length > 0 && { tools: declared }),
-    max_output_tokens: Math.max(outputLimit(request), MIN_OUTPUT_TOKENS),
+    ...limitFields(request),
     ...(options.cacheRetention !== "none" && { prompt_cache_key: options.sessionId }),
     ...(model.reasoning && reasoningFields(request)),
   };
   return { body, notes: request.thinkingRefused ? { earlierThinkingRefused: true } : {} };
 }
 
-/** Reasoning is sealed for one organization: after a change of key it may no longer open. */
+/** Addresses that refuse to sum reasoning up, as OpenAI does for organizations that it has not verified. */
+const refuseSummaries = new Set<string>();
+
 function amend(request: WireRequest, words: string): WireRequest | undefined {
+  if (/reasoning.summar/i.test(words)) {
+    refuseSummaries.add(request.model.baseUrl);
+    return request;
+  }
+  // Reasoning is sealed for one organization: after a change of key it may no longer open.
   if (!/encrypted.content/i.test(words)) return undefined;
   return { ...request, messages: request.messages.map(withoutThinking), thinkingRefused: true };
 }
@@ -72,7 +89,8 @@ function reasoningFields(request: WireRequest): object {
   const { word } = mappedThinking(request);
   if (request.level === "off" && word) return { reasoning: { effort: word } };
   const effort = request.level === "off" ? undefined : (word ?? request.level);
-  return { reasoning: { effort, summary: "auto" }, include: ["reasoning.encrypted_content"] };
+  const summary = refuseSummaries.has(request.model.baseUrl) ? undefined : "auto";
+  return { reasoning: { effort, summary }, include: ["reasoning.encrypted_content"] };
 }
 
 function inputPart(part: TextPart | ImagePart): ResponseInputText | ResponseInputImage {

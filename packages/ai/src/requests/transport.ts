@@ -1,6 +1,6 @@
 // Gets a request to its server: by the platform's client, or through a proxy by a library that is slow to load.
 import type { IncomingHttpHeaders } from "node:http";
-import type { Readable } from "node:stream";
+import { pipeline, type Readable } from "node:stream";
 import { KEEP_ALIVE_MS, proxyDispatcher } from "../proxy";
 
 export interface Outgoing {
@@ -22,9 +22,25 @@ type Transport = (request: Outgoing, signal: AbortSignal) => Promise<Answer>;
 const transports = new Map<string | undefined, Promise<Transport>>();
 
 export function transportFor(proxy: string | undefined): Promise<Transport> {
-  const transport = transports.get(proxy) ?? (proxy ? throughProxy(proxy) : direct());
+  const transport = transports.get(proxy) ?? (proxy ? throughProxy(proxy) : direct()).then(unpacking);
   transports.set(proxy, transport);
   return transport;
+}
+
+/** We never ask for a packed answer, but some gateways and company proxies pack every one. */
+async function unpacking(send: Transport): Promise<Transport> {
+  const { createBrotliDecompress, createGunzip, createInflate } = await import("node:zlib");
+  const unpackers = new Map([
+    ["gzip", createGunzip],
+    ["deflate", createInflate],
+    ["br", createBrotliDecompress],
+  ]);
+  return async (request, signal) => {
+    const answer = await send(request, signal);
+    const unpacker = unpackers.get(`${answer.headers["content-encoding"]}`)?.();
+    // A failure on either side reaches the reader as an error of what it reads.
+    return unpacker ? { ...answer, body: pipeline(answer.body, unpacker, () => {}) } : answer;
+  };
 }
 
 async function direct(): Promise<Transport> {

@@ -57,6 +57,9 @@ function fault(request: RecordedRequest): string | undefined {
     return `"thinking.type.${thinking.type}" is not supported for this model.`;
   if (thinking?.type === "enabled" && (thinking.budget_tokens < 1024 || thinking.budget_tokens >= max_tokens))
     return "`thinking.budget_tokens` must be at least 1024 and less than `max_tokens`.";
+  const blocks = messages.flatMap(({ content }) => (typeof content === "string" ? [] : content));
+  if (blocks.some((block) => block.type === "tool_result" && block.is_error && readParts(block.content).images))
+    return 'all content must be type "text" if "is_error" is true';
   if ((JSON.stringify(request.body).match(/"cache_control":/g)?.length ?? 0) > 4)
     return "A maximum of 4 blocks with cache_control may be provided.";
   return bindingFault(request);
