@@ -5,9 +5,25 @@ const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[
 const MARKS_ALONE = /^[\s>]*(?:[-*+_=#`~$][-*+_=#`~$\s]*|\d+[.)]\s*|[-*+] \[[ xX]?\]?\s*)?$/;
 const TABLE_ROW = /^\s*\|/;
 const TABLE_RULE = /^[\s:|]*-[\s:|-]*$/;
-const OPEN_LINK = /(^|[\s(*])!?\[([^[\]]*)(?:\]\([^()]*)?$/;
-const INLINE_MARK = /\\.|`+|\*+|~~|~$/g;
-/** Closing a line of nothing but marks costs the square of its length. */
+/** What begins no paragraph and goes on none. */
+const BLOCK_START = /^[\s>]*(?:(?:[-*+]|\d+[.)]|#+|\[\^[^\]]+\]:)\s|\|)/;
+const HEADING = /^[\s>]*#+\s/;
+
+/** Its words may hold code and a whole image, and its address brackets. A bracket behind a word is an index. */
+const OPEN_LINK =
+  /(?<![\w\])])!?\[((?:[^[\]`]|`[^`]*`|!?\[[^[\]]*\](?:\([^()]*\))?)*)(?:\]\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?$/;
+const OPEN_NOTE = /\[\^[^\]\s]*$/;
+/** Marks in these are no marks: an escape, code, a formula, an address. */
+const CLOSED = [
+  String.raw`\\.`,
+  String.raw`(?<!\x60)(?<ticks>\x60+)(?!\x60)[^]*?(?<!\x60)\k<ticks>(?!\x60)`,
+  String.raw`\$\$[^$]+\$\$|\$(?![\s$])[^$]*(?<!\s)\$(?!\d)`,
+  String.raw`(?<=\])\([^()]*(?:\([^()]*\)[^()]*)*\)`,
+].join("|");
+/** No price and no variable holds a command or a power. */
+const HALF_FORMULA = String.raw`\$\$?(?=[^\s\d$])[^$]*(?:\\(?:[a-z]|$)|\^)[^$]*$`;
+const INLINE_MARK = new RegExp(String.raw`${CLOSED}|(?<mark>\x60+|\*+|~~|~$|\$+$|${HALF_FORMULA})`, "gi");
+/** Closing a text of nothing but marks costs the square of its length. */
 const LONGEST_CLOSED = 2000;
 
 /** Leaves out what cannot be told yet and closes what is open. Only lines at the end are touched. */
@@ -21,7 +37,20 @@ export function completed(source: string): string {
   const numbered = lines.some((line) => /^\s*\d+[.)] /.test(line));
   const nextNumber = lines.length > 0 && (numbered ? /^\s*\d+$/ : /^\s*1$/).test(last);
   const undecided = nextNumber || MARKS_ALONE.test(last) || FENCE.test(last);
-  return [...lines, undecided ? "" : closeInline(last)].join("\n");
+  const shown = undecided ? "" : last;
+  const from = paragraphStart(lines, shown);
+  return [...lines.slice(0, from), closeInline([...lines.slice(from), shown].join("\n"))].join("\n");
+}
+
+/** The place of the first line of the paragraph that `last` ends: its marks may reach over line ends. */
+function paragraphStart(lines: readonly string[], last: string): number {
+  let from = lines.length;
+  for (let line = last; !BLOCK_START.test(line); from--) {
+    const above = lines[from - 1];
+    if (above === undefined || MARKS_ALONE.test(above) || HEADING.test(above) || FENCE.test(above)) break;
+    line = above;
+  }
+  return from;
 }
 
 function openFence(lines: readonly string[]): string | null {
@@ -46,24 +75,58 @@ function beginsTable(lines: readonly string[], last: string): boolean {
   return rows.length === 1 && !TABLE_RULE.test(rows[0] ?? "") && /^[\s:|-]*$/.test(last);
 }
 
-function closeInline(line: string): string {
-  if (line.length > LONGEST_CLOSED) return line;
+function closeInline(text: string): string {
+  if (text.length > LONGEST_CLOSED) return text;
   const open: string[] = [];
-  for (const { 0: mark, index } of line.matchAll(INLINE_MARK)) {
-    const inCode = open.at(-1)?.startsWith("`");
-    const after = line.charAt(index + mark.length);
-    if (mark === open.at(-1)) open.pop();
-    else if (inCode || mark.startsWith("\\")) continue;
-    else if (after === "") return closeInline(line.slice(0, index));
-    else if (opens(mark, line.charAt(index - 1), after)) open.push(mark);
+  for (const { 0: found, index, groups } of text.matchAll(INLINE_MARK)) {
+    if (groups?.["mark"] === undefined) continue;
+    const [before, after] = [text.charAt(index - 1), text.charAt(index + found.length)];
+    if (after === "") return closeInline(text.slice(0, index));
+    if (found.startsWith("`")) {
+      const code = text.slice(index).replace(/`+$/, "") + found;
+      return withoutOpenLink(text.slice(0, index)) + code + open.reverse().join("");
+    }
+    const rest = closesSpan(before) ? unpaired(found, open) : found;
+    if (rest && opens(rest, before, after)) open.push(rest);
   }
-  const text = open.at(-1)?.startsWith("`") ? line : line.replace(OPEN_LINK, "$1$2");
-  return open.length === 0 ? text : text.trimEnd() + open.reverse().join("");
+  return withClosed(withoutOpenLink(text), open);
+}
+
+/** Its words stay. The second may be an image in the words of the first. */
+function withoutOpenLink(text: string): string {
+  return text.replace(OPEN_NOTE, "").replace(OPEN_LINK, "$1").replace(OPEN_LINK, "$1");
+}
+
+function withClosed(text: string, open: string[]): string {
+  if (open.length === 0) return text;
+  let closed = text.trimEnd();
+  // With nothing inside yet, two marks would show as themselves.
+  for (let last = open.at(-1); last && closed.endsWith(last); last = open.at(-1)) {
+    closed = closed.slice(0, -last.length).trimEnd();
+    open.pop();
+  }
+  return closed + open.reverse().join("");
+}
+
+/** Takes what the marks close from `open`, and gives those that are left. */
+function unpaired(marks: string, open: string[]): string {
+  let left = marks;
+  for (;;) {
+    const at = open.findLastIndex((one) => one.charAt(0) === left.charAt(0));
+    const opened = open[at];
+    if (!opened) return left;
+    const length = Math.min(opened.length, left.length);
+    open.splice(at, open.length, ...(opened.length > length ? [opened.slice(length)] : []));
+    left = left.slice(length);
+  }
+}
+
+function closesSpan(before: string): boolean {
+  return /[^\s([{（“‘「『《【]/.test(before);
 }
 
 /** One star is also "times" and a pattern of file names. */
 function opens(mark: string, before: string, after: string): boolean {
-  if (mark.startsWith("`")) return true;
   if (/\w/.test(before)) return false;
   return mark === "*" ? /\p{L}/u.test(after) : /[^\s/]/.test(after);
 }

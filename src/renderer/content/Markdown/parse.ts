@@ -12,6 +12,9 @@ import { STOP, withStops } from "./stops";
 /** Nobody reads what is nested deeper, and drawing it could overflow the stack. */
 const DEEPEST = 20;
 
+/** A cell of a table has no other way to say it. */
+const LINE_BREAK = /^<br\s*\/?>$/i;
+
 const parser = unified()
   .use(remarkParse)
   // One tilde is "about" or a range far more often than a strike-through.
@@ -92,6 +95,8 @@ function refine(parent: Parents, source: string, placed: (offset: number) => num
       children[index] = { type: "text", value: written || nodeText(node) };
     } else if (node.type === "paragraph" && isFormulaAlone(node, written)) {
       children[index] = { type: "math", value: nodeText(node), position: node.position };
+    } else if (node.type === "html" && LINE_BREAK.test(node.value)) {
+      children[index] = { type: "break", position: node.position };
     } else if (node.type === "code" || node.type === "math") {
       node.data = { unclosed: isUnclosed(written) };
       node.value = node.value.replaceAll("\r\n", "\n");
