@@ -10,7 +10,7 @@ async function focusAfter(app: RunningApp, ...keys: string[]): Promise<string> {
   return focused(app);
 }
 
-test("a menu takes the focus, steps over what is disabled, wraps around and gives the focus back", async () => {
+test("a menu takes the focus, steps over what is disabled, wraps around, finds names and gives the focus back", async () => {
   const app = await openApp();
   const { page } = app;
   const { folder } = await app.addProject();
@@ -26,6 +26,10 @@ test("a menu takes the focus, steps over what is disabled, wraps around and give
   expect(await focusAfter(app, "ArrowUp")).toBe("Remove from list");
   expect(await focusAfter(app, "ArrowDown", "ArrowDown", "ArrowDown")).toBe("Files");
   expect(await focusAfter(app, "ArrowDown")).toBe("Edit project…");
+  expect(await focusAfter(app, "End")).toBe("Remove from list");
+  expect(await focusAfter(app, "Home")).toBe("Pin project");
+  expect(await focusAfter(app, "f")).toBe("Files");
+  expect(await focusAfter(app, "End", "e", "d")).toBe("Edit project…");
   await app.screenshots("project-menu");
   expect(await focusAfter(app, "Escape")).toBe("Project menu for project");
   await page.gone("[role=menu]");

@@ -6,7 +6,7 @@ import type { ApprovalState } from "../../shared/session";
 import type { Translate } from "../../shared/strings";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
-import { Button, classes, Item, Popover, useAnchor, useArrowKeys } from "../ui";
+import { Button, classes, Item, Popover, useAnchor, useMenuKeys } from "../ui";
 import { MODE_KEYS, TIER_HELP_KEYS } from "./approval-text";
 import "./ApprovalControl.css";
 
@@ -82,7 +82,7 @@ function TierMenu({
   const t = useT();
   const { navigate } = useActions();
   const list = useRef<HTMLDivElement>(null);
-  useArrowKeys(list);
+  useMenuKeys(list);
   function closing(act: () => void): () => void {
     return () => {
       onClose();

@@ -2,7 +2,7 @@ import { Check } from "lucide-react";
 import { type ComponentProps, type ReactNode, type RefObject, useRef } from "react";
 import { usePageKeys } from "../keys";
 import { classes } from "./classes";
-import { stepByArrows } from "./focus";
+import { focusNamed, stepByArrows } from "./focus";
 import { Popover } from "./Popover";
 import type { PopoverAnchor } from "./placement";
 import "./Menu.css";
@@ -38,16 +38,34 @@ interface MenuProps {
   readonly onClose: () => void;
 }
 
-/** The arrows move through the buttons of a floating list. Heard on the whole page: also while none has the focus. */
-export function useArrowKeys(list: RefObject<HTMLElement | null>): void {
+const EDGES: Readonly<Record<string, number>> = { Home: 0, PageUp: 0, End: -1, PageDown: -1 };
+/** Letters that follow each other sooner are one word. */
+const NEXT_LETTER_MS = 700;
+
+/**
+ * Arrows, Home, End and the first letters of a name move through the buttons of a floating list.
+ * Heard on the whole page: also while none has the focus.
+ */
+export function useMenuKeys(list: RefObject<HTMLElement | null>): void {
+  const typed = useRef({ letters: "", at: 0 });
   usePageKeys((event) => {
-    if (list.current) stepByArrows(event, "button:enabled", list.current);
+    if (!list.current || event.ctrlKey || event.metaKey || event.altKey) return;
+    stepByArrows(event, "button:enabled", list.current);
+    const items = [...list.current.querySelectorAll<HTMLElement>("button:enabled")];
+    const { letters, at } = typed.current;
+    const goesOn = letters !== "" && event.timeStamp - at < NEXT_LETTER_MS;
+    const isLetter = [...event.key].length === 1 && (event.key !== " " || goesOn);
+    typed.current = { letters: isLetter ? (goesOn ? letters : "") + event.key : "", at: event.timeStamp };
+    if (isLetter) focusNamed(items, typed.current.letters);
+    else if (event.key in EDGES) items.at(EDGES[event.key] ?? 0)?.focus();
+    else return;
+    event.preventDefault();
   });
 }
 
 export function Menu({ anchor, label, entries, onClose }: MenuProps) {
   const list = useRef<HTMLDivElement>(null);
-  useArrowKeys(list);
+  useMenuKeys(list);
   const rows = entries.map((entry, place) => ({ entry, place }));
   return (
     <Popover anchor={anchor} label={label} minWidth={220} onClose={onClose}>

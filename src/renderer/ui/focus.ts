@@ -50,6 +50,16 @@ export function stepByArrows(
   stepFocus(box, selector, step);
 }
 
+/** Focuses the next of `items` whose text begins so. The same letter again goes on to the next that begins with it. */
+export function focusNamed(items: readonly HTMLElement[], typed: string): void {
+  const letters = typed.toLowerCase();
+  const [first = ""] = letters;
+  const again = letters === first.repeat(letters.length);
+  const from = items.findIndex((item) => item.matches(":focus")) + (again ? 1 : 0);
+  const inTurn = [...items.slice(Math.max(0, from)), ...items.slice(0, Math.max(0, from))];
+  inTurn.find((item) => item.textContent.toLowerCase().startsWith(again ? first : letters))?.focus();
+}
+
 /** Gives the focus to what `first` finds when the box appears, and back when it goes, unless the user took it elsewhere. */
 export function useBorrowedFocus(
   ref: RefObject<HTMLElement | null>,

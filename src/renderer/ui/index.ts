@@ -10,7 +10,7 @@ export { Fold, FoldArrow } from "./Fold";
 export { markedForFocus, stepByArrows, stepFocus, stepIndex } from "./focus";
 export { LogoLockup, LogoSymbol } from "./Logo";
 export { Badge, Dot, type DotTone, Mark, Ring, Spinner, type Tone } from "./Marks";
-export { Item, ItemGroupTitle, Menu, type MenuEntry, type MenuItemEntry, useArrowKeys } from "./Menu";
+export { Item, ItemGroupTitle, Menu, type MenuEntry, type MenuItemEntry, useMenuKeys } from "./Menu";
 export { Busy, DropZone, Empty, ErrorLine, Note } from "./Note";
 export { useOverlayOpen } from "./overlays";
 export { Popover, PopoverSearch, useAnchor } from "./Popover";

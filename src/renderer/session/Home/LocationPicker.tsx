@@ -7,7 +7,7 @@ import { lastSegment } from "../../../shared/last-segment";
 import type { Translate } from "../../../shared/strings";
 import { unreachable } from "../../../shared/unreachable";
 import { useT } from "../../i18n";
-import { Button, Field, Input, Item, markedForFocus, Popover, useAnchor, useArrowKeys } from "../../ui";
+import { Button, Field, Input, Item, markedForFocus, Popover, useAnchor, useMenuKeys } from "../../ui";
 import "./LocationPicker.css";
 
 export type RunLocation = RequestParams<"session.create">["location"];
@@ -118,7 +118,7 @@ type ListProps = StepsProps & { readonly onStep: (step: Step) => void };
 
 function Choices({ existing, ...list }: ListProps & { existing: boolean }) {
   const ref = useRef<HTMLDivElement>(null);
-  useArrowKeys(ref);
+  useMenuKeys(ref);
   // The control that led to this step is gone.
   useEffect(() => {
     if (ref.current) markedForFocus(ref.current)?.focus();
