@@ -10,10 +10,29 @@ const LONGEST_KEPT = 4_096;
 /** Every session reads every skill, and parsing is most of that. */
 const kept = new Map<string, Record<string, unknown>>();
 
+function parseYaml(fields: string): unknown {
+  const parse = (text: string): unknown => yaml().parse(text, { logLevel: "error" });
+  try {
+    return parse(fields);
+  } catch (error) {
+    // Many write a description as they speak, "When to use: …". Only what is no YAML by itself is taken as a text.
+    const mended = fields.replace(/^([\w-]+): +(.+)$/gm, (line, name, value) => {
+      try {
+        parse(line);
+        return line;
+      } catch {
+        return `${name}: ${JSON.stringify(value)}`;
+      }
+    });
+    if (mended === fields) throw error;
+    return parse(mended);
+  }
+}
+
 function parseFields(fields: string): Record<string, unknown> {
   const known = kept.get(fields);
   if (known) return structuredClone(known);
-  const parsed: unknown = yaml().parse(fields, { logLevel: "error" });
+  const parsed = parseYaml(fields);
   if (!isRecord(parsed)) return {};
   if (kept.size >= MOST_KEPT) kept.clear();
   // A piece of a text would keep the whole file in memory; a clone does not.

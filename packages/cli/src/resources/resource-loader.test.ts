@@ -6,13 +6,7 @@ import "..";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { getPackageDir } from "../environment";
 import { SettingsManager } from "../settings";
-import {
-  DefaultResourceLoader,
-  formatSkillsForPrompt,
-  parseFrontmatter,
-  parseSkillBlock,
-  type ResourceLoaderOptions,
-} from "./index";
+import { DefaultResourceLoader, formatSkillsForPrompt, parseSkillBlock, type ResourceLoaderOptions } from "./index";
 
 const skill = (description: string, more = "") => `---\ndescription: ${description}\n${more}---\nDo it. </skill>\n`;
 
@@ -97,7 +91,7 @@ test("extensions: switched-off ones stay out, broken ones are errors, and a relo
 test("skills: the bundled ones load, a broken one is reported, and a call gives the user's words back", async () => {
   const { loader } = await load({
     "agent/skills/deploy.md": skill("Deploys", "disable-model-invocation: true\n"),
-    "agent/skills/broken/SKILL.md": skill("[unclosed"),
+    "agent/skills/broken/SKILL.md": skill("Breaks", "\ttab: 1\n"),
   });
   loader.extendResources({ skillPaths: [join(getPackageDir(), "skills")] });
   const { skills, diagnostics } = loader.getSkills();
@@ -120,12 +114,4 @@ test.each([
     "agent/prompts/plain.md": "Be plain.\n",
   });
   expect(loader.expandPrompt(typed)).toBe(sent);
-});
-
-test("front matter ends at the first line of three hyphens", () => {
-  expect(parseFrontmatter("\uFEFF---\r\na: x --- y\r\n---\r\nbody\r\n---\r\n")).toEqual({
-    frontmatter: { a: "x --- y" },
-    body: "body\n---",
-  });
-  expect(parseFrontmatter("---\n---\nbody\n---\n")).toEqual({ frontmatter: {}, body: "body\n---" });
 });

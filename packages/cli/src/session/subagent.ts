@@ -37,8 +37,10 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
   const { model, toolNames, withoutTools } = task;
   // The session may name a tool that it has not switched on; a subagent can pass on only what it has itself.
   const candidates = () => (toolNames && !caller.parentCallId ? host.reachableTools() : caller.tools());
+  // People write the names in either case, and a subagent without tools only talks.
+  const given = toolNames && new Set(toolNames.map((name) => name.toLowerCase()));
   const isGiven = ({ definition: { name } }: Tool) =>
-    !withoutTools.includes(name) && (toolNames?.includes(name) ?? true);
+    !withoutTools.includes(name) && (given?.has(name.toLowerCase()) ?? true);
   const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
   const controls = {
     ...controlsOf(caller.context),

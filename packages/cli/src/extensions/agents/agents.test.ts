@@ -88,7 +88,7 @@ describe("a subagent", () => {
   });
 
   test("has the tools, model and prompt of its type; a project's types need trust", async () => {
-    const definition = "---\ndescription: Reviews\ntools: read, grep\nmodel: fast\n---\nBe strict.";
+    const definition = "---\ndescription: Reviews\ntools: Read, grep\nmodel: fast\n---\nBe strict.";
     const rig = await testRig({
       trusted: false,
       settings: { fastModel: "scripted-fast" },
