@@ -51,6 +51,8 @@ export const DEFAULT_TEXTS = {
   browserEnded: "The browser has stopped.",
   pageGoneDetail: "Reload the page to go on.",
   downloadFailed: "“{name}” could not be downloaded.",
+  noPrinting: "Pages cannot be printed here",
+  noPrintingDetail: "Open this page in your system browser to print it.",
 };
 
 export type ShellTexts = Readonly<typeof DEFAULT_TEXTS>;

@@ -54,6 +54,8 @@ const zhCN: ShellTexts = {
   browserEnded: "浏览器已停止运行。",
   pageGoneDetail: "重新加载页面即可继续。",
   downloadFailed: "无法下载“{name}”。",
+  noPrinting: "无法在此处打印页面",
+  noPrintingDetail: "要打印此页面，请在系统浏览器中打开它。",
 };
 
 const tables: Readonly<Record<Language, ShellTexts>> = { en: DEFAULT_TEXTS, "zh-CN": zhCN };

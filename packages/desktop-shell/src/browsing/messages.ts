@@ -20,6 +20,8 @@ export type TabNotice =
   /** The Tab key has gone past the last control, or the first. */
   | { readonly kind: "tab-out"; readonly backwards: boolean }
   | { readonly kind: "list"; readonly at: Spot; readonly width: number; readonly entries: readonly ListEntry[] }
+  /** The site has asked for it, and the engine has passed that over. */
+  | { readonly kind: "print" }
   /** The engine has opened a field's calendar, clock or palette, where nobody sees it. */
   | { readonly kind: "picker"; readonly at: Spot; readonly field: PickedField }
   | {

@@ -181,13 +181,21 @@ test("the keyboard passes through the site, and only the user's chords reach the
 test("a site's questions are put to the user, who can stop them when they never end", async () => {
   const { window, page, tab, overlay, site } =
     await show(`<button onclick="answers = [confirm('Sure?'), prompt('Name?', 'Ann')]">ask</button>
-    <button onclick="for (;;) alert('again')">loop</button>`);
+    <button onclick="for (;;) alert('again')">loop</button><button onclick="print()">print</button>`);
   await tab.click({ text: "ask" });
   await overlay.see({ text: "Sure?" });
   await driver.answer(window, 1);
   await overlay.see({ label: "Name?", selector: "input" });
   await overlay.type("Bo\n");
   await tab.waitFor("answers.join() === 'true,Bo'");
+
+  // What cannot be done for the site is said, and not passed over.
+  const askToPrint = [() => tab.click({ text: "print" }), () => tab.press("Control+P")];
+  for (const ask of askToPrint) {
+    await ask();
+    await driver.answer(window, 0);
+    await overlay.gone("dialog");
+  }
 
   await tab.click({ text: "loop" });
   await overlay.click({ text: "Stop these messages" });

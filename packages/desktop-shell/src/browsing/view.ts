@@ -38,6 +38,7 @@ export class ShellView implements PageView {
   private lastFrame: { readonly jpeg: string; readonly scale: number } | undefined;
   private notice = "";
   private picking = false;
+  private refusingToPrint = false;
   private stopFollowing: (() => void)[] = [];
   /** For the picker that has opened last. */
   private pick = (_picked: Picked) => {};
@@ -187,6 +188,7 @@ export class ShellView implements PageView {
     // The rest opens something in the window or moves its focus, which a debugger's input must not do.
     if (!this.input.isRecent()) return;
     if (notice.kind === "chord") this.input.noteLeftAlone(notice.chord);
+    else if (notice.kind === "print") void this.refuseToPrint();
     else if (notice.kind === "tab-out") world.tell("leaveView", page.id, notice.backwards);
     else if (notice.kind === "caret") {
       const { x, y } = this.inWindow(notice.at);
@@ -221,13 +223,25 @@ export class ShellView implements PageView {
     }
   }
 
+  /** The engine's print dialog would open where nobody sees it. */
+  private async refuseToPrint(): Promise<void> {
+    if (!this.window || this.refusingToPrint) return;
+    this.refusingToPrint = true;
+    const { noPrinting: message, noPrintingDetail: detail, ok } = this.options.texts();
+    const box = { title: "", message, detail, buttons: [ok], cancel: 0 };
+    await this.window.page.world.call("message", box, false).catch(logAs("Failed to show a dialog"));
+    this.refusingToPrint = false;
+  }
+
   /** A browser's own keys are for the site, not for the app around it. */
   private runChord(chord: Chord): void {
     const { page } = this;
     const key = latinKey(chord);
     const altAlone = chord.alt && !chord.control && !chord.meta && !chord.shift;
     const reloads = key === "f5" || (key === "r" && (chord.control || chord.meta) && !chord.alt);
+    const prints = key === "p" && (chord.control || chord.meta) && !chord.alt && !chord.shift;
     if (key === "f6") this.window?.page.world.tell("leaveView", page.id, chord.shift);
+    else if (prints) page.showsTools || void this.refuseToPrint();
     else if (reloads) page.showsTools || page.steerForUser("reload");
     else if (altAlone && key === "arrowleft") page.showsTools || page.steerForUser("back");
     else if (altAlone && key === "arrowright") page.showsTools || page.steerForUser("forward");

@@ -89,3 +89,4 @@ addEventListener(
 afterThePage("keydown", onKey);
 afterThePage("contextmenu", onContextMenu);
 addEventListener("compositionstart", onComposition, true);
+addEventListener("afterprint", () => tell({ kind: "print" }));
