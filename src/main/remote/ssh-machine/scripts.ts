@@ -36,7 +36,7 @@ function exports(env: Variables): string[] {
 /** The script that runs a command in a process group of its own, where the machine has the means. */
 export function wrapCommand(command: string, cwd: string, env: Variables, watched: boolean): string {
   const start = (mark: string, watch = "") =>
-    `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} ${shellQuote(command)} $PPID`;
+    `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} "$1" $PPID`;
   const watch = (apart: string) =>
     `$(${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 </dev/null >/dev/null 2>&1 & echo $!)`;
   const inGroup = (apart: string) => `(exec ${apart} ${start("g", watched ? watch(apart) : "")})`;
@@ -44,6 +44,8 @@ export function wrapCommand(command: string, cwd: string, env: Variables, watche
     `echo ${START_MARK}; echo ${START_MARK} >&2`,
     `cd -- ${shellQuote(cwd)} || exit 126`,
     ...exports(env),
+    // Once for all three ways, since a long script takes its time to arrive.
+    `set -- ${shellQuote(command)}`,
     "if command -v setsid >/dev/null 2>&1; then",
     // In a subshell, which leads no group: for a leader, setsid would fork and return at once.
     inGroup("setsid"),
