@@ -5,6 +5,8 @@ import OpenAI from "openai";
 import { expect, test } from "vitest";
 import type { Message } from "../messages";
 import { anthropicMessages } from "../requests/anthropic-messages";
+import { openaiResponses } from "../requests/openai-responses";
+import type { RequestOptions } from "../types";
 import { scriptedRuntime, user } from "./fixture";
 import type { RecordedRequest, ScriptedApi } from "./script";
 
@@ -83,7 +85,7 @@ test("chat completions, as OpenAI's client speaks them", async () => {
 });
 
 test("responses, as OpenAI's client speaks them", async () => {
-  const { server, options, ours } = await toolLoop("openai-responses", "gpt-6.2-sol");
+  const { server, model, options, ours } = await toolLoop("openai-responses", "gpt-6.2-sol");
   const ask = (...items: OpenAI.Responses.ResponseInputItem[]) =>
     new OpenAI(options).responses
       .stream({
@@ -111,6 +113,13 @@ test("responses, as OpenAI's client speaks them", async () => {
     output: [texts("input_text", "Read."), { type: "input_image", image_url: IMAGE_URL, detail: "auto" }],
   });
   expect(ours).toEqual(essence(server.requests.at(-1)));
+
+  // Its own address gets a limit only where the caller wants one.
+  const atHome = { ...model, baseUrl: new OpenAI({ apiKey: "k" }).baseURL };
+  const sentHome = (options: RequestOptions) =>
+    openaiResponses.encode({ model: atHome, messages: [], level: "off", options }).body;
+  expect(sentHome({})).not.toHaveProperty("max_output_tokens");
+  expect(sentHome({ maxTokens: 1 })).toHaveProperty("max_output_tokens", 16);
 
   await expect(ask(reasoning, { role: "user", content: "On" })).rejects.toThrow("400");
   await expect(
