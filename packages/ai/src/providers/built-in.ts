@@ -7,6 +7,8 @@ export interface BuiltInProvider {
   name: string;
   api?: string;
   baseUrl: string;
+  /** Its addresses for other regions. A key holds in one region only. */
+  elsewhere?: readonly string[];
   variables: readonly string[];
   compat?: Record<string, unknown>;
   account?(place: AccountPlace): OAuthDefinition;
@@ -33,6 +35,8 @@ export const BUILT_IN_PROVIDERS: readonly BuiltInProvider[] = [
     ...provider("openrouter", "OpenRouter", "https://openrouter.ai/api/v1", ["OPENROUTER_API_KEY"], {
       thinkingFormat: "reasoning",
       cacheMarksFor: "anthropic/",
+      // Keeps a session with the provider that holds its cache.
+      promptCacheKey: "session_id",
       attribution: true,
     }),
     account: openRouterAccount,
@@ -52,24 +56,34 @@ export const BUILT_IN_PROVIDERS: readonly BuiltInProvider[] = [
     shortToolCallIds: true,
     usageUnasked: true,
     replyAfterResults: true,
+    promptCacheKey: true,
   }),
-  provider("groq", "Groq", "https://api.groq.com/openai/v1", ["GROQ_API_KEY"]),
+  provider("groq", "Groq", "https://api.groq.com/openai/v1", ["GROQ_API_KEY"], { usageUnasked: true }),
   provider("xai", "xAI", "https://api.x.ai/v1", ["XAI_API_KEY"]),
-  provider("alibaba", "Alibaba", "https://dashscope-intl.aliyuncs.com/compatible-mode/v1", ["DASHSCOPE_API_KEY"], {
-    thinkingFormat: "enable_thinking",
-  }),
-  provider("moonshotai", "Moonshot AI", "https://api.moonshot.ai/v1", ["MOONSHOT_API_KEY"], {
-    maxTokensField: "max_completion_tokens",
-    thinkingFormat: "thinking",
-    returnsReasoning: true,
-  }),
-  provider("zai", "Z.AI", "https://api.z.ai/api/paas/v4", ["ZHIPU_API_KEY"], {
-    thinkingFormat: "thinking",
-    returnsReasoning: true,
-  }),
+  {
+    ...provider("alibaba", "Alibaba", "https://dashscope-intl.aliyuncs.com/compatible-mode/v1", ["DASHSCOPE_API_KEY"], {
+      thinkingFormat: "enable_thinking",
+    }),
+    elsewhere: ["https://dashscope.aliyuncs.com/compatible-mode/v1"],
+  },
+  {
+    ...provider("moonshotai", "Moonshot AI", "https://api.moonshot.ai/v1", ["MOONSHOT_API_KEY"], {
+      maxTokensField: "max_completion_tokens",
+      thinkingFormat: "thinking",
+      returnsReasoning: true,
+    }),
+    elsewhere: ["https://api.moonshot.cn/v1"],
+  },
+  {
+    ...provider("zai", "Z.AI", "https://api.z.ai/api/paas/v4", ["ZHIPU_API_KEY"], {
+      thinkingFormat: "thinking",
+      returnsReasoning: true,
+    }),
+    elsewhere: ["https://open.bigmodel.cn/api/paas/v4"],
+  },
   provider("togetherai", "Together AI", "https://api.together.xyz/v1", ["TOGETHER_API_KEY"]),
   provider("fireworks-ai", "Fireworks AI", "https://api.fireworks.ai/inference/v1", ["FIREWORKS_API_KEY"]),
-  provider("cerebras", "Cerebras", "https://api.cerebras.ai/v1", ["CEREBRAS_API_KEY"]),
+  provider("cerebras", "Cerebras", "https://api.cerebras.ai/v1", ["CEREBRAS_API_KEY"], { promptCacheKey: true }),
 ];
 
 export function korrinProvider(gateway: string): BuiltInProvider {

@@ -114,6 +114,7 @@ test.each<[string, Parameters<typeof listing>[1][0], string]>([
     { id: "kimi-k4", supports_image_in: false, supports_reasoning: true },
     "1048576/65536 text low,high,max",
   ],
+  ["togetherai", { id: "zai-org/GLM-6", type: "chat" }, "1000000/131072 text low,medium,high"],
   ["mistral", { id: "next", capabilities: { vision: true, reasoning: true } }, "128000/16384 text,image off,high"],
   ["openrouter", { id: "a/b", reasoning: { mandatory: true, supported_efforts: ["low"] } }, "128000/16384 text low"],
 ])("%s: %j can do what its list says, else what its line can", async (provider, item, expected) => {

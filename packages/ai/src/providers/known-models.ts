@@ -149,7 +149,12 @@ export const KNOWN_MODELS: Readonly<Record<string, KnownModels>> = {
     starters: [{ id: "glm-5.3" }],
     lines: [GLM, [/^glm-\d/, "4.5", { maxTokens: 32_768, ...SWITCHED }]],
   },
-  togetherai: { usual: /^zai-org\/GLM-[\d.]+$/, starters: [{ id: "zai-org/GLM-5.3" }], lines: [GLM, KIMI, GPT_OSS] },
+  togetherai: {
+    usual: /^zai-org\/GLM-[\d.]+$/,
+    starters: [{ id: "zai-org/GLM-5.3" }],
+    // It has its own words for how hard they think.
+    lines: [GLM, KIMI, GPT_OSS].map(([ids, since, facts]) => [ids, since, { ...facts, ...efforts(TO_HIGH, null) }]),
+  },
   "fireworks-ai": {
     usual: /\/qwen[\dp]+-max$/,
     starters: [{ id: "accounts/fireworks/models/qwen4-max" }],
