@@ -2,9 +2,11 @@ import { once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { findProgram, programOutput } from "@tolvan-ai/base";
-import { expect, test } from "vitest";
-import { proxiedFetch, proxyVariables } from "./proxy";
+import { afterEach, expect, test, vi } from "vitest";
+import { environmentProxy, proxiedFetch, proxyVariables } from "./proxy";
 import { listen, scriptedRuntime, textOf } from "./testing/fixture";
+
+afterEach(() => vi.unstubAllEnvs());
 
 /** A proxy that knows the way to one server under any name, and refuses tunnels. */
 async function proxyTo(target: string) {
@@ -34,6 +36,18 @@ test("a model server on this computer is asked directly, any other through the p
   await runtime.refresh({ allowNetwork: false });
   expect(textOf(await ask({ proxy: proxy.url }))).toBe("Here.");
   expect(proxy.asked).toEqual(["http://far.test/v1/chat/completions"]);
+});
+
+test("the environment may name the proxy, and what to ask without it", async () => {
+  const site = await listen((_request, response) => response.end("."));
+  const proxy = await proxyTo(site.url);
+  vi.stubEnv("https_proxy", "socks5://127.0.0.1:1");
+  vi.stubEnv("HTTP_PROXY", proxy.url);
+  vi.stubEnv("NO_PROXY", "other.test, .inner.test:80");
+  const get = proxiedFetch(environmentProxy());
+  await get("http://far.test/");
+  await expect(get("http://a.inner.test/")).rejects.toThrow();
+  expect(proxy.asked).toEqual(["http://far.test/"]);
 });
 
 test("fetch chooses its way anew at a redirect, and tunnels https", async () => {

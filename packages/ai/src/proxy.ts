@@ -1,4 +1,5 @@
-// The user's HTTP proxy, for our own requests and for the programs that we start. This computer is never asked through it.
+// The user's HTTP proxy, for our own requests and for the programs that we start. This computer is never asked through
+// it, nor what NO_PROXY names.
 import type { LookupFunction } from "node:net";
 import type { Dispatcher } from "undici";
 
@@ -7,8 +8,26 @@ export const KEEP_ALIVE_MS = 30_000;
 
 const LOOPBACK = /^(127(\.\d+){3}|0\.0\.0\.0|\[::1?\]|\[::ffff:7f[\da-f]{2}:[\da-f]+\]|(.+\.)?localhost\.?)$/;
 
-function isLoopback(url: URL): boolean {
-  return LOOPBACK.test(url.hostname);
+/** Programs differ in which spelling they read, so users set one or both. */
+function environment(name: string): string {
+  return process.env[name.toLowerCase()] || process.env[name] || "";
+}
+
+function isDirect({ hostname }: URL): boolean {
+  if (LOOPBACK.test(hostname)) return true;
+  const exempt = environment("NO_PROXY")
+    .split(/[\s,]+/)
+    .filter(Boolean);
+  return exempt.some((entry) => {
+    const name = entry.replace(/^\*?\./, "").replace(/:\d+$/, "");
+    return entry === "*" || hostname === name || hostname.endsWith(`.${name}`);
+  });
+}
+
+/** The proxy that the user's environment names, as company networks have it. */
+export function environmentProxy(): string | undefined {
+  const proxies = ["HTTPS_PROXY", "HTTP_PROXY"].map(environment);
+  return proxies.find((proxy) => /^https?:$/.test(URL.parse(proxy)?.protocol ?? ""));
 }
 
 function proxyAddress(proxy: string): string {
@@ -35,7 +54,7 @@ async function createDispatcher(proxy: string): Promise<Dispatcher> {
   // Proxies commonly allow tunnels to port 443 only, so plain http is forwarded.
   return new ProxyAgent({ ...options, uri, proxyTunnel: false }).compose(
     (throughProxy) => (request, handler) =>
-      isLoopback(new URL(request.origin ?? "")) ? direct.dispatch(request, handler) : throughProxy(request, handler),
+      isDirect(new URL(request.origin ?? "")) ? direct.dispatch(request, handler) : throughProxy(request, handler),
   );
 }
 
@@ -63,7 +82,7 @@ export function fetchWithLookup(lookup: LookupFunction): typeof fetch {
 export function proxyVariables(proxy: string | undefined): Record<string, string> {
   if (!proxy) return {};
   const address = proxyAddress(proxy);
-  const exempt = process.env["no_proxy"] || process.env["NO_PROXY"];
+  const exempt = environment("NO_PROXY");
   const direct = exempt === "*" ? exempt : [exempt, "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
   // Programs differ in which spelling they read.
   return {

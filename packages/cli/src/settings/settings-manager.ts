@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import type { Model, RequestSettings, ThinkingLevel } from "@tolvan-ai/ai";
+import { environmentProxy, type Model, type RequestSettings, type ThinkingLevel } from "@tolvan-ai/ai";
 import { findProgram } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";
 import { expandHome, PROJECT_DIR } from "../environment";
@@ -164,7 +164,7 @@ export class SettingsManager extends SettingsFiles {
   getRequestSettings(): RequestSettings {
     const idle = this.getHttpIdleTimeoutMs();
     return {
-      proxy: this.getSettings().httpProxy?.trim() || undefined,
+      proxy: this.getSettings().httpProxy?.trim() || environmentProxy(),
       idleTimeoutMs: idle === "disabled" ? 0 : Math.min(idle, MAX_IDLE_TIMEOUT_MS),
       blockImages: this.getBlockImages(),
       attribution: this.getEnableInstallTelemetry(),
