@@ -14,7 +14,12 @@ import {
 import type { OAuthDefinition } from "./types";
 
 const Credential = Type.Union([
-  Type.Object({ type: Type.Literal("api_key"), key: Type.String() }),
+  Type.Object({
+    type: Type.Literal("api_key"),
+    key: Type.String(),
+    /** The region where it holds, of a provider that has several. */
+    address: Type.Optional(Type.String()),
+  }),
   Type.Object({ type: Type.Literal("oauth"), access: Type.String(), refresh: Type.String(), expires: Type.Number() }),
 ]);
 export type Credential = Static<typeof Credential>;

@@ -1,6 +1,6 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
 import {
   CredentialSynchronizationError,
@@ -11,6 +11,8 @@ import {
   resolveFastModel,
   uuidv7,
 } from ".";
+import { signIn } from "./sign-in";
+import { startModelServer } from "./testing";
 import { APIS, scriptedRuntime, textOf } from "./testing/fixture";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -55,6 +57,32 @@ test.each([
   const login = () => runtime.login("scripted", "api_key", answering(key), { getDeviceId: () => "", checkKey: true });
   await expect(login()).rejects.toThrow(sentence);
   expect(await runtime.getAuth("scripted")).toEqual({ auth: { apiKey: server.apiKey } });
+});
+
+test("a key of another region is sent there, and nowhere that is not one of the provider's addresses", async () => {
+  const [home, away] = [await startModelServer({ apiKey: "sk-home" }), await startModelServer({ apiKey: "sk-away" })];
+  onTestFinished(() => Promise.all([home.close(), away.close()]).then(() => {}));
+  const runtime = await runtimeOn({
+    "auth.json": JSON.stringify({
+      moonshotai: { type: "api_key", key: "k", address: "https://api.moonshot.cn/v1" },
+      zai: { type: "api_key", key: "k", address: "https://elsewhere.invalid" },
+    }),
+  });
+  expect(["moonshotai", "zai"].map((id) => runtime.getProvider(id)?.baseUrl)).toEqual([
+    "https://api.moonshot.cn/v1",
+    "https://api.z.ai/api/paas/v4",
+  ]);
+  await runtime.logout("moonshotai");
+  const provider = runtime.getProvider("moonshotai");
+  expect(provider?.baseUrl).toBe("https://api.moonshot.ai/v1");
+
+  expect.assert(provider);
+  const record = { provider, api: APIS[0], address: home.baseUrl(), elsewhere: [away.baseUrl()], oauth: undefined };
+  const options = { options: { getDeviceId: () => "", checkKey: true }, settings: undefined };
+  const store = (key: string) => signIn(record, "api_key", answering(key), options);
+  expect(await store("sk-home")).toEqual({ type: "api_key", key: "sk-home", address: home.baseUrl() });
+  expect(await store("sk-away")).toEqual({ type: "api_key", key: "sk-away", address: away.baseUrl() });
+  await expect(store("sk-none")).rejects.toThrow("The key was refused");
 });
 
 test("a key that cannot be checked is stored", async () => {

@@ -178,6 +178,7 @@ export class ModelRuntime {
       id,
       await signIn(record, method, callbacks, { options, settings: this.options.requestSettings?.() }),
     );
+    this.compose();
     if (typeof record.lister !== "function") return;
     try {
       await rejectOnAbort(callbacks.signal, () => this.refreshCatalog(record, callbacks.signal));
@@ -188,8 +189,9 @@ export class ModelRuntime {
     }
   }
 
-  logout(id: string, { signal }: { signal?: AbortSignal | undefined } = {}): Promise<void> {
-    return rejectOnAbort(signal, () => this.credentials.remove(id, signal));
+  async logout(id: string, { signal }: { signal?: AbortSignal | undefined } = {}): Promise<void> {
+    await rejectOnAbort(signal, () => this.credentials.remove(id, signal));
+    this.compose();
   }
 
   /** Gives the function that takes the provider away again. Of two with one id, the later counts. */
@@ -292,6 +294,10 @@ export class ModelRuntime {
       file: this.file.providers,
       registered: this.registered,
       catalogs: this.catalogs,
+      keyAddress: (id: string) => {
+        const stored = this.credentials.get(id);
+        return stored?.type === "api_key" ? stored.address : undefined;
+      },
       proxy: () => this.options.requestSettings?.().proxy,
     };
     ({ records: this.records, problems: this.providerProblems } = composeProviders(sources));

@@ -11,9 +11,11 @@ export class CredentialSynchronizationError extends Error {
   override readonly name = "CredentialSynchronizationError";
 }
 
+type SignInPlace = Pick<ProviderRecord, "provider" | "api" | "address" | "elsewhere" | "oauth">;
+
 /** The conversation with the user up to the credentials, which the caller stores. */
 export async function signIn(
-  record: ProviderRecord,
+  record: SignInPlace,
   method: "oauth" | "api_key",
   callbacks: LoginCallbacks,
   { options, settings }: { options: LoginOptions | undefined; settings: RequestSettings | undefined },
@@ -30,13 +32,12 @@ export async function signIn(
   if (!key) throw new Error("The key is empty.");
   const apiKey = await unlessCancelled(signal, () => resolveKey(key, name));
   if (!apiKey) throw new Error(`The variable ${key.slice(1)} is not set.`);
-  if (options?.checkKey && record.address) {
-    callbacks.notify({ type: "progress", message: "Checking the key…" });
-    await unlessCancelled(signal, () =>
-      checkKey(record, apiKey, { ...settings, signal, idleTimeoutMs: CHECK_TIME_MS }),
-    );
-  }
-  return { type: "api_key", key };
+  if (!options?.checkKey || !record.address) return { type: "api_key", key };
+  callbacks.notify({ type: "progress", message: "Checking the key…" });
+  const address = await unlessCancelled(signal, () =>
+    addressFor(record, apiKey, { ...settings, signal, idleTimeoutMs: CHECK_TIME_MS }),
+  );
+  return { type: "api_key", key, ...(record.elsewhere.length > 0 && { address }) };
 }
 
 const CHECK_TIME_MS = 5000;
@@ -45,21 +46,32 @@ const WRONG_KEY = /(invalid|incorrect|valid) api.?key|api.?key (is )?(not valid|
 /** A key may be good for replies and still not be allowed to read the list. */
 const NARROW_KEY = /scope|permission/i;
 
-/** Fails only for a plain refusal: a provider that cannot be reached, or has no list, says nothing about the key. */
-async function checkKey(
-  { provider, api, address }: ProviderRecord,
+type Options = Parameters<typeof listModels>[2];
+
+/** Where the key holds. Only a plain refusal counts: a provider that cannot be reached says nothing about the key. */
+async function addressFor(record: SignInPlace, apiKey: string, options: Options): Promise<string> {
+  if ((await tryKey(record, record.address, apiKey, options)) !== "refused") return record.address;
+  for (const address of record.elsewhere) {
+    if ((await tryKey(record, address, apiKey, options)) === "taken") return address;
+  }
+  throw new Error("The key was refused, so it was not saved. Check that it is whole and still active.");
+}
+
+async function tryKey(
+  { provider, api }: SignInPlace,
+  address: string,
   apiKey: string,
-  options: Parameters<typeof listModels>[2],
-): Promise<void> {
+  options: Options,
+): Promise<"taken" | "refused" | "unknown"> {
   try {
     await listModels(api, { name: provider.name, address, apiKey, headers: provider.headers ?? {} }, options);
+    return "taken";
   } catch (error) {
-    if (!(error instanceof RequestError)) return;
+    if (!(error instanceof RequestError)) return "unknown";
     const { status } = error.failure;
     const isRefused =
       status === 401 ? !NARROW_KEY.test(error.message) : status === 400 && WRONG_KEY.test(error.message);
-    if (isRefused)
-      throw new Error("The key was refused, so it was not saved. Check that it is whole and still active.");
+    return isRefused ? "refused" : "unknown";
   }
 }
 

@@ -19,6 +19,8 @@ export interface ProviderSources {
   file: ReadonlyMap<string, ProviderEntry>;
   registered: readonly ProviderDefinition[];
   catalogs: ReadonlyMap<string, unknown>;
+  /** Where a provider's stored key was found to hold. */
+  keyAddress(id: string): string | undefined;
   /** For sign-ins with an account. */
   proxy(): string | undefined;
 }
@@ -28,6 +30,8 @@ export interface ProviderRecord {
   api: string;
   /** Empty when the provider has no usable one. */
   address: string;
+  /** Where else a key for it may hold. */
+  elsewhere: readonly string[];
   variables: readonly string[];
   /** The key as models.json or the definition gives it: it may name a variable or a command. */
   configuredKey: string | undefined;
@@ -48,6 +52,7 @@ interface Layers {
   definition: ProviderDefinition | undefined;
   entry: ProviderEntry | undefined;
   catalog: unknown;
+  keyAddress: string | undefined;
 }
 
 const DEFAULT_API = "openai-completions";
@@ -74,6 +79,7 @@ export function composeProviders(sources: ProviderSources): {
         definition: definitions.get(id),
         entry: sources.file.get(id),
         catalog: sources.catalogs.get(id),
+        keyAddress: sources.keyAddress(id),
       },
       sources.proxy,
     );
@@ -84,11 +90,12 @@ export function composeProviders(sources: ProviderSources): {
 }
 
 function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecord {
-  const { id, builtIn, definition, entry } = layers;
+  const { id, builtIn, definition, entry, keyAddress } = layers;
   const name = entry?.name ?? definition?.name ?? builtIn?.name ?? id;
   const api = entry?.api ?? definition?.api ?? builtIn?.api ?? DEFAULT_API;
-  const baseUrl = entry?.baseUrl ?? definition?.baseUrl ?? builtIn?.baseUrl;
-  const address = usableAddress(baseUrl);
+  const chosen = entry?.baseUrl ?? definition?.baseUrl;
+  const regions = chosen || !builtIn?.elsewhere ? [] : [builtIn.baseUrl, ...builtIn.elsewhere];
+  const address = usableAddress(chosen ?? regions.find((region) => region === keyAddress) ?? builtIn?.baseUrl);
   const headers = { ...definition?.headers, ...entry?.headers };
   const host = { id, api, baseUrl: address, compat: { ...builtIn?.compat, ...entry?.compat } };
   const oauth = definition ? definition.auth?.oauth : builtIn?.account?.({ address, proxy });
@@ -104,6 +111,7 @@ function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecor
     },
     api,
     address,
+    elsewhere: regions.filter((region) => region !== address),
     variables: builtIn?.variables ?? [],
     configuredKey: entry?.apiKey ?? definition?.apiKey,
     keyOptional: !builtIn && wantsNoCredentials(definition) && entry?.apiKey === undefined && isNearby(address),
