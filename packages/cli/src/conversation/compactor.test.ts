@@ -132,6 +132,10 @@ describe("moving in the tree", () => {
     expect(lastContext(rig)).toEqual(["first", "about first", "instead"]);
     await rig.open(sessionFileOf(rig));
     expect([rig.session.model?.id, rig.session.approvalMode]).toEqual(["scripted-fast", "auto-edit"]);
+
+    await rig.session.navigateTree(entryOf(rig, "first"), { summarize: false });
+    await rig.open(sessionFileOf(rig));
+    expect([rig.session.messages, rig.session.approvalMode]).toEqual([[], "auto-edit"]);
   });
 
   test("to a reply whose calls are then unanswered leaves a conversation that providers take", async () => {

@@ -50,6 +50,12 @@ export type SessionEntry = EntryPlace & EntryContent;
 
 export type EntryOf<Type extends SessionEntry["type"]> = Extract<SessionEntry, { type: Type }>;
 
+/**
+ * In a file, where the session stands after a move in its tree: below this entry's parent. In memory it is no entry, and
+ * what other programs hang below it hangs below its parent.
+ */
+export const LEAF_ENTRY = "tolvan.leaf";
+
 export interface TreeNode {
   readonly entry: SessionEntry;
   readonly children: TreeNode[];

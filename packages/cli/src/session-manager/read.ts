@@ -2,7 +2,7 @@
 
 import { setImmediate } from "node:timers/promises";
 import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson } from "@tolvan-ai/base";
-import { CURRENT_SESSION_VERSION, type SessionEntry, type SessionHeader } from "./entries";
+import { CURRENT_SESSION_VERSION, LEAF_ENTRY, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
 const LINE_FEED = 0x0a;
@@ -21,6 +21,7 @@ export interface StoredSession {
   readonly header: SessionHeader;
   /** In file order; every parent comes before its children. */
   readonly entries: Map<string, SessionEntry>;
+  readonly leafId: string | null;
   readonly warnings: string[];
   readonly openEnd?: OpenEnd;
 }
@@ -73,12 +74,32 @@ export async function loadSessionFile(file: string): Promise<StoredSession> {
   }
 }
 
+/** Puts entries under their parents, in file order. */
+class Placing {
+  readonly entries = new Map<string, SessionEntry>();
+  leafId: string | null = null;
+  /** By the ids that the file names, what stands there: a leaf mark is known by its parent's. */
+  private readonly places = new Map<string | null, string | null>([[null, null]]);
+
+  /** False for an id that was there before. */
+  add(entry: SessionEntry): boolean {
+    if (this.places.has(entry.id)) return false;
+    const place = this.places.get(entry.parentId);
+    // The child of a lost entry hangs below the entry before it, so that the conversation above stays on its branch.
+    const parentId = place === undefined ? this.leafId : place;
+    const isMark = entry.type === "custom" && entry.customType === LEAF_ENTRY;
+    this.leafId = isMark ? parentId : entry.id;
+    this.places.set(entry.id, this.leafId);
+    if (!isMark) this.entries.set(entry.id, parentId === entry.parentId ? entry : { ...entry, parentId });
+    return true;
+  }
+}
+
 /** Pauses after about a block of lines. */
 function* parseSession(bytes: Buffer, file: string): Generator<void, StoredSession> {
-  const entries = new Map<string, SessionEntry>();
+  const placing = new Placing();
   const damaged: number[] = [];
   let header: SessionHeader | undefined;
-  let previousId: string | null = null;
   let lineNumber = 0;
   let sincePause = 0;
   for (const line of linesOf(bytes)) {
@@ -94,17 +115,11 @@ function* parseSession(bytes: Buffer, file: string): Generator<void, StoredSessi
       continue;
     }
     const entry = tryParseJson(line);
-    if (!isEntry(entry) || entries.has(entry.id)) {
-      damaged.push(lineNumber);
-      continue;
-    }
-    // The child of a lost entry hangs below the entry before it, so that the conversation above stays on its branch.
-    const hasParent = entry.parentId === previousId || entry.parentId === null || entries.has(entry.parentId);
-    entries.set(entry.id, hasParent ? entry : { ...entry, parentId: previousId });
-    previousId = entry.id;
+    if (!isEntry(entry) || !placing.add(entry)) damaged.push(lineNumber);
   }
   if (!header) throw new Error(`${file} is not a session file.`);
-  return { header, entries, ...damageOf(bytes, file, damaged, lineNumber) };
+  const { entries, leafId } = placing;
+  return { header, entries, leafId, ...damageOf(bytes, file, damaged, lineNumber) };
 }
 
 /** A last line that a crash cut is no damage to warn of. */

@@ -55,6 +55,24 @@ test("branches, labels and the name survive a reopening", () => {
   expect([tree?.label, ...(tree?.children ?? []).map((child) => child.label)]).toEqual(["start", undefined, undefined]);
 });
 
+test("a move in the tree survives a reopening, also of a copy and by programs that do not know of it", () => {
+  const { folder, session, ids, file } = stored("root", "left", "end");
+  const [root = ""] = ids;
+  const leafOf = (path = "") => SessionManager.open(path).getLeafId();
+  session.moveLeaf(null);
+  expect(leafOf(file)).toBe(null);
+  session.moveLeaf(root);
+  const copy = SessionManager.forkFrom(file, folder, folder).getSessionFile();
+  expect([leafOf(file), leafOf(copy)]).toEqual([root, root]);
+  expect(SessionManager.open(file).getEntries()).toEqual(session.getEntries());
+
+  // For them the last line is the leaf.
+  const { id: parentId } = JSON.parse(readFileSync(file, "utf8").trimEnd().split("\n").at(-1) ?? "");
+  const message = { role: "user", content: "right", timestamp: 1 };
+  appendFileSync(file, `${JSON.stringify({ type: "message", id: "x", parentId, timestamp: "", message })}\n`);
+  expect(said(SessionManager.open(file).getBranch())).toEqual(["root", "right"]);
+});
+
 describe("a damaged file", () => {
   test.each([
     ["a cut last line", (text: string) => `${text}{"type":"message","id":"x","mess`],

@@ -7,6 +7,7 @@ import { untrustedEntry, withOwnSnapshots } from "./copy";
 import {
   CURRENT_SESSION_VERSION,
   type EntryContent,
+  LEAF_ENTRY,
   type SessionEntry,
   type SessionHeader,
   type SessionListItem,
@@ -33,6 +34,11 @@ function newHeader(cwd: string, parentSession?: string): SessionHeader {
 function isWorthAFile(entry: SessionEntry): boolean {
   if (entry.type === "custom") return entry.customType.startsWith("tolvan.design-");
   return entry.type === "message" || entry.type === "session_info";
+}
+
+function leafMark(parentId: string | null): SessionEntry {
+  const timestamp = new Date().toISOString();
+  return { type: "custom", id: randomUUID(), parentId, timestamp, customType: LEAF_ENTRY };
 }
 
 const byId = (entries: readonly SessionEntry[]) => new Map(entries.map((entry) => [entry.id, entry]));
@@ -74,9 +80,9 @@ export class SessionManager {
   }
 
   private static holding(stored: StoredSession, file: string, sessionDir?: string, cwd?: string): SessionManager {
-    const { header, entries, warnings, openEnd } = stored;
+    const { header, entries, leafId, warnings, openEnd } = stored;
     const manager = new SessionManager(cwd ?? header.cwd, resolve(sessionDir ?? dirname(file)), header);
-    manager.hold(header, entries, resolve(file));
+    manager.hold(header, entries, resolve(file), leafId);
     manager.warnings = warnings;
     manager.openEnd = openEnd;
     return manager;
@@ -91,7 +97,7 @@ export class SessionManager {
   static forkFrom(from: string | SessionManager, cwd: string, sessionDir?: string): SessionManager {
     const source = typeof from === "string" ? SessionManager.open(from) : from;
     const manager = SessionManager.create(cwd, sessionDir);
-    manager.holdCopy(newHeader(cwd, source.file), source.getEntries(), source.file);
+    manager.holdCopy(newHeader(cwd, source.file), source.getEntries(), source);
     manager.warnings = source.warnings;
     return manager;
   }
@@ -100,7 +106,7 @@ export class SessionManager {
     const source = SessionManager.open(file);
     const manager = SessionManager.create(cwd, sessionDir);
     const entries = source.getEntries().map((entry) => untrustedEntry(entry, cwd));
-    manager.holdCopy(newHeader(cwd), entries, source.file);
+    manager.holdCopy(newHeader(cwd), entries, source);
     manager.warnings = source.warnings;
     return manager;
   }
@@ -222,15 +228,17 @@ export class SessionManager {
     return this.append({ type: "session_info", name: name.trim() }).id;
   }
 
-  /** The next entry hangs below this one; with null it starts a new root. */
+  /** The next entry hangs below this one; with null it starts a new root. Also after a reopening. */
   moveLeaf(entryId: string | null): void {
-    this.branch = entryId === null ? [] : this.pathTo(this.require(entryId));
-    this.branchView = undefined;
+    if (entryId !== null) this.require(entryId);
+    this.write(leafMark(entryId));
+    this.standAt(entryId);
   }
 
   /** From now on this manager holds a new session with the path from the root through the entry. */
   createBranchedSession(entryId: string): void {
-    this.holdCopy(newHeader(this.cwd, this.file), this.pathTo(this.require(entryId)), this.file);
+    this.standAt(entryId);
+    this.holdCopy(newHeader(this.cwd, this.file), this.getBranch(), this);
   }
 
   newSession(options: { readonly parentSession?: string } = {}): void {
@@ -245,7 +253,18 @@ export class SessionManager {
     writeSessionFile(file, newHeader(this.cwd), withOwnSnapshots(this.branch, this.file, resolve(file)));
   }
 
-  private hold(header: SessionHeader, entries: Map<string, SessionEntry>, file: string | undefined): void {
+  private standAt(entryId: string | null): void {
+    this.branch = entryId === null ? [] : this.pathTo(this.require(entryId));
+    this.branchView = undefined;
+  }
+
+  /** Without a leaf the session stands at its last entry. */
+  private hold(
+    header: SessionHeader,
+    entries: Map<string, SessionEntry>,
+    file: string | undefined,
+    leafId?: string | null,
+  ): void {
     this.header = header;
     this.entries = entries;
     this.file = file;
@@ -254,18 +273,21 @@ export class SessionManager {
     this.entriesView = undefined;
     const all = this.getEntries();
     this.name = all.findLast((entry) => entry.type === "session_info")?.name || undefined;
-    this.moveLeaf(all.at(-1)?.id ?? null);
+    this.standAt(leafId === undefined ? (all.at(-1)?.id ?? null) : leafId);
   }
 
-  private holdCopy(header: SessionHeader, entries: readonly SessionEntry[], sourceFile: string | undefined): void {
+  /** The copy stands where its source does. */
+  private holdCopy(header: SessionHeader, entries: readonly SessionEntry[], source: SessionManager): void {
+    const leafId = source.getLeafId();
     if (this.sessionDir === undefined || !entries.some(isWorthAFile)) {
-      this.hold(header, byId(entries), undefined);
+      this.hold(header, byId(entries), undefined, leafId);
       return;
     }
     const file = join(this.sessionDir, sessionFileName(header));
-    const copies = withOwnSnapshots(entries, sourceFile, file);
-    writeSessionFile(file, header, copies);
-    this.hold(header, byId(copies), file);
+    const copies = withOwnSnapshots(entries, source.file, file);
+    const isAtEnd = copies.at(-1)?.id === leafId;
+    writeSessionFile(file, header, isAtEnd ? copies : [...copies, leafMark(leafId)]);
+    this.hold(header, byId(copies), file, leafId);
   }
 
   private write(entry: SessionEntry): void {

@@ -24,8 +24,8 @@ function approvalIn(mode: ApprovalMode, before: ApprovalMode = "default"): Appro
   return mode === "plan" ? { mode, prePlanMode: before === "plan" ? "default" : before } : { mode };
 }
 
-function recordedApproval(branch: readonly SessionEntry[]): Approval | undefined {
-  const entry = branch.findLast((each) => each.type === "custom" && each.customType === APPROVAL_MODE_ENTRY);
+function recordedApproval(entries: readonly SessionEntry[]): Approval | undefined {
+  const entry = entries.findLast((each) => each.type === "custom" && each.customType === APPROVAL_MODE_ENTRY);
   const data = entry?.type === "custom" && isRecord(entry.data) ? entry.data : {};
   const [mode, before] = [data["mode"], data["prePlanMode"]].map((word) =>
     APPROVAL_MODES.find((each) => each === word),
@@ -60,7 +60,9 @@ export class Choices {
     this.isPicked = this.chosenModel !== undefined;
     this.chosenModel ??= this.defaultModel();
     this.wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.startingLevel();
-    this.chosenApproval = recordedApproval(branch) ?? approvalIn(options.settingsManager.getApprovalMode());
+    // Not the branch's: a move in the tree changes no mode, and each change is the latest entry of its kind in the file.
+    const recordedMode = recordedApproval(options.sessionManager.getEntries());
+    this.chosenApproval = recordedMode ?? approvalIn(options.settingsManager.getApprovalMode());
   }
 
   /** Read anew from the catalog: the user may have added a first provider, or changed this one's address. */
