@@ -5,13 +5,14 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
   type CallToolResult,
   CallToolResultSchema,
-  ListToolsResultSchema,
   LoggingMessageNotificationSchema,
+  ResultSchema,
   type Tool,
   ToolListChangedNotificationSchema,
+  ToolSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import { proxiedFetch, proxyVariables } from "@tolvan-ai/ai";
-import { errorMessage, within } from "@tolvan-ai/base";
+import { errorMessage, isRecord, within } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import type { AccountStore } from "./accounts";
 import type { Launch } from "./launch";
@@ -63,11 +64,10 @@ export class McpClient {
     let cursor: string | undefined;
     for (let pages = 0; pages < MAX_TOOL_PAGES && (pages === 0 || cursor); pages++) {
       const request = { method: "tools/list", params: cursor ? { cursor } : {} };
-      const page = await this.client.request(request, ListToolsResultSchema, {
-        timeout: this.launch.startupTimeoutMs,
-      });
-      tools.push(...page.tools);
-      cursor = page.nextCursor;
+      const page = await this.client.request(request, ResultSchema, { timeout: this.launch.startupTimeoutMs });
+      if (!Array.isArray(page["tools"])) throw new Error("It did not answer with a list of tools.");
+      tools.push(...page["tools"].flatMap(readTool));
+      cursor = typeof page["nextCursor"] === "string" ? page["nextCursor"] : undefined;
     }
     return tools;
   }
@@ -98,6 +98,26 @@ export class McpClient {
     }
     await this.transport.close();
   }
+}
+
+/**
+ * A tool as the protocol has it; nothing for what is none. The library would drop the whole list for one odd tool, and
+ * servers in some languages write null for what is empty.
+ */
+function readTool(item: unknown): Tool[] {
+  if (!isRecord(item)) return [];
+  const { properties, required, ...schema } = isRecord(item["inputSchema"]) ? item["inputSchema"] : {};
+  const fields = Object.entries(isRecord(properties) ? properties : {});
+  const inputSchema = {
+    ...schema,
+    type: "object",
+    // "True" is a schema too, and accepts everything.
+    properties: Object.fromEntries(fields.map(([name, field]) => [name, isRecord(field) ? field : {}])),
+    ...(Array.isArray(required) && { required }),
+  };
+  const given = ["name", "title", "description", "execution"].map((name) => [name, item[name] ?? undefined]);
+  const tool = ToolSchema.safeParse({ ...Object.fromEntries(given), inputSchema });
+  return tool.success ? [tool.data] : [];
 }
 
 function transportFor(

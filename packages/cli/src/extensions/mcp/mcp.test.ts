@@ -172,6 +172,31 @@ test("a pasted address finishes the sign-in only when it belongs to it", async (
   expect(mcpTools(rig)).toContain("mcp__web__echo");
 });
 
+/** A server that knows no more of the protocol than this, and answers with what JSON.stringify makes of it. */
+function plainServer(tools: object[]) {
+  const info = {
+    protocolVersion: "2025-06-18",
+    capabilities: { tools: {} },
+    serverInfo: { name: "plain", version: "1" },
+  };
+  const script = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id, method, params } = JSON.parse(line);
+    const text = JSON.stringify(params?.arguments);
+    const results = { initialize: ${JSON.stringify(info)}, "tools/list": ${JSON.stringify({ tools, nextCursor: null })} };
+    const result = results[method] ?? { content: [{ type: "text", text }] };
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  })`;
+  return { command: process.execPath, args: ["-e", script] };
+}
+
+test("one odd tool does not cost a server the others", async () => {
+  const object = { type: "object", properties: { any: true, text: { type: "string" } }, required: null };
+  const tools = [{ name: "go", description: null, inputSchema: object }, { title: "nameless" }, { name: "bare" }];
+  const rig = await rigWith({ plain: plainServer(tools) });
+  expect(mcpTools(rig)).toEqual(["mcp__plain__go", "mcp__plain__bare"]);
+  expect(await call(rig, "mcp__plain__go", { any: [1] })).toBe('{"any":[1]}');
+});
+
 test("500 tools that come late change nothing that was sent, stay within the budget, and can all be called", async () => {
   const start = join(tempFolder(), "start");
   const many = { ...stdio, env: { MORE_TOOLS: "500", WAIT_FOR_FILE: start } };
