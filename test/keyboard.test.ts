@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { DOCK, IDLE } from "../src/testing/composer";
+import { BOX, DOCK, IDLE } from "../src/testing/composer";
 import { branchWithVisuals } from "../src/testing/designs";
 import { openApp } from "../src/testing/open-app";
 import { popOut, showProjectSession } from "../src/testing/panes";
@@ -64,7 +64,24 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
 test("a decision leaves a visual and the find bar their keys, and a pane in its own window comes forward", async () => {
   const app = await openApp();
   const { page } = app;
+  // A visual that is clicked before its page has come has the keyboard afterwards.
+  await page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
   const { sessionId } = await openStoredSession(app, branchWithVisuals(["<input>"]), { "a.txt": "one\n" });
+  const inVisual = "document.activeElement.localName === 'iframe'";
+  await page.click("iframe");
+  await page.waitFor(inVisual);
+  await page.send("Fetch.disable");
+  await page.waitFor(`document.querySelector(".visual-card-box").clientHeight < 100`);
+  await page.waitFor(inVisual);
+
+  // Nor does a reply that pushes it far out of sight end what the user does there.
+  app.server.reply("Point.\n\n".repeat(150));
+  await app.request("session.prompt", { sessionId, text: "Explain", images: [] });
+  await page.see({ text: "Point.", nth: 149 });
+  await page.see(IDLE);
+  expect(await page.evaluate(inVisual)).toBe(true);
+  await page.click(BOX);
+
   const ask = async (reply: Reply) => {
     app.server.reply(reply, "Fine.");
     await app.request("session.prompt", { sessionId, text: "Go on", images: [] });

@@ -1,6 +1,14 @@
 // A page that the agent wrote, in a frame that may run scripts and nothing else.
 import { engineAddress } from "desktop-shell/addresses";
-import { type ComponentProps, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from "react";
+import {
+  type ComponentProps,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from "react";
 import { useT } from "../i18n";
 import { ErrorLine } from "../ui";
 import "./SandboxFrame.css";
@@ -18,7 +26,7 @@ interface SandboxFrameProps extends Omit<ComponentProps<"iframe">, "src" | "sand
 }
 
 /** The page has a process of its own, but its messages are read in the window's: one that floods it is stopped. */
-export function SandboxFrame({ address, title, onMessage, ref, ...rest }: SandboxFrameProps) {
+export function SandboxFrame({ address, title, onMessage, onLoad, ref, ...rest }: SandboxFrameProps) {
   const t = useT();
   const frame = useRef<HTMLIFrameElement>(null);
   const [stopped, setStopped] = useState(false);
@@ -41,6 +49,35 @@ export function SandboxFrame({ address, title, onMessage, ref, ...rest }: Sandbo
     window.addEventListener("message", listener);
     return () => window.removeEventListener("message", listener);
   }, []);
+  const keepClick = useEarlyClick(frame);
   if (stopped) return <ErrorLine className="sandbox-stopped" text={t("visual.stopped")} />;
-  return <iframe ref={frame} title={title} sandbox="allow-scripts" src={engineAddress(address)} {...rest} />;
+  return (
+    <iframe
+      ref={frame}
+      title={title}
+      sandbox="allow-scripts"
+      src={engineAddress(address)}
+      onLoad={(event) => {
+        keepClick();
+        onLoad?.(event);
+      }}
+      {...rest}
+    />
+  );
+}
+
+/** A click into a page that has yet to come is forgotten by the engine. Gives what hands the page its keys then. */
+function useEarlyClick(frame: RefObject<HTMLIFrameElement | null>): () => void {
+  const clicked = useRef(false);
+  useEffect(() => {
+    // All that a window hears of a click into a frame.
+    const onBlur = () => {
+      clicked.current = document.activeElement === frame.current;
+    };
+    window.addEventListener("blur", onBlur);
+    return () => window.removeEventListener("blur", onBlur);
+  }, [frame]);
+  return () => {
+    if (clicked.current && document.activeElement === document.body) frame.current?.contentWindow?.focus();
+  };
 }

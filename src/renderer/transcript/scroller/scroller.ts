@@ -135,9 +135,7 @@ export class Scroller {
   private listen(box: HTMLElement, list: HTMLElement, options: AddEventListenerOptions): void {
     box.addEventListener("scroll", () => this.onScroll(box), options);
     box.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && this.rest(), options);
-    const onFocus = ({ target }: Event) => {
-      this.focused = rowOf(list, target);
-    };
+    const onFocus = () => this.noteFocus(list);
     const onSelection = () => {
       const known = this.selected.length;
       this.selected = selectedRows(list);
@@ -159,11 +157,17 @@ export class Scroller {
       this.rest();
     };
     list.addEventListener("focusin", onFocus, options);
+    // All that is heard when a visual takes the focus; when it had been in another visual, there is nothing to hear.
+    window.addEventListener("blur", onFocus, options);
     list.addEventListener("pointerdown", onPress, options);
     list.addEventListener("click", onClick, options);
     document.addEventListener("pointerup", onRelease, options);
     document.addEventListener("pointercancel", onRelease, options);
     document.addEventListener("selectionchange", onSelection, options);
+  }
+
+  private noteFocus(list: Element): void {
+    this.focused = rowOf(list, document.activeElement) ?? this.focused;
   }
 
   private onKey(event: KeyboardEvent, box: HTMLElement): void {
@@ -189,6 +193,7 @@ export class Scroller {
   private measure({ pull } = { pull: true }): boolean {
     if (!this.page) return false;
     const { box, list } = this.page;
+    this.noteFocus(list);
     if (box.clientHeight === 0) {
       // The panel covers the conversation.
       this.anchor.lost = !this.following;
