@@ -84,6 +84,7 @@ test.runIf(process.platform === "linux")(
       window.on("ready", () => window.later(({ session }) => session.evaluate(${JSON.stringify(work)})));`,
     });
     const stubborn = join(app.home, "stubborn");
+    app.server.reply(toolCall("write", { path: "notes.txt", content: "Half of the work" }));
     app.server.reply(toolCall("bash", { command: `trap "" TERM; touch ${stubborn}; exec -a ${stubborn} sleep 100` }));
 
     const program = runProgram(join(app.home, "drive.mjs"), app.home);
@@ -96,6 +97,7 @@ test.runIf(process.platform === "linux")(
     await app.restart();
     await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
     await app.page.see({ text: "Run it", within: ".transcript" });
+    await app.page.see({ text: "Undo this turn" });
     await expect.poll(() => app.page.text(BOX)).toBe("And then this");
     await app.screenshot("after-kill");
     app.server.reply("Going on.");

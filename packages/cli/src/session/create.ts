@@ -70,7 +70,10 @@ export async function createAgentSessionFromServices({
   readonly sessionManager: SessionManager;
   readonly sessionStartEvent?: SessionStartEvent | undefined;
 }): Promise<{ session: AgentSession }> {
-  return { session: new DefaultAgentSession({ ...services, ...options }) };
+  const session = new DefaultAgentSession({ ...services, ...options });
+  // A file that cannot be written must not keep the session from opening.
+  await session.recoverTurn().catch((error) => console.error("The changes of a killed run were not recorded", error));
+  return { session };
 }
 
 /** A session from parts that the caller has made; the resource loader must have been loaded. */

@@ -188,6 +188,11 @@ export class DefaultAgentSession implements AgentSession {
     return this.core.events.subscribe(listener);
   }
 
+  /** Records what the last run had changed when its process was killed. */
+  recoverTurn() {
+    return this.core.turnFiles.recover();
+  }
+
   async bindExtensions(bindings: ExtensionBindings) {
     this.core.binding.bind(bindings);
     await within(START_WAIT_MS, this.extensionRunner.tell("session_start", this.startEvent));

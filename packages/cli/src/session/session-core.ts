@@ -163,6 +163,11 @@ export class SessionCore {
     return {
       beforeFirstMessage: () => this.choices.record(),
       afterFirstMessage: async (prompt) => {
+        const { sessionManager } = this.options;
+        const starter = sessionManager
+          .getBranch()
+          .findLast(({ type }) => type === "message" || type === "custom_message");
+        if (starter) this.turnFiles.beginTurn(starter.id);
         await this.choices.confirmModel();
         const systemPromptOptions = this.promptOptions();
         const messages: CustomMessageInput[] = [];

@@ -57,9 +57,10 @@ export function createEditToolDefinition(
         const { before, after } = await withPathLock(file, async () => {
           await operations.access(file);
           const edited = applyEdits(await operations.readFile(file), edits, path);
-          await beforeChange?.(file);
+          const changed = await beforeChange?.(file);
           throwIfAborted(signal);
           await operations.writeFile(file, edited.content);
+          await changed?.();
           return edited;
         });
         const patch = await unifiedPatch(path, before, after);

@@ -6,8 +6,8 @@ import { withPathLock } from "@tolvan-ai/base";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { exists, onPath, overwrite, throwIfAborted } from "./files";
 
-/** Awaited right before a file is written, so that what it held can be kept for an undo. */
-export type BeforeChange = (path: string) => Promise<void>;
+/** Awaited right before a file is written, so that what it held can be kept for an undo. Gives what to await after it. */
+export type BeforeChange = (path: string) => Promise<() => Promise<void>>;
 
 export interface WriteOperations {
   writeFile(path: string, content: string): Promise<unknown>;
@@ -42,10 +42,11 @@ export function createWriteToolDefinition(
           // Making the parents would bring a project that was moved or removed back as a folder with one file.
           if (operations === localOperations && !(await exists(cwd)))
             throw new Error("The working folder no longer exists.");
-          await beforeChange?.(file);
+          const changed = await beforeChange?.(file);
           throwIfAborted(signal);
           await operations.mkdir(dirname(file));
           await operations.writeFile(file, content);
+          await changed?.();
           return textResult(`Wrote ${Buffer.byteLength(content)} bytes to ${path}.`);
         }),
       ),

@@ -30,7 +30,7 @@ function project(files: Record<string, string>) {
     return turns.finishTurn(id);
   };
   const file = session.getSessionFile() ?? "";
-  return { folder, file, turns, turn, read: (name: string) => readFileSync(join(folder, name), "utf8") };
+  return { folder, file, session, turns, turn, read: (name: string) => readFileSync(join(folder, name), "utf8") };
 }
 
 test("a turn is recorded from its first change to its end, and undone whole after a reopening", async () => {
@@ -54,6 +54,38 @@ test("a turn is recorded from its first change to its end, and undone whole afte
   expect([readdirSync(folder), read("run"), read("old")]).toEqual([["old", "run", "same"], "a\nb\n", "old\n"]);
   expect(statSync(join(folder, "run")).mode & 0o777).toBe(0o775);
   expect(new TurnFiles(SessionManager.open(file)).list()).toEqual([{ ...record, undone: true }]);
+});
+
+test("a run that was killed can be undone, unless others have changed its files since", async () => {
+  const { folder, file, session, turns, read } = project({ a: "a0", b: "b0", same: "same" });
+  const turnId = session.append({ type: "message", message: { role: "user", content: "Go", timestamp: 1 } }).id;
+  turns.beginTurn(turnId);
+  const change = async (name: string, content: string) => {
+    const changed = await turns.beforeChange(join(folder, name));
+    writeFiles(folder, { [name]: content });
+    await changed();
+  };
+  await change("a", "a1");
+  await change("b", "b1");
+  await change("new", "n1");
+  await turns.beforeChange(join(folder, "same"));
+  await turns.beforeChange(join(folder, "b"));
+  writeFiles(folder, { b: "half wri" });
+
+  writeFiles(folder, { a: "the user's" });
+  const reopen = async () => {
+    const reopened = new TurnFiles(SessionManager.open(file));
+    await reopened.recover();
+    return reopened;
+  };
+  const recovered = await reopen();
+  expect(recovered.list()).toMatchObject([
+    { turnId, files: [{ kind: "modified" }, { kind: "modified" }, { kind: "added" }] },
+  ]);
+  expect(await recovered.undo(turnId)).toMatchObject({ reason: "changed-on-disk", paths: [join(folder, "a")] });
+  writeFiles(folder, { a: "a1" });
+  expect(await (await reopen()).undo(turnId)).toMatchObject({ kind: "undone" });
+  expect([read("a"), read("b"), existsSync(join(folder, "new"))]).toEqual(["a0", "b0", false]);
 });
 
 test("an undo that would lose something is refused and changes nothing", async () => {

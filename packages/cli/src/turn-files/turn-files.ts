@@ -17,8 +17,18 @@ import {
   writeSnapshot,
 } from "../turn-records";
 import { type FileState, readFileState, restoreAll } from "./file-state";
+import { clearJournal, type JournalLine, readJournal, type VersionMark, writeJournal } from "./journal";
 
 type Turn = Pick<TurnRecord, "turnId" | "files"> & { readonly undone: boolean };
+
+interface TouchedFile {
+  readonly path: string;
+  readonly before: FileState;
+  /** As much of that as could be stored. */
+  readonly kept: FileVersion;
+  /** How a run that was killed had left it. */
+  readonly lastKnown?: VersionMark | undefined;
+}
 
 export type TurnUndo =
   | { readonly kind: "undone"; readonly turn: TurnFileRecord }
@@ -45,6 +55,8 @@ function lineCounts(...[before, after]: [FileState, FileState]) {
   return countChangedLines(before.bytes?.toString() ?? "", after.bytes?.toString() ?? "");
 }
 
+const markOf = ({ version, stamp }: FileState): VersionMark => ({ version, stamp });
+
 function isAt(state: FileState, version: FileVersion): boolean {
   return state.stamp === (version.kind === "snapshot" ? version.sha256 : version.kind);
 }
@@ -56,7 +68,8 @@ function refusal(reason: UndoRefusal, files: readonly { path: string }[] = []): 
 export class TurnFiles {
   private readonly session: SessionManager;
   /** The files touched since the last record, as they were before. */
-  private readonly touched = new Map<string, { path: string; before: FileState }>();
+  private readonly touched = new Map<string, TouchedFile>();
+  private turnId = "";
   /** The snapshots of a session that has no file. */
   private readonly inMemory = new Map<string, Buffer>();
   private readonly undos = new TaskQueue();
@@ -65,31 +78,67 @@ export class TurnFiles {
     this.session = session;
   }
 
-  async beforeChange(path: string): Promise<void> {
+  beginTurn(turnId: string): void {
+    this.turnId = turnId;
+  }
+
+  /** Gives what to call once the file is changed. */
+  async beforeChange(path: string): Promise<() => Promise<void>> {
+    const { turnId } = this;
     const key = comparablePath(path);
-    if (!this.touched.has(key)) this.touched.set(key, { path, before: await readFileState(path) });
+    const known = this.touched.get(key);
+    const before = known?.before ?? (await readFileState(path));
+    this.touched.set(key, { path, before, kept: known?.kept ?? (await this.keep(before)) });
+    // Until the change is noted too, the file may be half written.
+    this.note([{ turnId, path, ...(!known && { before: markOf(before) }) }]);
+    return async () => this.note([{ turnId, path, after: markOf(await readFileState(path)) }]);
   }
 
   /** Records the touched files as they are now, so that what a formatter did to them afterwards is covered. */
   async finishTurn(turnId: string): Promise<TurnFileRecord | undefined> {
     const files: FileChange[] = [];
-    for (const [key, { path, before }] of [...this.touched]) {
+    for (const [key, { path, before, kept, lastKnown }] of [...this.touched]) {
       // A subagent in the background may be in the middle of a change; its next one starts the next record.
-      const after = await withPathLock(path, () => {
+      const now = await withPathLock(path, () => {
         this.touched.delete(key);
         return readFileState(path);
       });
+      // What others did to the file after the kill is not the run's, and an undo must not take it along.
+      const isOthers = lastKnown !== undefined && lastKnown.stamp !== now.stamp;
+      const after = isOthers ? lastKnown : now;
       if (after.stamp === before.stamp) continue;
       files.push({
         path,
-        before: await this.keep(before),
-        after: await this.keep(after),
-        ...(await lineCounts(before, after)),
+        before: kept,
+        after: isOthers ? after.version : await this.keep(now),
+        ...(isOthers ? { additions: 0, deletions: 0 } : await lineCounts(before, now)),
       });
     }
-    if (files.length === 0) return undefined;
-    this.session.appendCustomEntry(TURN_FILES_ENTRY, { turnId, snapshotDir: this.folder(), files });
-    return summarize({ turnId, files, undone: false });
+    if (files.length > 0) {
+      this.session.appendCustomEntry(TURN_FILES_ENTRY, { turnId, snapshotDir: this.folder(), files });
+    }
+    this.startJournal();
+    return files.length > 0 ? summarize({ turnId, files, undone: false }) : undefined;
+  }
+
+  /** Records what a run had changed when its process was killed. */
+  async recover(): Promise<void> {
+    const folder = this.folder();
+    const lines = folder ? await readJournal(folder) : [];
+    for (const { path, before } of lines) {
+      if (!before) continue;
+      this.touched.set(comparablePath(path), {
+        path,
+        before: { ...before, bytes: await this.read(before.version) },
+        kept: before.version,
+        lastKnown: lines.findLast((line) => line.path === path)?.after,
+      });
+    }
+    const turnId = lines.at(-1)?.turnId;
+    // What a subagent changed after its run goes into the next record, as ever.
+    const isOpen =
+      this.session.getBranch().some(({ id }) => id === turnId) && !this.turns().some((turn) => turn.turnId === turnId);
+    if (turnId !== undefined && isOpen) await this.finishTurn(turnId);
   }
 
   /** One for each record on the current branch, in order. */
@@ -150,6 +199,23 @@ export class TurnFiles {
   private folder(): string | undefined {
     const file = this.session.getSessionFile();
     return file && snapshotDirOf(file);
+  }
+
+  private note(lines: readonly JournalLine[]): void {
+    const folder = this.folder();
+    try {
+      if (folder && lines.length > 0) writeJournal(folder, lines);
+    } catch (error) {
+      console.error("Failed to note what a run changes", error);
+    }
+  }
+
+  /** Anew, with what a subagent in the background has touched meanwhile. */
+  private startJournal(): void {
+    const folder = this.folder();
+    if (folder) clearJournal(folder);
+    const { turnId } = this;
+    this.note([...this.touched.values()].map(({ path, before }) => ({ turnId, path, before: markOf(before) })));
   }
 
   private async keep({ version, bytes }: FileState): Promise<FileVersion> {

@@ -28,7 +28,7 @@ interface StoredEntry {
   readonly data?: unknown;
 }
 
-const Version = Type.Union([
+export const VersionSchema = Type.Union([
   Type.Object({ kind: Type.Literal("missing") }),
   Type.Object({ kind: Type.Literal("too-large") }),
   Type.Object({
@@ -41,8 +41,8 @@ const Files = Type.Object({
   files: Type.Array(
     Type.Object({
       path: Type.String(),
-      before: Version,
-      after: Version,
+      before: VersionSchema,
+      after: VersionSchema,
       additions: Type.Number(),
       deletions: Type.Number(),
     }),

@@ -1,0 +1,55 @@
+// What the present run has changed so far, kept beside the session's snapshots. After a kill the run can be undone by it.
+import { appendFileSync, mkdirSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { Type } from "@sinclair/typebox";
+import { Value } from "@sinclair/typebox/value";
+import { readTextFile, tryParseJson } from "@tolvan-ai/base";
+import type { FileVersion } from "../api/records";
+import { VersionSchema } from "../turn-records";
+
+/** A file at one moment. The stamp differs when the content does. */
+export interface VersionMark {
+  readonly version: FileVersion;
+  readonly stamp: string;
+}
+
+export interface JournalLine {
+  readonly turnId: string;
+  readonly path: string;
+  /** Only in the first line of a path. */
+  readonly before?: VersionMark;
+  /** As a change left it. */
+  readonly after?: VersionMark;
+}
+
+const Mark = Type.Object({ version: VersionSchema, stamp: Type.String() });
+const Line = Type.Object({
+  turnId: Type.String(),
+  path: Type.String(),
+  before: Type.Optional(Mark),
+  after: Type.Optional(Mark),
+});
+
+const MAX_JOURNAL_BYTES = 64 * 1024 ** 2;
+
+const journalIn = (folder: string) => join(folder, "running.jsonl");
+
+/** Synchronous, so that lines stand in the order of the changes. */
+export function writeJournal(folder: string, lines: readonly JournalLine[]): void {
+  const file = journalIn(folder);
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  appendFileSync(file, lines.map((line) => `${JSON.stringify(line)}\n`).join(""), { mode: 0o600 });
+}
+
+export function clearJournal(folder: string): void {
+  rmSync(journalIn(folder), { force: true });
+}
+
+export async function readJournal(folder: string): Promise<JournalLine[]> {
+  const text = await readTextFile(journalIn(folder), MAX_JOURNAL_BYTES).catch(() => "");
+  // The kill may have cut the last line.
+  return text
+    .split("\n")
+    .map(tryParseJson)
+    .filter((line) => Value.Check(Line, line));
+}
