@@ -7,6 +7,8 @@ import { ROOT } from "./lib/project.js";
 import { unusedKeys } from "./lib/unused-texts.js";
 
 const TEXTS = "src/shared/strings";
+/** The packages' texts, which are a part of those. */
+const SENTENCES = "packages/base/src/portable/sentences.ts";
 
 const folders = ["src", "test", "bench", ...readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/src`)];
 const files = new Set(folders.flatMap(sourcesIn));
@@ -27,10 +29,20 @@ function read(file) {
 }
 
 function textProblems() {
-  const users = [...files].filter(
-    (file) => file.startsWith("src/") && !file.startsWith(TEXTS) && !/\.test\.|\/testing\//.test(file),
-  );
-  return unusedKeys(read(`${TEXTS}/en.ts`), users.map(read)).map((key) => `${TEXTS}/en.ts: Nothing uses "${key}".`);
+  const sources = [...files].filter((file) => !/\.test\.|\/testing\//.test(file));
+  /** @type {(table: string, users: string[]) => string[]} */
+  const unused = (table, users) =>
+    unusedKeys(read(table), users.map(read)).map((key) => `${table}: Nothing uses "${key}".`);
+  return [
+    ...unused(
+      `${TEXTS}/en.ts`,
+      sources.filter((file) => file.startsWith("src/") && !file.startsWith(TEXTS)),
+    ),
+    ...unused(
+      SENTENCES,
+      sources.filter((file) => file !== SENTENCES && !file.startsWith(TEXTS)),
+    ),
+  ];
 }
 
 /** @param {string} file */

@@ -1,6 +1,6 @@
 // Why a request failed, and whether asking again can help.
 
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, SENTENCES, type Sentence, UserError } from "@tolvan-ai/base";
 import type { AssistantMessage } from "./messages";
 
 export interface Failure {
@@ -8,19 +8,21 @@ export interface Failure {
   status?: number;
   retryAfterMs?: number;
   requestId?: string;
+  /** What `errorMessage` says in English. */
+  sentences?: readonly Sentence[];
 }
 
-export class RequestError extends Error {
+export class RequestError extends UserError {
   constructor(
-    message: string,
+    sentences: readonly Sentence[],
     readonly failure: Failure,
   ) {
-    super(message);
+    super(...sentences);
   }
 }
 
 const TOO_LONG =
-  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum prompt length|input token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.* must be <=/i;
+  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum (prompt|model) length|exceeds max length|(input|prompt) token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.* must be <=/i;
 const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance/i;
 const RATE_LIMIT = /rate.?limit|tokens per min/i;
 const PASSING = /overload|server.?error|api_error|unavailable|timed? ?out|try again/i;
@@ -46,6 +48,18 @@ export function failureOf(reply: AssistantMessage): Failure | undefined {
   return reply.diagnostics?.find(isFailure) ?? { kind: "permanent" };
 }
 
+function isSentence(value: unknown): value is Sentence {
+  if (!isRecord(value)) return typeof value === "string";
+  return Object.hasOwn(SENTENCES, String(value["key"])) && isRecord(value["values"] ?? {});
+}
+
+/** What a failed reply tells the user. Older session files hold only its English text. */
+export function failureSentences(reply: AssistantMessage): readonly Sentence[] {
+  const sentences: unknown = failureOf(reply)?.sentences;
+  if (Array.isArray(sentences) && sentences.length > 0 && sentences.every(isSentence)) return sentences;
+  return reply.errorMessage ? [reply.errorMessage] : [];
+}
+
 /** Shorter values are placeholders such as "none": hiding them would only garble the sentence. */
 const SHORTEST_SECRET = 6;
 const MAX_MESSAGE_LENGTH = 1000;
@@ -57,4 +71,19 @@ export function presentable(text: string, secrets: readonly (string | undefined)
     if (secret && secret.length >= SHORTEST_SECRET) shown = shown.replaceAll(secret, "[hidden]");
   }
   return shown.length > MAX_MESSAGE_LENGTH ? `${shown.slice(0, MAX_MESSAGE_LENGTH)}…` : shown;
+}
+
+/** The same for all that an error tells. */
+export function presentableSentences(
+  sentences: readonly Sentence[],
+  secrets: readonly (string | undefined)[],
+): readonly Sentence[] {
+  return sentences.map((sentence) => {
+    if (typeof sentence === "string") return presentable(sentence, secrets);
+    const values = Object.entries(sentence.values ?? {}).map(([name, value]) => [
+      name,
+      typeof value === "string" ? presentable(value, secrets) : value,
+    ]);
+    return { ...sentence, values: Object.fromEntries(values) };
+  });
 }

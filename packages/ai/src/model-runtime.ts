@@ -1,6 +1,6 @@
 // The providers, their models and credentials, and requests to them. Several runtimes may share the same files.
 import { dirname, join } from "node:path";
-import { errorMessage, rejectOnAbort } from "@tolvan-ai/base";
+import { errorMessage, rejectOnAbort, UserError } from "@tolvan-ai/base";
 import { CredentialStore, keyText, resolveKey } from "./credentials";
 import { presentable } from "./failure";
 import type { AssistantMessage } from "./messages";
@@ -228,7 +228,7 @@ export class ModelRuntime {
     const { name, headers } = record.provider;
     if (!record.address) throw new Error(`${name} has no http or https address.`);
     const auth = (await this.getAuth(id))?.auth;
-    if (!auth && !record.keyOptional) throw new Error(`${name} has no credentials: sign in or add an API key.`);
+    if (!auth && !record.keyOptional) throw new UserError({ key: "failure.noCredentials", values: { name } });
     return { name, address: record.address, apiKey: auth?.apiKey, headers: { ...headers, ...auth?.headers } };
   }
 
@@ -252,10 +252,10 @@ export class ModelRuntime {
     if (stored?.type !== "oauth") return undefined;
     if (stored.expires > validUntil) return stored.access;
     const oauth = this.records.get(id)?.oauth;
-    if (!oauth) throw new Error(`The sign-in to ${this.nameOf(id)} has expired: sign in again.`);
+    if (!oauth) throw new UserError({ key: "failure.signInExpired", values: { name: this.nameOf(id) } });
     await this.credentials.renew(id, oauth, validUntil).catch((error) => {
       const reason = presentable(errorMessage(error), [stored.access, stored.refresh]);
-      throw new Error(`The sign-in to ${this.nameOf(id)} could not be renewed: ${reason}`);
+      throw new UserError({ key: "failure.signInNotRenewed", values: { name: this.nameOf(id), reason } });
     });
     const renewed = this.credentials.get(id);
     return renewed?.type === "oauth" ? renewed.access : undefined;

@@ -29,7 +29,7 @@ test("a page leaves the stream that it followed, also when its session is gone o
   const send = (channel: string) => listeners.get(channel)?.({ stream: "session", key: "s" }, sender);
   const streams = [1, 2].map((snapshot) => new Stream("session", "s", () => snapshot));
   const toFind = [...streams];
-  installChannels(shell, { handlers: {}, findStream: () => toFind.shift(), onSessionSeen: () => {} });
+  installChannels(shell, { handlers: {}, t: String, findStream: () => toFind.shift(), onSessionSeen: () => {} });
 
   const followed = [CHANNEL_SUBSCRIBE, CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE, CHANNEL_UNSUBSCRIBE].map((channel) => {
     send(channel);

@@ -1,6 +1,7 @@
 // The main process's end of the window bridge.
 import type { AppWindow, Page, Sender, Shell } from "desktop-shell";
 import { CHANNEL_REQUEST, CHANNEL_SUBSCRIBE, CHANNEL_UNSUBSCRIBE } from "../../shared/channels";
+import type { Translate } from "../../shared/strings";
 import { field } from "../base/fields";
 import type { Stream } from "../base/streams";
 import { createDispatcher, type RequestHandlers, refusal } from "../frame/requests";
@@ -9,6 +10,7 @@ export type FoundStream = Pick<Stream<unknown, never>, "subscribe" | "unsubscrib
 
 export interface ChannelOptions {
   readonly handlers: RequestHandlers;
+  readonly t: Translate;
   findStream(name: unknown, key: unknown, pageId: number): FoundStream | null | undefined;
   /** A page is about to follow this session. */
   onSessionSeen(sessionId: string): void;
@@ -42,8 +44,8 @@ function addressOf(message: unknown): string {
   return JSON.stringify([field(message, "stream"), field(message, "key")]);
 }
 
-export function installChannels(shell: Shell, { handlers, findStream, onSessionSeen }: ChannelOptions): void {
-  const dispatch = createDispatcher(handlers);
+export function installChannels(shell: Shell, { handlers, t, findStream, onSessionSeen }: ChannelOptions): void {
+  const dispatch = createDispatcher(handlers, t);
   const subscriptions = new Subscriptions();
 
   shell.bridge.handle(CHANNEL_REQUEST, (message, sender) => {

@@ -13,6 +13,7 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   const { directory } = services.sessions;
   installChannels(shell, {
     handlers: requestTable(services),
+    t: services.t,
     findStream: streamFinder(services),
     onSessionSeen: (sessionId) => directory.markRead(sessionId),
   });

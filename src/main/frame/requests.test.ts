@@ -1,14 +1,21 @@
+import { UserError } from "@tolvan-ai/base";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { type RequestName, requestSchemas } from "../../shared/ipc";
+import { translate } from "../../shared/strings";
 import { createDispatcher, fitsSchema } from "./requests";
 
-const dispatch = createDispatcher<null>({
-  "app.copy": async ({ text }) => {
-    if (text === "error") throw new Error("The clipboard is gone.");
-    if (text === "text") throw "Thrown as it is.";
+const dispatch = createDispatcher<null>(
+  {
+    "app.copy": async ({ text }) => {
+      if (text === "error") throw new Error("The clipboard is gone.");
+      if (text === "text") throw "Thrown as it is.";
+      if (text === "told")
+        throw new UserError("It said “no”", { key: "failure.silent", values: { name: "A", seconds: 5 } });
+    },
   },
-});
+  (key, values) => translate("zh-CN", key, values),
+);
 
 test.each([
   [null, "bad_request", "A request needs a name and params."],
@@ -18,6 +25,7 @@ test.each([
   [{ name: "app.copy", params: null }, "bad_request", "Invalid params for app.copy."],
   [{ name: "app.copy", params: { text: "error" } }, "failed", "The clipboard is gone."],
   [{ name: "app.copy", params: { text: "text" } }, "failed", "Thrown as it is."],
+  [{ name: "app.copy", params: { text: "told" } }, "failed", "It said “no”. A 已有 5 秒没有响应。"],
 ])("answers %j with an error", async (sent, code, message) => {
   allowErrors(/^Request app\.copy failed/);
   expect(await dispatch(sent, null)).toEqual({ kind: "error", code, message });

@@ -2,10 +2,11 @@
 
 import type { TSchema } from "@sinclair/typebox";
 import { type TypeCheck, TypeCompiler } from "@sinclair/typebox/compiler";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestErrorCode, Response } from "../../shared/channels";
 import { type RequestAnswer, type RequestName, type RequestParams, requestSchemas } from "../../shared/ipc";
+import { type Translate, tell } from "../../shared/strings";
 
 /** A request that answers only null may give nothing; whatever it gives is sent. */
 // biome-ignore lint/suspicious/noConfusingVoidType: handlers end in calls of functions that give void
@@ -38,7 +39,8 @@ function isRequestName(name: unknown): name is RequestName {
   return typeof name === "string" && Object.hasOwn(requestSchemas, name);
 }
 
-export function createDispatcher<Window = AppWindow>(handlers: RequestHandlers<Window>) {
+/** `t` tells a failed handler's error in the interface language. */
+export function createDispatcher<Window = AppWindow>(handlers: RequestHandlers<Window>, t: Translate) {
   async function run<Name extends RequestName>(name: Name, params: unknown, window: Window): Promise<Response> {
     if (!fitsSchema(name, params)) return refusal("bad_request", `Invalid params for ${name}.`);
     const handler: RequestHandler<Name, Window> | undefined = handlers[name];
@@ -47,7 +49,7 @@ export function createDispatcher<Window = AppWindow>(handlers: RequestHandlers<W
       return { kind: "ok", value: (await handler(params, window)) ?? null };
     } catch (error) {
       console.error(`Request ${name} failed`, error);
-      return refusal("failed", errorMessage(error));
+      return refusal("failed", tell(sentencesOf(error), t));
     }
   }
 

@@ -1,4 +1,6 @@
 // The English texts. Every key stands in zh-CN.ts too, in the same order and with the same placeholders.
+import { SENTENCES } from "@tolvan-ai/base/portable";
+
 export const en = {
   "menu.app.about": "About Tolvan",
   "menu.app.hide": "Hide Tolvan",
@@ -250,6 +252,7 @@ export const en = {
   "common.ok": "OK",
   "common.open": "Open",
   "common.save": "Save",
+  "common.requestFailed": "{name} failed: {message}",
   "workspace.newTitle": "New workspace",
   "workspace.editTitle": "Edit workspace",
   "workspace.folder": "Folder",
@@ -2376,4 +2379,5 @@ export const en = {
   "remotePicker.retry": "Try again",
   "remotePicker.noServers": "There are no servers yet. Add one in SSH.",
   "remotePicker.manage": "Open SSH",
+  ...SENTENCES,
 };

@@ -1,6 +1,9 @@
 // The interface's texts in both languages.
+import { fillText, joinSentences, type Sentence } from "@tolvan-ai/base/portable";
 import { en } from "./en";
 import { zhCN } from "./zh-CN";
+
+export { joinSentences } from "@tolvan-ai/base/portable";
 
 export type Language = "en" | "zh-CN";
 export type StringKey = keyof typeof en;
@@ -13,16 +16,10 @@ export const tables: Readonly<Record<Language, Readonly<Record<StringKey, string
 export function translate(language: Language, key: StringKey, values?: StringValues): string {
   const text: string | undefined = tables[language][key];
   if (text === undefined) throw new Error(`The ${language} texts have no "${key}".`);
-  if (!values) return text;
-  return text.replace(/\{(\w+)\}/g, (written, name: string) =>
-    String((Object.hasOwn(values, name) ? values[name] : null) ?? written),
-  );
+  return values ? fillText(text, values) : text;
 }
 
-/** Sentences one after the other. A Chinese full stop brings its own space, so no blank follows it. */
-export function joinSentences(sentences: readonly (string | false | null)[]): string {
-  return sentences.reduce<string>((text, next) => {
-    if (!next) return text;
-    return text === "" || /[。！？]$/.test(text) ? text + next : `${text} ${next}`;
-  }, "");
+/** What an error or a failed reply tells the user, in the language of `t`. */
+export function tell(sentences: readonly Sentence[], t: Translate): string {
+  return joinSentences(sentences.map((each) => (typeof each === "string" ? each : t(each.key, each.values))));
 }

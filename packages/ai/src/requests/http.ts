@@ -1,6 +1,6 @@
 // One HTTP exchange with a provider. Redirects are not followed: a key goes to the configured address only.
 
-import { errorCode, errorMessage } from "@tolvan-ai/base";
+import { errorCode, errorMessage, type Sentence, type SentenceKey } from "@tolvan-ai/base";
 import { failureKind, RequestError } from "../failure";
 import { providerWords } from "../provider-errors";
 import type { RequestOptions } from "../types";
@@ -52,26 +52,31 @@ export async function exchange(request: Exchange): Promise<string> {
     return String(answer.headers["content-type"]);
   } catch (error) {
     if (error instanceof RequestError || options.signal?.aborted) throw error;
-    const sentence = controller.signal.aborted
-      ? `${endpoint.name} sent nothing for ${idleMs / 1000} seconds.`
-      : `The connection to ${endpoint.name} failed: ${connectionFault(error)}. Check that it is running and can be reached, then try again.`;
-    throw new RequestError(sentence, { kind: /INVALID|CERT/.test(errorCode(error) ?? "") ? "permanent" : "transient" });
+    const sentence: Sentence = controller.signal.aborted
+      ? { key: "failure.silent", values: { name: endpoint.name, seconds: idleMs / 1000 } }
+      : connectionFault(endpoint.name, error);
+    throw new RequestError([sentence], {
+      kind: /INVALID|CERT/.test(errorCode(error) ?? "") ? "permanent" : "transient",
+    });
   } finally {
     clearTimeout(idle);
     options.signal?.removeEventListener("abort", abort);
   }
 }
 
-function connectionFault(error: unknown): string | undefined {
-  if (errorCode(error) === "ECONNREFUSED") return "nothing answers at its address";
-  if (errorCode(error) === "ENOTFOUND" || errorCode(error) === "EAI_AGAIN") return "its address was not found";
+function connectionFault(name: string, error: unknown): Sentence {
+  const code = errorCode(error);
+  if (code === "ECONNREFUSED") return { key: "failure.noAnswer", values: { name } };
+  if (code === "ENOTFOUND" || code === "EAI_AGAIN") return { key: "failure.notFound", values: { name } };
   // The platform's word for it is "aborted", which reads as if the user had stopped the request.
-  return errorCode(error) === "ECONNRESET" ? "it was closed before the end" : errorMessage(error) || errorCode(error);
+  if (code === "ECONNRESET") return { key: "failure.cutOff", values: { name } };
+  return { key: "failure.connection", values: { name, fault: errorMessage(error) || code } };
 }
 
 function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
   const base = new URL(endpoint.address);
-  const url = new URL(base.origin + base.pathname.replace(/\/$/, "") + path);
+  // Some name an address with its version where the interface adds that itself.
+  const url = new URL(base.origin + (base.pathname.replace(/\/$/, "") + path).replace("/v1/v1/", "/v1/"));
   for (const [name, value] of base.searchParams) url.searchParams.set(name, value);
   const all: Record<string, string> = {
     "user-agent": "Tolvan",
@@ -123,12 +128,11 @@ async function refusal(name: string, answer: Answer): Promise<RequestError> {
     text += piece;
     return text.length > MAX_ERROR_BODY;
   });
-  const words = status < 400 ? "it redirects to another address, and keys are not sent on." : providerWords(text);
-  const retryAfterMs = retryDelay(String(headers["retry-after"]));
+  const words = providerWords(text);
+  const retryAfterMs = retryDelay(String(headers["retry-after"]), text);
   const requestId = headers["request-id"] ?? headers["x-request-id"];
-  const told = `${name} answered ${status}${words ? `: ${words}` : "."}`;
-  const advised = `${told.replace(/\.?$/, ".")} Check its API key in the settings, or sign in again.`;
-  return new RequestError(status === 401 ? advised : told, {
+  const told: Sentence = { key: refusalKey(status, words), values: { name, status, words } };
+  return new RequestError(status === 401 ? [told, { key: "failure.checkKey" }] : [told], {
     kind: failureKind(text, status),
     status,
     ...(Number.isFinite(retryAfterMs) && { retryAfterMs }),
@@ -136,6 +140,19 @@ async function refusal(name: string, answer: Answer): Promise<RequestError> {
   });
 }
 
-function retryDelay(header: string): number {
-  return Math.max(0, /^[\d.]+$/.test(header) ? Number(header) * 1000 : Date.parse(header) - Date.now());
+function refusalKey(status: number, words: string): SentenceKey {
+  if (status < 400) return "failure.redirected";
+  if (!words) return "failure.answeredNothing";
+  if (status === 429) return "failure.tooManyRequests";
+  return status >= 500 ? "failure.outOfOrder" : "failure.answered";
+}
+
+/** Google, and some behind gateways, name the time only in their sentence. */
+const TOLD_DELAY = /(?:retry|try again) (?:in|after) (?:(\d+)m)?([\d.]+) ?(ms|s)/i;
+
+function retryDelay(header: string, text: string): number {
+  if (/^[\d.]+$/.test(header)) return Number(header) * 1000;
+  const [told, minutes = 0, rest, unit] = TOLD_DELAY.exec(text) ?? [];
+  if (told) return Number(minutes) * 60_000 + Number(rest) * (unit === "ms" ? 1 : 1000);
+  return Math.max(0, Date.parse(header) - Date.now());
 }

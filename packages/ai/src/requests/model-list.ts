@@ -1,7 +1,7 @@
 // Asks a provider which models it serves. Most say only the ids; what some add about them is taken.
 
-import { errorMessage, isRecord } from "@tolvan-ai/base";
-import { presentable, RequestError } from "../failure";
+import { isRecord, sentencesOf, UserError } from "@tolvan-ai/base";
+import { presentableSentences, RequestError } from "../failure";
 import { efforts, type ModelEntry } from "../providers";
 import { THINKING_LEVELS } from "../thinking-levels";
 import { type Endpoint, type Exchange, exchange, secretsOf } from "./http";
@@ -18,8 +18,8 @@ export async function listModels(api: string, endpoint: Endpoint, options: Excha
   };
   await exchange({ endpoint, path: wire.listPath, headers: wire.headers(endpoint.apiKey), options, onText }).catch(
     (error) => {
-      const message = presentable(errorMessage(error), secretsOf(endpoint));
-      throw error instanceof RequestError ? new RequestError(message, error.failure) : new Error(message);
+      const sentences = presentableSentences(sentencesOf(error), secretsOf(endpoint));
+      throw error instanceof RequestError ? new RequestError(sentences, error.failure) : new UserError(...sentences);
     },
   );
   const models = parseModelList(body);

@@ -1,6 +1,6 @@
 // One request for a reply. Whatever goes wrong ends as a reply too, with what had arrived and a sentence.
-import { errorMessage, isRecord, MAKER, rejectOnAbort } from "@tolvan-ai/base";
-import { failureKind, presentable, RequestError } from "../failure";
+import { inEnglish, isRecord, MAKER, rejectOnAbort, sentencesOf, UserError } from "@tolvan-ai/base";
+import { type Failure, failureKind, presentableSentences, RequestError } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "../messages";
 import { errorWords } from "../provider-errors";
 import { fitThinkingLevel } from "../thinking";
@@ -95,11 +95,9 @@ function emptyReply(model: Model, options: RequestOptions): AssistantMessage {
 }
 
 function failed(error: unknown, endpoint: Endpoint | undefined): Partial<AssistantMessage> {
-  return {
-    stopReason: "error",
-    errorMessage: presentable(errorMessage(error), endpoint ? secretsOf(endpoint) : []),
-    diagnostics: [error instanceof RequestError ? error.failure : { kind: "permanent" }],
-  };
+  const sentences = presentableSentences(sentencesOf(error), endpoint ? secretsOf(endpoint) : []);
+  const failure: Failure = error instanceof RequestError ? error.failure : { kind: "permanent" };
+  return { stopReason: "error", errorMessage: inEnglish(sentences), diagnostics: [{ ...failure, sentences }] };
 }
 
 async function receive(
@@ -129,14 +127,10 @@ const MODEL_IS_GONE =
   /\bmodel\b.*(not (be )?found|not exist|no longer|decommissioned|retired)|(unknown|invalid) model/i;
 
 function withAdvice(error: RequestError): RequestError {
-  const { message, failure } = error;
+  const { message, failure, sentences } = error;
   const isGone =
     failure.status === 404 ? /\bmodels?\b/i.test(message) : failure.status === 400 && MODEL_IS_GONE.test(message);
-  if (!isGone) return error;
-  return new RequestError(
-    `${message.replace(/\.?$/, ".")} This model may no longer be offered: pick another model.`,
-    failure,
-  );
+  return isGone ? new RequestError([...sentences, { key: "failure.modelGone" }], failure) : error;
 }
 
 async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builder: ReplyBuilder): Promise<void> {
@@ -166,14 +160,15 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
 
   const stop = reader.stopReason();
   if (stop === "refused") {
-    const reason = reader.explanation ? `: ${reader.explanation}` : ".";
-    throw new Error(`${endpoint.name} refused to finish the reply${reason}`);
+    const { explanation: reason } = reader;
+    const key = reason ? "failure.refusedFor" : "failure.refused";
+    throw new UserError({ key, values: { name: endpoint.name, reason } });
   }
   if (stop === undefined && !contentType.includes("text/event-stream")) {
-    throw new Error(`${endpoint.name} did not answer with a stream of events: check its address and interface.`);
+    throw new UserError({ key: "failure.notEvents", values: { name: endpoint.name } });
   }
   if (stop === undefined)
-    throw new RequestError(`The reply of ${endpoint.name} broke off before its end.`, { kind: "transient" });
+    throw new RequestError([{ key: "failure.brokeOff", values: { name: endpoint.name } }], { kind: "transient" });
   builder.endBlocks();
   const hasCalls = builder.message.content.some((part) => part.type === "toolCall");
   builder.set({ stopReason: stop === "stop" && hasCalls ? "toolUse" : stop });
@@ -192,11 +187,13 @@ function readEvent(data: string, reader: WireReader, name: string): void {
   if (error) {
     const code = isRecord(error) ? error["code"] : undefined;
     const kind = failureKind(JSON.stringify(error), typeof code === "number" ? code : undefined);
-    throw new RequestError(`${name} reported an error: ${errorWords(error) || "no reason was given."}`, { kind });
+    const words = errorWords(error);
+    const key = words ? "failure.reported" : "failure.reportedNothing";
+    throw new RequestError([{ key, values: { name, words } }], { kind });
   }
   if (!reader.read(event)) throw notUnderstood(name);
 }
 
 function notUnderstood(name: string): RequestError {
-  return new RequestError(`${name} sent a reply that could not be understood.`, { kind: "permanent" });
+  return new RequestError([{ key: "failure.notUnderstood", values: { name } }], { kind: "permanent" });
 }

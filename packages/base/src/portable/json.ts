@@ -1,5 +1,5 @@
 // JSON texts. A byte-order mark, which some editors add, is passed over.
-import { errorMessage } from "./values";
+import { errorMessage } from "./user-error";
 
 const BYTE_ORDER_MARK = /^\uFEFF/;
 

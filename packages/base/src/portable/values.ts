@@ -4,14 +4,6 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** The sentence of anything that was thrown. */
-export function errorMessage(error: unknown): string {
-  // Not by its code: the system also says ENOSPC when it has run out of file watchers.
-  if (error instanceof Error && /^(ENOSPC: no space|EDQUOT)/.test(error.message))
-    return "The disk is full. Free some space, then try again.";
-  return error instanceof Error ? error.message : String(error);
-}
-
 /** The system's code of a failure, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {
   return isRecord(error) && typeof error["code"] === "string" ? error["code"] : undefined;

@@ -1,19 +1,25 @@
 // What a session tells its subscribers.
 import type { AssistantMessage, AssistantMessageEvent, ThinkingLevel } from "@tolvan-ai/ai";
+import type { Sentence } from "@tolvan-ai/base";
 import type { SessionEntry } from "../session-manager";
 import type { SessionMessage } from "./messages";
 import type { BackgroundCommandRecord, RunOutcome, ToolResult, TurnFileRecord } from "./records";
 
 export type CompactionReason = "manual" | "threshold" | "overflow";
 
-/** Holds exactly one of its three fields. */
-export interface CompactionOutcome {
+/** What an English text of an event says, for an interface in another language. */
+interface Told {
+  sentences?: readonly Sentence[];
+}
+
+/** Holds exactly one of these three fields. */
+export interface CompactionOutcome extends Told {
   result?: { summary: string; tokensBefore: number };
   aborted?: boolean;
   errorMessage?: string;
 }
 
-export interface RetryNotice {
+export interface RetryNotice extends Told {
   attempt: number;
   maxAttempts: number;
   delayMs: number;
@@ -48,7 +54,7 @@ export type AgentSessionEvent =
   | { type: "compaction_start"; reason: CompactionReason }
   | ({ type: "compaction_end" } & CompactionOutcome)
   | ({ type: "auto_retry_start" } & RetryNotice)
-  | { type: "auto_retry_end"; success: boolean; attempt: number; finalError?: string }
+  | ({ type: "auto_retry_end"; success: boolean; attempt: number; finalError?: string } & Told)
   | ({ type: "summarization_retry_scheduled" } & RetryNotice)
   | { type: "summarization_retry_attempt_start"; source: "compaction" | "branch" }
   | { type: "thinking_level_changed"; level: ThinkingLevel }

@@ -1,5 +1,5 @@
 // Compactions and branch summaries: one at a time, each of which can be stopped.
-import { errorMessage, unlessAborted } from "@tolvan-ai/base";
+import { inEnglish, type Sentence, sentencesOf, unlessAborted } from "@tolvan-ai/base";
 import type { CompactionOutcome, CompactionReason } from "../api/events";
 import type { NavigateOptions } from "../api/extension-api";
 import { textOf } from "../api/messages";
@@ -19,6 +19,10 @@ interface Work {
 export interface Move {
   cancelled: boolean;
   editorText?: string;
+}
+
+function failed(sentences: readonly Sentence[]): CompactionOutcome {
+  return { sentences, errorMessage: inEnglish(sentences) };
 }
 
 export class Compactor {
@@ -52,7 +56,7 @@ export class Compactor {
       try {
         return await this.writeCompaction(reason, instructions, signal);
       } catch (error) {
-        return { errorMessage: `The conversation could not be compacted: ${errorMessage(error)}` };
+        return failed([{ key: "failure.notCompacted" }, ...sentencesOf(error)]);
       }
     });
     this.parts.emit({ type: "compaction_end", ...outcome });
@@ -127,7 +131,7 @@ export class Compactor {
   ): Promise<CompactionOutcome> {
     const { sessionManager, hooks } = this.parts;
     const { context, older, firstKeptEntryId } = this.plan(reason);
-    if (older.length === 0) return { errorMessage: "There is nothing to compact yet." };
+    if (older.length === 0) return failed([{ key: "failure.nothingToCompact" }]);
     if (hooks && !(await unlessAborted(hooks.mayCompact(reason, instructions), signal))) return { aborted: true };
 
     const tokensBefore = contextTokens(sessionManager.getBranch()) ?? estimateAll(modelMessages(context));

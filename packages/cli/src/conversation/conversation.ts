@@ -1,6 +1,6 @@
 // Decides what becomes of each message: it starts a run, joins the one that goes on, or is only written down.
 
-import { TaskQueue } from "@tolvan-ai/base";
+import { TaskQueue, UserError } from "@tolvan-ai/base";
 import type { DeliveryOptions, NavigateOptions, PromptOptions } from "../api/extension-api";
 import type { CustomMessageInput } from "../api/messages";
 import { Compactor, type Move } from "./compactor";
@@ -71,7 +71,7 @@ export class Conversation {
         this.parts.model();
         return this.start(incoming);
       }
-      if (!behavior) throw new Error("The agent is still answering; wait for it or stop it first.");
+      if (!behavior) throw new UserError({ key: "failure.stillAnswering" });
       this.queue.add(behavior === "steer" ? "steering" : "followUp", incoming);
       return undefined;
     });
@@ -114,16 +114,16 @@ export class Conversation {
   }
 
   async compact(instructions?: string): Promise<void> {
-    if (this.isCompacting) throw new Error("The conversation is already being summarized.");
+    if (this.isCompacting) throw new UserError({ key: "failure.alreadyCompacting" });
     while (!this.isIdle) await this.abort();
     this.requireOpen();
-    const { errorMessage } = await this.compactor.compact("manual", instructions);
-    if (errorMessage !== undefined) throw new Error(errorMessage);
+    const { errorMessage, sentences = [] } = await this.compactor.compact("manual", instructions);
+    if (errorMessage !== undefined) throw new UserError(...sentences);
   }
 
   async move(entryId: string, options: NavigateOptions): Promise<Move> {
     while (this.intake.busy && !this.isStreaming && !this.isCompacting) await this.intake.ended();
-    if (!this.isIdle) throw new Error("Wait for the agent to finish before moving in the tree.");
+    if (!this.isIdle) throw new UserError({ key: "failure.treeBusy" });
     this.requireOpen();
     return this.compactor.move(entryId, options);
   }

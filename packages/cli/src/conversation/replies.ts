@@ -1,12 +1,13 @@
 // Streams the model's next reply, and asks again while the failure is one that passes.
-import { type AssistantMessage, emptyUsage, type Model } from "@tolvan-ai/ai";
+import { type AssistantMessage, emptyUsage, failureSentences, type Model } from "@tolvan-ai/ai";
+import { inEnglish, type Sentence } from "@tolvan-ai/base";
 import { measuredTokens } from "./context";
 import type { History } from "./history";
 import { withNotes } from "./notes";
 import type { ConversationParts } from "./parts";
 import { nextRetry, waitToRetry } from "./retry";
 
-const RETRY_CANCELLED = "The retry was cancelled.";
+const RETRY_CANCELLED: readonly Sentence[] = [{ key: "failure.retryCancelled" }];
 
 function emptyReply(model: Model | undefined, timestamp: number): AssistantMessage {
   const { api = "", provider = "", id = "" } = model ?? {};
@@ -23,11 +24,11 @@ function emptyReply(model: Model | undefined, timestamp: number): AssistantMessa
 }
 
 /** How a run that ends outside a request tells why. */
-export function endingReply(model: Model | undefined, errorMessage?: string): AssistantMessage {
+export function endingReply(model: Model | undefined, sentences?: readonly Sentence[]): AssistantMessage {
   const reply = { ...emptyReply(model, Date.now()), durationMs: 0 };
-  return errorMessage === undefined
-    ? { ...reply, stopReason: "aborted" }
-    : { ...reply, stopReason: "error", errorMessage };
+  if (!sentences) return { ...reply, stopReason: "aborted" };
+  const diagnostics = [{ kind: "permanent", sentences }];
+  return { ...reply, stopReason: "error", errorMessage: inEnglish(sentences), diagnostics };
 }
 
 export class Replies {
@@ -74,13 +75,13 @@ export class Replies {
   }
 
   private endLastAttempt(attempt: number, reply: AssistantMessage): void {
-    if (reply.stopReason === "error") this.endRetry(attempt, reply.errorMessage ?? "");
+    if (reply.stopReason === "error") this.endRetry(attempt, failureSentences(reply));
     else if (this.retry && reply.stopReason !== "aborted") this.endRetry(attempt);
   }
 
-  private endRetry(attempt: number, finalError?: string): void {
+  private endRetry(attempt: number, sentences?: readonly Sentence[]): void {
     this.retry = undefined;
-    const end = finalError === undefined ? { success: true } : { success: false, finalError };
+    const end = sentences ? { success: false, finalError: inEnglish(sentences), sentences } : { success: true };
     this.parts.emit({ type: "auto_retry_end", attempt, ...end });
   }
 

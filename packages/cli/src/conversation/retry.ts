@@ -1,6 +1,6 @@
 // When a failed request is made again, and how long after.
 import { setTimeout as sleep } from "node:timers/promises";
-import { type AssistantMessage, failureOf } from "@tolvan-ai/ai";
+import { type AssistantMessage, failureOf, failureSentences } from "@tolvan-ai/ai";
 import type { RetryNotice } from "../api/events";
 
 const FIRST_DELAY_MS = 2_000;
@@ -18,6 +18,7 @@ export function nextRetry(
     maxAttempts: settings.maxRetries,
     delayMs: failure.retryAfterMs ?? Math.min(FIRST_DELAY_MS * 2 ** attemptsMade, LONGEST_DELAY_MS),
     errorMessage: reply.errorMessage ?? "",
+    sentences: failureSentences(reply),
   };
 }
 

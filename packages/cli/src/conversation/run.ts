@@ -1,7 +1,7 @@
 // One run: from the message that starts it, through replies and their calls, until nothing is left to answer.
 import { setMaxListeners } from "node:events";
 import { type AssistantMessage, failureOf, type Model, type ToolCallPart } from "@tolvan-ai/ai";
-import { errorMessage, type TaskQueue, unlessAborted } from "@tolvan-ai/base";
+import { sentencesOf, type TaskQueue, unlessAborted } from "@tolvan-ai/base";
 import { type CustomMessageInput, textOf } from "../api/messages";
 import type { RunOutcome } from "../api/records";
 import type { Compactor } from "./compactor";
@@ -83,7 +83,7 @@ export class Run {
     try {
       return await step();
     } catch (error) {
-      this.lastReply = endingReply(this.model, errorMessage(error));
+      this.lastReply = endingReply(this.model, sentencesOf(error));
       if (!this.with.history.addFailure(this.lastReply)) this.isStored = false;
       return "error";
     }

@@ -1,5 +1,6 @@
 // The summaries that stand in for a conversation's older part, or for a branch that was left.
-import type { Message, Usage } from "@tolvan-ai/ai";
+import { failureSentences, type Message, type Usage } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { type ContextItem, estimateTokens, userMessage } from "./context";
 import type { ConversationParts } from "./parts";
@@ -98,14 +99,14 @@ export async function summarize(
     const reply = await modelRuntime.complete(model, context, options);
     if (signal.aborted) return undefined;
     // What a cut summary lacks would be lost for good.
-    if (reply.stopReason === "length") throw new Error("The summary was cut off at the model's output limit.");
+    if (reply.stopReason === "length") throw new UserError({ key: "failure.summaryCutOff" });
     if (reply.stopReason !== "error") {
       const text = textOf(reply.content).replace(FILE_BLOCKS, "").trim();
-      if (text === "") throw new Error("The model answered with an empty summary.");
+      if (text === "") throw new UserError({ key: "failure.summaryEmpty" });
       return { summary: text + fileBlocks(messages, earlier), usage: reply.usage };
     }
     const retry = nextRetry(reply, attempt, settingsManager.getRetrySettings());
-    if (!retry) throw new Error(reply.errorMessage);
+    if (!retry) throw new UserError(...failureSentences(reply));
     emit({ type: "summarization_retry_scheduled", ...retry });
     if (!(await waitToRetry(retry, signal))) return undefined;
     emit({ type: "summarization_retry_attempt_start", source });

@@ -1,6 +1,6 @@
 // The model, the thinking level and the approval mode of a session, and the entries that record them.
 import { fitThinkingLevel, type Model, type ModelRuntime, THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai";
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, UserError } from "@tolvan-ai/base";
 import { APPROVAL_MODE_ENTRY, APPROVAL_MODES, type ApprovalMode } from "../api/decisions";
 import type { AgentSessionEvent } from "../api/events";
 import type { SessionEntry, SessionManager } from "../session-manager";
@@ -84,14 +84,12 @@ export class Choices {
   }
 
   usableModel(model = this.model): Model {
-    if (!model) throw new Error("No model is set up yet. Add a provider in the settings, then pick a model.");
+    if (!model) throw new UserError({ key: "failure.noModel" });
     const { modelRuntime } = this.options;
     const { provider } = model;
     if (modelRuntime.getAvailableSnapshot().some((available) => available.provider === provider)) return model;
     const name = modelRuntime.getProvider(provider)?.name ?? provider;
-    throw new Error(
-      `There are no credentials for ${name}. Sign in or add a key in the settings, or pick another model.`,
-    );
+    throw new UserError({ key: "failure.modelWithoutKey", values: { name } });
   }
 
   setModel(model: Model): void {

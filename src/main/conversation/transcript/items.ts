@@ -1,12 +1,12 @@
 // Makes and numbers the items that read the same whether they were watched or come from the session file.
 
-import { type AssistantMessage, THINKING_LEVELS, type UserMessage } from "@tolvan-ai/ai";
+import { type AssistantMessage, failureSentences, THINKING_LEVELS, type UserMessage } from "@tolvan-ai/ai";
 import type { TurnFileRecord } from "@tolvan-ai/cli";
 import { AGENT_NOTIFICATION } from "@tolvan-ai/cli";
 import type { ApprovalRecord } from "../../../shared/decisions";
 import { approvalLine } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import type { Translate } from "../../../shared/strings";
+import { type Translate, tell } from "../../../shared/strings";
 import type {
   ActionsItem,
   CustomItem,
@@ -86,10 +86,11 @@ export class ItemMaker {
   }
 
   /** The line under a reply that did not end as it should. */
-  ending({ stopReason, content, errorMessage }: AssistantMessage): NoticeItem | undefined {
+  ending(message: AssistantMessage): NoticeItem | undefined {
+    const { stopReason, content } = message;
     const { t } = this.options;
     if (stopReason === "aborted") return this.notice("info", t("notice.stopped"));
-    if (stopReason === "error") return this.notice("error", errorMessage || "Error");
+    if (stopReason === "error") return this.notice("error", tell(failureSentences(message), t) || "Error");
     const cutOff = stopReason === "length" && !content.some((block) => block.type === "toolCall");
     return cutOff ? this.notice("warning", t("notice.outputLimit")) : undefined;
   }

@@ -4,7 +4,7 @@ import type { AgentSessionEvent, EntryContent, SessionEntry, TurnFileRecord } fr
 import { AGENT_ENDED_ENTRY } from "@tolvan-ai/cli";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { allItems, applyItemEvent, itemList } from "../../../shared/session";
-import { translate } from "../../../shared/strings";
+import { type Language, translate } from "../../../shared/strings";
 import type { TranscriptItem } from "../../../shared/transcript";
 import { answered, asked, branchOf, call, customEntry, returned } from "../../../testing/entries";
 import { DECISION_ENTRY } from "../decision-records";
@@ -15,10 +15,10 @@ beforeEach(() => vi.setSystemTime(10_000));
 afterEach(() => vi.useRealTimers());
 
 /** A mapper, and the transcript that a window would build from its events. */
-function watched() {
+function watched(language: Language = "en") {
   const images = new ImageStore(IMAGE_LIMIT, () => []);
   const mapper = new TranscriptMapper({
-    t: (key, values) => translate("en", key, values),
+    t: (key, values) => translate(language, key, values),
     cwd: "/app",
     images,
     lastReply: () => ({ entryId: "last", at: 1 }),
@@ -141,6 +141,20 @@ describe("failures and compaction", () => {
       "warning: Retrying (1/3) in 2s · Busy",
       "error: Retry failed after 1 attempt: Down",
     ]);
+  });
+
+  test("a failure is told in the interface's language, with the provider's own words", () => {
+    const sentences = [
+      { key: "failure.answered", values: { name: "A", status: 404, words: "No model m." } },
+      { key: "failure.modelGone" },
+    ] as const;
+    const reply = answered([], { stopReason: "error", diagnostics: [{ kind: "permanent", sentences }] });
+    const said = "A 返回 404：No model m. 该模型可能已停止提供，请选择其他模型。";
+
+    const { send, items, load } = watched("zh-CN");
+    send(replyEnd(reply), { type: "auto_retry_start", ...retry, sentences });
+    expect(lines(items())).toEqual([`warning: 2 秒后重试（1/3） · ${said}`]);
+    expect(lines(load(branchOf(asked("a"), reply)))).toContain(`error: ${said}`);
   });
 
   test("a stored error reads as retried only when another reply followed in its run", () => {

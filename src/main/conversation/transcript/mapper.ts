@@ -1,10 +1,12 @@
 // Turns the runtime's events into changes of the transcript.
 
 import type { AssistantMessage, AssistantMessageEvent } from "@tolvan-ai/ai";
+import type { Sentence } from "@tolvan-ai/base";
 import type { AgentSessionEvent, SessionEntry, SessionMessage, TurnFileRecord } from "@tolvan-ai/cli";
 import { AGENT_ENDED_ENTRY } from "@tolvan-ai/cli";
 import type { ModelRef } from "../../../shared/models";
 import type { DecisionRecord } from "../../../shared/session";
+import { tell } from "../../../shared/strings";
 import type { NoticeLevel, SessionActivity, TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import { type AgentEnd, agentNotification } from "../agent-rows";
@@ -25,10 +27,6 @@ type RetryEvent = EventOf<"auto_retry_start" | "summarization_retry_scheduled">;
 
 function activity(next: SessionActivity): TranscriptEvent {
   return { kind: "activity", activity: next };
-}
-
-function retrying({ attempt, maxAttempts, delayMs, errorMessage }: RetryEvent): TranscriptEvent {
-  return activity({ kind: "retrying", attempt, maxAttempts, at: Date.now() + delayMs, error: errorMessage });
 }
 
 /** Numbers the items that it makes, so one mapper serves one transcript. */
@@ -147,11 +145,11 @@ export class TranscriptMapper {
       case "compaction_end":
         return [activity({ kind: "idle" }), ...this.activity.change({ kind: "none" }), ...this.compacted(event)];
       case "auto_retry_start":
-        return [retrying(event), ...this.failureLine("warning", this.retryText(event))];
+        return [this.retrying(event), ...this.failureLine("warning", this.retryText(event))];
       case "auto_retry_end":
         return [activity({ kind: "idle" }), ...this.retried(event)];
       case "summarization_retry_scheduled":
-        return [retrying(event), this.notice("warning", this.retryText(event))];
+        return [this.retrying(event), this.notice("warning", this.retryText(event))];
       case "summarization_retry_attempt_start":
         return event.source === "compaction" ? this.startCompaction() : [];
       case "queue_update":
@@ -215,23 +213,35 @@ export class TranscriptMapper {
     return [activity({ kind: "compacting" }), ...this.activity.change({ kind: "compacting" })];
   }
 
-  private compacted({ result, aborted, errorMessage }: EventOf<"compaction_end">): TranscriptEvent[] {
+  private compacted(event: EventOf<"compaction_end">): TranscriptEvent[] {
+    const { result, aborted, errorMessage } = event;
     if (result) return added(this.make.summary("compaction", result.summary, result.tokensBefore));
     if (aborted) return [this.notice("info", this.options.t("notice.compactionCancelled"))];
-    return errorMessage ? [this.notice("error", errorMessage)] : [];
+    return errorMessage ? [this.notice("error", this.told(event, errorMessage))] : [];
   }
 
-  private retryText({ attempt, maxAttempts: max, delayMs, errorMessage: error }: RetryEvent): string {
+  private retrying(event: RetryEvent): TranscriptEvent {
+    const { attempt, maxAttempts, delayMs } = event;
+    const error = this.told(event, event.errorMessage);
+    return activity({ kind: "retrying", attempt, maxAttempts, at: Date.now() + delayMs, error });
+  }
+
+  private retryText(event: RetryEvent): string {
+    const { attempt, maxAttempts: max, delayMs } = event;
+    const error = this.told(event, event.errorMessage);
     return this.options.t("notice.retrying", { attempt, max, seconds: Math.ceil(delayMs / 1000), error });
   }
 
-  private retried({
-    success,
-    attempt: attempts,
-    finalError: error = "",
-  }: EventOf<"auto_retry_end">): TranscriptEvent[] {
+  private retried(event: EventOf<"auto_retry_end">): TranscriptEvent[] {
+    const { success, attempt: attempts, finalError = "" } = event;
     const key = attempts === 1 ? "notice.retryFailedOne" : "notice.retryFailed";
+    const error = this.told(event, finalError);
     return success ? [] : this.failureLine("error", this.options.t(key, { attempts, error }));
+  }
+
+  /** An event's failure in the interface language, or `english` where it has no more than that. */
+  private told({ sentences }: { sentences?: readonly Sentence[] }, english: string): string {
+    return sentences ? tell(sentences, this.options.t) : english;
   }
 
   /** Rewrites the failed attempt's error in its place, so that one failure takes one line. */

@@ -1,12 +1,11 @@
 // One viewport of a prototype or one slide of a deck: its page while it is live, else a picture of it.
 
-import { errorMessage } from "@tolvan-ai/base/portable";
 import { type KeyboardEvent, memo, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { DESIGN_MESSAGE_TAG, type DesignTheme, designUrl } from "../../../shared/design";
 import { type PickedElement, readDesignMessage, type WheelTurn } from "../../../shared/frame-messages";
 import { SandboxFrame } from "../../content/SandboxFrame";
 import { useT } from "../../i18n";
-import { request } from "../../request";
+import { RequestFailure, request } from "../../request";
 import { Badge, type Report } from "../../ui";
 import type { Picked } from "./Comments";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
@@ -14,7 +13,7 @@ import "./Artboard.css";
 
 /** Below it a label would stand on the row above, and shows only when it is wanted. */
 const CROWDED_ZOOM = 0.17;
-const DESIGN_GONE = "design.snapshot failed: There is no design";
+const DESIGN_GONE = "There is no design";
 
 export interface ArtboardEvents {
   readonly report: Report;
@@ -158,7 +157,8 @@ function useSnapshot({ sessionId, board, theme, live, events }: ArtboardProps, a
     let current = true;
     ask().then(
       (image) => current && image && setShown({ address: wanted, image }),
-      (error: unknown) => current && !errorMessage(error).startsWith(DESIGN_GONE) && report(error),
+      (error: unknown) =>
+        current && !(error instanceof RequestFailure && error.sentence.startsWith(DESIGN_GONE)) && report(error),
     );
     return () => {
       current = false;

@@ -2,7 +2,7 @@
 import { errorMessage } from "@tolvan-ai/base/portable";
 import { useRef, useState } from "react";
 import type { ReportBundle, ReportDraft, ReportInfo } from "../../../shared/support";
-import { request } from "../../request";
+import { RequestFailure, request } from "../../request";
 import { useAction } from "../../ui";
 
 type Conversation = ReportDraft["conversation"];
@@ -49,7 +49,8 @@ export function useReportForm(info: ReportInfo, showFailure: (message: string | 
       setReview(null);
     } catch (failure) {
       // The note has its own words before the cause, and its own full stop after it.
-      const message = errorMessage(failure).replace(/^(report\.send failed: )?(Upload failed: )?|\.$/g, "");
+      const sentence = failure instanceof RequestFailure ? failure.sentence : errorMessage(failure);
+      const message = sentence.replace(/^(Upload failed: )?|[.。]$/g, "");
       setOutcome({ kind: "upload-failed", message });
     }
   }

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { failureKind } from "./failure";
+
+test.each([
+  ["This model's maximum context length is 128000 tokens. However, your messages resulted in 130000 tokens.", 400],
+  ["Your input exceeds the context window of this model. Please adjust your input and try again.", undefined],
+  ["prompt is too long: 213462 tokens > 200000 maximum", 400],
+  ["input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000", 400],
+  ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", 400],
+  ["This model's maximum prompt length is 131072 but the request contains 537812 tokens.", 400],
+  ["Range of input length should be [1, 129024]", 400],
+  ["Invalid request: Your request exceeded model token limit: 262144", 400],
+  ["Prompt exceeds max length", 400],
+  ["prompt token count of 130000 exceeds the limit of 128000", 400],
+  ["The decoder prompt (length 40000) is longer than the maximum model length of 32768.", 400],
+  ["the request exceeds the available context size, try increasing it", 400],
+  ["Input is too long for requested model.", 400],
+  ["Please reduce the length of the messages or completion.", 413],
+])("%j is a full context", (text, status) => {
+  expect(failureKind(text, status)).toBe("context-too-long");
+});

@@ -1,0 +1,48 @@
+// What the packages tell the user: in English, and by a key under which the interface has it in its other languages.
+
+/** The English texts; a word in braces stands for a value. Texts that are only for a model do not belong here. */
+export const SENTENCES = {
+  "failure.diskFull": "The disk is full. Free some space, then try again.",
+  "failure.noAnswer":
+    "The connection to {name} failed: nothing answers at its address. Check that it is running and can be reached, then try again.",
+  "failure.notFound":
+    "The connection to {name} failed: its address was not found. Check your network and the address, then try again.",
+  "failure.cutOff": "The connection to {name} failed: it was closed before the end. Try again.",
+  "failure.connection":
+    "The connection to {name} failed: {fault}. Check that it is running and can be reached, then try again.",
+  "failure.silent": "{name} sent nothing for {seconds} seconds.",
+  "failure.redirected": "{name} answered {status}: it redirects to another address, and keys are not sent on.",
+  "failure.answered": "{name} answered {status}: {words}",
+  "failure.answeredNothing": "{name} answered {status}.",
+  "failure.tooManyRequests": "{name} answered {status}: {words}",
+  "failure.outOfOrder": "{name} answered {status}: {words}",
+  "failure.checkKey": "Check its API key in the settings, or sign in again.",
+  "failure.modelGone": "This model may no longer be offered: pick another model.",
+  "failure.reported": "{name} reported an error: {words}",
+  "failure.reportedNothing": "{name} reported an error: no reason was given.",
+  "failure.notUnderstood": "{name} sent a reply that could not be understood.",
+  "failure.notEvents": "{name} did not answer with a stream of events: check its address and interface.",
+  "failure.brokeOff": "The reply of {name} broke off before its end.",
+  "failure.refused": "{name} refused to finish the reply.",
+  "failure.refusedFor": "{name} refused to finish the reply: {reason}",
+  "failure.retryCancelled": "The retry was cancelled.",
+  "failure.noCredentials": "{name} has no credentials: sign in or add an API key.",
+  "failure.noModel": "No model is set up yet. Add a provider in the settings, then pick a model.",
+  "failure.modelWithoutKey":
+    "There are no credentials for {name}. Sign in or add a key in the settings, or pick another model.",
+  "failure.signInExpired": "The sign-in to {name} has expired: sign in again.",
+  "failure.signInNotRenewed": "The sign-in to {name} could not be renewed: {reason}",
+  "failure.notCompacted": "The conversation could not be compacted:",
+  "failure.nothingToCompact": "There is nothing to compact yet.",
+  "failure.alreadyCompacting": "The conversation is already being summarized.",
+  "failure.summaryCutOff": "The summary was cut off at the model's output limit.",
+  "failure.summaryEmpty": "The model answered with an empty summary.",
+  "failure.stillAnswering": "The agent is still answering; wait for it or stop it first.",
+  "failure.treeBusy": "Wait for the agent to finish before moving in the tree.",
+};
+
+export type SentenceKey = keyof typeof SENTENCES;
+export type SentenceValues = Readonly<Record<string, string | number | null | undefined>>;
+
+/** One of those texts, or the words of a program or a provider, which are shown as they came. */
+export type Sentence = string | { readonly key: SentenceKey; readonly values?: SentenceValues };
