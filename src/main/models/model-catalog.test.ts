@@ -90,7 +90,7 @@ test("sends a stored key only to the address that models.json holds for its prov
   await catalog.fetchModels("own", API, `${own.origin}/elsewhere`, null);
   await catalog.fetchModels("own", API, other.origin, null);
   await catalog.fetchModels("openai", API, other.origin, null);
-  await catalog.fetchModels("own", "anthropic-messages", other.origin, "sk-typed");
+  await catalog.fetchModels("own", "anthropic-messages", `${other.origin}/v1`, "sk-typed");
   expect([...own.asked, ...other.asked].map((seen) => [seen.path, seen.authorization, seen["x-api-key"]])).toEqual([
     ["/v1/models", "Bearer sk-own", undefined],
     ["/elsewhere/models", undefined, undefined],

@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { json } from "node:stream/consumers";
+import { createBrotliCompress, createGzip } from "node:zlib";
 import { describe, expect, test } from "vitest";
 import { failureOf } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, Message, ToolCallPart } from "../messages";
@@ -15,9 +16,9 @@ function reply(content: AssistantMessage["content"], fields: Partial<AssistantMe
   return { role: "assistant", content, ...from, usage: emptyUsage(), stopReason: "stop", timestamp: 1, ...fields };
 }
 
-function result(toolCallId: string, text: string, more: (typeof image)[] = []): Message {
+function result(toolCallId: string, text: string, more: (typeof image)[] = [], isError = false): Message {
   const content = [{ type: "text" as const, text }, ...more];
-  return { role: "toolResult", toolCallId, toolName: "read", content, isError: false, timestamp: 1 };
+  return { role: "toolResult", toolCallId, toolName: "read", content, isError, timestamp: 1 };
 }
 
 describe.each(APIS)("%s", (api) => {
@@ -32,7 +33,7 @@ describe.each(APIS)("%s", (api) => {
       usage,
       model: "scripted-1-0101",
     });
-    const tools = [{ name: "write", description: "Writes.", parameters: { type: "object" } }];
+    const tools = [{ name: "write", description: "Writes.", parameters: { type: "object", properties: {} } }];
     const stream = runtime.stream(model, { systemPrompt: "Be brief.", messages: [user("Go")], tools });
     const events: AssistantMessageEvent[] = [];
     for await (const event of stream) events.push(event);
@@ -72,6 +73,12 @@ describe.each(APIS)("%s", (api) => {
       rateLimited(7),
       { kind: "transient", status: 429, retryAfterMs: 7000 },
       /answered 429: Rate limit/,
+    ],
+    [
+      "a rate limit that names its time in words",
+      { error: { status: 429, message: "Quota exceeded. Please retry in 1m34.5s." } },
+      { kind: "transient", retryAfterMs: 94_500 },
+      /Quota exceeded/,
     ],
     ["a server's failure", { error: { status: 503 } }, { kind: "transient" }, /answered 503/],
     ["a spent account", { error: { status: 429, message: "insufficient_quota" } }, { kind: "permanent" }, /429/],
@@ -160,7 +167,7 @@ describe.each(APIS)("%s", (api) => {
       user("Go \ud83d"),
       reply([{ type: "thinking", thinking: "foreign", signature: "s" }, call("a"), call("b|1")], { provider: "other" }),
       user("A note between call and result"),
-      result("b|1", "second", [image]),
+      result("b|1", "second", [image], true),
       reply([{ type: "text", text: " " }]),
       reply([call("c")], { stopReason: "error" }),
       result("c", "of a failed reply"),
@@ -211,7 +218,7 @@ test.each([
 test("signed thinking goes back, and cache marks are set unless retention is off", async () => {
   const { server, runtime, model } = await scriptedRuntime({ api: "anthropic-messages" });
   server.respond(() => ({ thinking: "Hm.", text: "Yes." }));
-  const tools = [{ name: "ls", description: "", parameters: {} }];
+  const tools = [{ name: "ls", description: "", parameters: { properties: {} } }];
   const first = await runtime.complete(model, { messages: [user("1")] }, { cacheRetention: "none" });
   const messages = [user("1"), first, user("2"), first, user("3")];
   await runtime.complete(model, { systemPrompt: "S", tools, messages }, { thinkingLevel: "low" });
@@ -219,6 +226,28 @@ test("signed thinking goes back, and cache marks are set unless retention is off
   expect(unmarked).not.toContain("cache_control");
   expect(marked?.match(/cache_control/g)).toHaveLength(4);
   expect(marked).toContain('{"type":"thinking","thinking":"Hm.","signature":"');
+});
+
+test("an address that refuses summaries and streams is asked for neither again", async () => {
+  const { server, ask } = await scriptedRuntime({ api: "openai-responses", models: [{ id: "m", reasoning: true }] });
+  const refuse = (what: string) => ({
+    error: { status: 400, message: `Your organization must be verified to ${what}.` },
+  });
+  server.respond(({ body }) => {
+    if (JSON.stringify(body["reasoning"]).includes("summary")) return refuse("generate reasoning summaries");
+    return body["stream"] ? refuse("stream this model") : "Fine.";
+  });
+  for (let round = 0; round < 2; round++) expect(textOf(await ask({ thinkingLevel: "high" }))).toBe("Fine.");
+  expect(server.requests).toHaveLength(4);
+});
+
+test("an address may name the version that the interface adds", async () => {
+  const { server, runtime, paths, ask } = await scriptedRuntime({ api: "anthropic-messages" });
+  const scripted = { api: "anthropic-messages", baseUrl: `${server.baseUrl("anthropic-messages")}/v1/` };
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted } }));
+  await runtime.refresh({ allowNetwork: false });
+  server.reply("Fine.");
+  expect(textOf(await ask())).toBe("Fine.");
 });
 
 test("a stated cost wins over the prices", async () => {
@@ -269,6 +298,29 @@ test("reads a stream that comes byte by byte, with comments, CR LF and calls tha
   });
 });
 
+test.each([
+  ["gzip", createGzip],
+  ["br", createBrotliCompress],
+] as const)("reads a stream that a gateway packs as %s while it comes", async (encoding, packer) => {
+  const { runtime, paths, model } = await scriptedRuntime();
+  const hold = createHold();
+  const { url } = await listen(async (_request, response) => {
+    response.writeHead(200, { "content-type": "text/event-stream", "content-encoding": encoding });
+    const packed = packer();
+    packed.pipe(response);
+    const event = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
+    packed.write(event("one"));
+    packed.flush();
+    await hold.wait();
+    packed.end(`${event(" two")}data: [DONE]\n\n`);
+  });
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: url, models: [] } } }));
+  await runtime.refresh({ allowNetwork: false });
+  const stream = runtime.stream(model, { messages: [user("Go")] });
+  for await (const _event of stream) hold.release();
+  expect(textOf(await stream.result())).toBe("one two");
+});
+
 test.each(["x", "x\ndata: "])("an event that goes on with %j for ever ends the request", async (separator) => {
   const { runtime, paths, ask } = await scriptedRuntime();
   const { url } = await listen((_request, response) => {
@@ -310,9 +362,26 @@ describe("endpoints with ways of their own", () => {
       { content: [{ arguments: { path: "a" } }, { arguments: { path: "b" } }] },
     ],
     [
+      "whole calls under one index, without an id",
+      ["a", "b"].map((path) =>
+        delta({ tool_calls: [{ index: 0, id: "", function: { name: "ls", arguments: JSON.stringify({ path }) } }] }),
+      ),
+      { content: [{ arguments: { path: "a" } }, { arguments: { path: "b" } }] },
+    ],
+    [
+      "a call that the provider could not read itself",
+      [delta({ role: "assistant" }, "function_call_filter: MALFORMED_FUNCTION_CALL")],
+      { stopReason: "error", diagnostics: [{ kind: "transient" }] },
+    ],
+    [
       "thinking that only the total counts",
       [delta({ content: "Hi" }), { usage: { prompt_tokens: 10, completion_tokens: 2, total_tokens: 50 } }],
       { usage: { input: 10, output: 40 } },
+    ],
+    [
+      "usage that stands in a field of its own",
+      [delta({ content: "Hi" }), { x_groq: { usage: { prompt_tokens: 10, completion_tokens: 2 } } }],
+      { usage: { input: 10, output: 2 } },
     ],
     [
       "a reply given up for lack of capacity",
@@ -334,6 +403,64 @@ describe("endpoints with ways of their own", () => {
   });
 
   const whole = { name: "ls", arguments: { path: "a" } };
+  const json_arguments = JSON.stringify(whole.arguments);
+  test.each([
+    [
+      "openai-completions",
+      {
+        choices: [
+          {
+            message: { content: "Hi", tool_calls: [{ id: "c", function: { name: "ls", arguments: json_arguments } }] },
+            finish_reason: "tool_calls",
+          },
+        ],
+        usage: { prompt_tokens: 7 },
+      },
+    ],
+    [
+      "openai-responses",
+      {
+        object: "response",
+        status: "completed",
+        error: null,
+        output: [
+          { type: "message", content: [{ type: "output_text", text: "Hi" }] },
+          { type: "function_call", call_id: "c", name: "ls", arguments: json_arguments },
+        ],
+        usage: { input_tokens: 7 },
+      },
+    ],
+    [
+      "anthropic-messages",
+      {
+        type: "message",
+        content: [
+          { type: "text", text: "Hi" },
+          { type: "tool_use", id: "c", name: "ls", input: whole.arguments },
+        ],
+        stop_reason: "tool_use",
+        usage: { input_tokens: 7 },
+      },
+    ],
+  ] as const)(
+    "%s: a reply that is not streamed is taken, and a failure with a success's status told",
+    async (api, body) => {
+      const { runtime, paths, ask } = await scriptedRuntime({ api });
+      const answers = [body, { error: { message: "No balance." } }];
+      const { url } = await listen((_request, response) => {
+        response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify(answers.shift(), null, 2));
+      });
+      writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: url, api, models: [] } } }));
+      await runtime.refresh({ allowNetwork: false });
+      expect(await ask()).toMatchObject({
+        stopReason: "toolUse",
+        content: [{ text: "Hi" }, whole],
+        usage: { input: 7 },
+      });
+      expect((await ask()).errorMessage).toContain("No balance.");
+    },
+  );
+
   const done = (item: object, output_index: number) => ({ type: "response.output_item.done", output_index, item });
   test.each<[string, object[], object[]]>([
     [

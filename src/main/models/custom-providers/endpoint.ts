@@ -21,10 +21,11 @@ export function requireWebUrl(baseUrl: string): void {
   throw new Error(`${baseUrl.replace(/^([a-z]+:\/\/)?.*@/is, "$1")} is not an http or https URL.`);
 }
 
-/** Without user name, password and trailing slashes, as the runtime's own requests use it. */
+/** Without user name, password, trailing slashes and a repeated version, as the runtime's own requests use it. */
 function addressOf(baseUrl: string, path: string): URL {
   const base = new URL(baseUrl);
-  return new URL(base.origin + base.pathname.replace(/\/+$/, "") + path + base.search);
+  const place = (base.pathname.replace(/\/+$/, "") + path).replace("/v1/v1/", "/v1/");
+  return new URL(base.origin + place + base.search);
 }
 
 export function sameEndpoint(a: string, b: string): boolean {
