@@ -207,6 +207,7 @@ class EventReader implements WireReader {
 
   read(event: unknown): boolean {
     if (!isRecord(event)) return event === "[DONE]";
+    if (event["type"] === "message") return this.readWhole(event);
     if (!KNOWN_EVENT.test(String(event["type"]))) return true;
     eventCheck ??= TypeCompiler.Compile(StreamEvent);
     if (!eventCheck.Check(event)) return false;
@@ -225,6 +226,21 @@ class EventReader implements WireReader {
       this.stop ??= "end_turn";
     }
     return true;
+  }
+
+  /** A reply that is not streamed. */
+  private readWhole({ content, stop_reason, ...message }: Record<string, unknown>): boolean {
+    const blocks: unknown[] = Array.isArray(content) ? content : [];
+    const events = [
+      { type: "message_start", message },
+      ...blocks.flatMap((content_block) => [
+        { type: "content_block_start", content_block },
+        { type: "content_block_stop" },
+      ]),
+      { type: "message_delta", delta: { stop_reason, stop_details: message["stop_details"] } },
+      { type: "message_stop" },
+    ];
+    return events.every((event) => this.read(event));
   }
 
   stopReason() {

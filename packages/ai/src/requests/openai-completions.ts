@@ -203,7 +203,17 @@ const Delta = Type.Object({
 
 const Chunk = Type.Object({
   model: text,
-  choices: maybe(Type.Array(Type.Object({ delta: maybe(Delta), finish_reason: text, usage: maybe(WireUsage) }))),
+  choices: maybe(
+    Type.Array(
+      Type.Object({
+        delta: maybe(Delta),
+        // Of a reply that is not streamed.
+        message: maybe(Delta),
+        finish_reason: text,
+        usage: maybe(WireUsage),
+      }),
+    ),
+  ),
   usage: maybe(WireUsage),
   // Where Groq tells it.
   x_groq: maybe(Type.Object({ usage: maybe(WireUsage) })),
@@ -240,8 +250,9 @@ class ChunkReader implements WireReader {
     const usage = event.usage ?? choice?.usage ?? event.x_groq?.usage;
     if (event.model && event.model !== this.model.id) this.builder.set({ responseModel: event.model });
     if (usage) this.builder.set({ usage: priceUsage(countsOf(usage), this.model.cost) });
-    if (choice?.delta) this.readDelta(choice.delta);
-    for (const piece of choice?.delta?.reasoning_details ?? []) this.readRecord(piece);
+    const delta = choice?.delta ?? choice?.message;
+    if (delta) this.readDelta(delta);
+    for (const piece of delta?.reasoning_details ?? []) this.readRecord(piece);
     if (choice?.finish_reason) {
       this.finish = choice.finish_reason;
       this.signFirstCall();

@@ -60,7 +60,7 @@ function encode(request: WireRequest): Encoded {
   const body = {
     ...model.samplingParams,
     model: model.id,
-    stream: true,
+    stream: !refuseStreams.has(model.baseUrl),
     store: false,
     ...(systemPrompt && { instructions: systemPrompt }),
     input: messages.flatMap(itemsOf),
@@ -72,12 +72,17 @@ function encode(request: WireRequest): Encoded {
   return { body, notes: request.thinkingRefused ? { earlierThinkingRefused: true } : {} };
 }
 
-/** Addresses that refuse to sum reasoning up, as OpenAI does for organizations that it has not verified. */
+/** What addresses refuse, as OpenAI does for organizations that it has not verified. */
 const refuseSummaries = new Set<string>();
+const refuseStreams = new Set<string>();
 
 function amend(request: WireRequest, words: string): WireRequest | undefined {
   if (/reasoning.summar/i.test(words)) {
     refuseSummaries.add(request.model.baseUrl);
+    return request;
+  }
+  if (/verified to stream/i.test(words)) {
+    refuseStreams.add(request.model.baseUrl);
     return request;
   }
   // Reasoning is sealed for one organization: after a change of key it may no longer open.
@@ -191,6 +196,7 @@ class EventReader implements WireReader {
 
   read(event: unknown): boolean {
     if (!isRecord(event)) return event === "[DONE]";
+    if (event["object"] === "response") return this.readWhole(event);
     if (!KNOWN_EVENT.test(String(event["type"]))) return true;
     eventCheck ??= TypeCompiler.Compile(StreamEvent);
     if (!eventCheck.Check(event)) return false;
@@ -203,6 +209,13 @@ class EventReader implements WireReader {
     // Some gateways give every item the same index, or none.
     if (event.type.endsWith(".done")) this.items.delete(event.output_index ?? 0);
     return true;
+  }
+
+  /** A reply that is not streamed. */
+  private readWhole(response: Record<string, unknown>): boolean {
+    const output: unknown[] = Array.isArray(response["output"]) ? response["output"] : [];
+    const items = output.map((item, output_index) => ({ type: "response.output_item.done", output_index, item }));
+    return [...items, { type: `response.${response["status"]}`, response }].every((event) => this.read(event));
   }
 
   stopReason() {

@@ -113,13 +113,21 @@ async function receive(
     level: builder.message.thinkingLevel ?? "off",
     options,
   };
+  await sendAmended(wire, request, { endpoint, builder, mostAmendments: 2 });
+}
+
+async function sendAmended(
+  wire: Wire,
+  request: WireRequest,
+  { endpoint, builder, mostAmendments }: { endpoint: Endpoint; builder: ReplyBuilder; mostAmendments: number },
+): Promise<void> {
   try {
     await send(wire, request, endpoint, builder);
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    const amended = error.failure.status === 400 && wire.amend?.(request, error.message);
+    const amended = mostAmendments > 0 && error.failure.status === 400 && wire.amend?.(request, error.message);
     if (!amended) throw withAdvice(error);
-    await send(wire, amended, endpoint, builder);
+    await sendAmended(wire, amended, { endpoint, builder, mostAmendments: mostAmendments - 1 });
   }
 }
 
@@ -133,15 +141,23 @@ function withAdvice(error: RequestError): RequestError {
   return isGone ? new RequestError([...sentences, { key: "failure.modelGone" }], failure) : error;
 }
 
+/** Of a reply that is not streamed. */
+const MAX_WHOLE_LENGTH = 32_000_000;
+
 async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builder: ReplyBuilder): Promise<void> {
   const { model, options } = request;
   const { body, headers, notes } = wire.encode(request);
   const reader = wire.reader(builder, model);
   builder.set({ ...notes });
   const events = new ServerEvents();
+  let beforeEvents = "";
+  let hasEvents = false;
   const onText = (text: string) => {
-    for (const data of events.read(text)) readEvent(data, reader, endpoint.name);
-    if (events.isOverlong) throw notUnderstood(endpoint.name);
+    const found = events.read(text);
+    hasEvents ||= found.length > 0;
+    if (!hasEvents) beforeEvents += text;
+    for (const data of found) readEvent(data, reader, endpoint.name);
+    if (events.isOverlong || beforeEvents.length > MAX_WHOLE_LENGTH) throw notUnderstood(endpoint.name);
     return reader.isOver();
   };
   const contentType = await exchange({
@@ -157,6 +173,8 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
     onText,
   });
   if (!reader.isOver()) for (const data of events.end()) readEvent(data, reader, endpoint.name);
+  // Some endpoints do not stream, and tell a failure with the status of a success.
+  if (!hasEvents && isRecord(jsonOrText(beforeEvents))) readEvent(beforeEvents, reader, endpoint.name);
 
   const stop = reader.stopReason();
   if (stop === "refused") {
