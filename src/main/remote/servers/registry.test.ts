@@ -53,7 +53,8 @@ test("a typed host takes from the configuration what the user left open", () => 
         port: 22,
         user: SSH_USER,
         identityFiles: ["/gate"],
-        agent: null,
+        agent: "/agent",
+        identitiesOnly: true,
         notFollowed: [expect.stringContaining("the ProxyJump of a jump host")],
       },
       {

@@ -30,21 +30,21 @@ function localUser(): string {
   }
 }
 
-function agentOf({ identitiesOnly, identityFiles, identityAgent }: ResolvedHost, { agent, home }: SshHome) {
-  if (identitiesOnly && identityFiles.length > 0) return null;
+function agentOf({ identityAgent }: ResolvedHost, { agent, home }: SshHome) {
   if (identityAgent === null) return agent;
   if (identityAgent.toLowerCase() === "none") return null;
   return identityAgent === "SSH_AUTH_SOCK" ? process.env["SSH_AUTH_SOCK"] || null : expandHome(identityAgent, home);
 }
 
 function endpointOf(resolved: ResolvedHost, own: SshHome): Endpoint {
-  const { host, port, user, identityFiles, notFollowed } = resolved;
+  const { host, port, user, identityFiles, identitiesOnly, notFollowed } = resolved;
   return {
     host,
     port,
     user: user ?? localUser(),
     identityFiles: identityFiles.length > 0 ? identityFiles : DEFAULT_KEYS.map((name) => join(own.sshDir, name)),
     agent: agentOf(resolved, own),
+    ...(identitiesOnly && identityFiles.length > 0 && { identitiesOnly }),
     ...(notFollowed.length > 0 && { notFollowed }),
   };
 }

@@ -74,18 +74,30 @@ sshTest(
   },
 );
 
-sshTest("signs in with the agent, and keeps the connection over a new exchange of keys", async () => {
-  const sshd = await testSshd({ config: ["RekeyLimit 64K"] });
-  const agent = join(tempFolder(), "agent");
-  const program = spawn("ssh-agent", ["-D", "-a", agent]);
-  onTestFinished(() => void program.kill());
-  await expect
-    .poll(() => spawnSync("ssh-add", [sshd.keyFile], { env: { ...process.env, SSH_AUTH_SOCK: agent } }).status)
-    .toBe(0);
-  const { machine, asked } = testConnection({ ...endpointOf({ port: sshd.port }), agent }, { answers: [ACCEPT] });
-  expect(await runChecked(machine, "head -c 500000 /dev/zero", "/")).toHaveLength(500_000);
-  expect(asked).toHaveLength(1);
-});
+sshTest(
+  "signs in with the agent's key for the host, and keeps the connection over a new exchange of keys",
+  async () => {
+    const sshd = await testSshd({ config: ["RekeyLimit 64K", "MaxAuthTries 3"] });
+    const folder = tempFolder({ "id.pub": readFileSync(`${sshd.keyFile}.pub`, "utf8") });
+    const agent = join(folder, "agent");
+    const program = spawn("ssh-agent", ["-D", "-a", agent]);
+    onTestFinished(() => void program.kill());
+    const strangers = ["a", "b", "c"].map((name) => join(folder, name));
+    for (const file of strangers) makeKey(file);
+    const added = [...strangers, sshd.keyFile];
+    await expect
+      .poll(() => spawnSync("ssh-add", added, { env: { ...process.env, SSH_AUTH_SOCK: agent } }).status)
+      .toBe(0);
+    const endpoint = { ...endpointOf({ port: sshd.port }), agent, identityFiles: [join(folder, "id")] };
+    const { machine, asked } = testConnection(endpoint, { answers: [ACCEPT] });
+    expect(await runChecked(machine, "head -c 500000 /dev/zero", "/")).toHaveLength(500_000);
+    expect(asked).toHaveLength(1);
+    const onlyStranger = { ...endpoint, identityFiles: strangers.slice(2), identitiesOnly: true };
+    await expect(testConnection(onlyStranger, { known: sshd.knownHost }).connection.connect()).rejects.toThrow(
+      "took none of the keys",
+    );
+  },
+);
 
 sshTest("asks three times for a password, and for no passphrase that is of no use", async () => {
   const endpoint = await serverAsking((context) =>

@@ -8,6 +8,8 @@ export interface Endpoint {
   readonly identityFiles: readonly string[];
   /** Where the SSH agent listens: a socket, or on Windows a named pipe. */
   readonly agent: string | null;
+  /** The agent is asked for the keys of the identity files alone. */
+  readonly identitiesOnly?: boolean;
   /** What the SSH configuration says of the way here that we do not follow. It may explain a failure. */
   readonly notFollowed?: readonly string[];
 }

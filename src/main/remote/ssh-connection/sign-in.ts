@@ -3,6 +3,7 @@ import { readRegularFile } from "@tolvan-ai/base";
 import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ssh2";
 import type { MachineAsk } from "../../../shared/servers";
 import type { PromptReply } from "../machine-prompts";
+import { type AgentKeys, agentKeys } from "./agent-keys";
 import type { Endpoint } from "./endpoint";
 import { sshLibrary } from "./library";
 
@@ -52,12 +53,16 @@ export async function* signIn(options: SignInOptions): AsyncGenerator<AnyAuthMet
   const { user: username, host, agent, identityFiles } = options.endpoint;
   // As `ssh` does: the refusal names the methods, so nobody is asked for a passphrase that is of no use.
   let allowed = yield { type: "none", username };
+  let held: AgentKeys | undefined;
   if (agent !== null && allowed.includes("publickey")) {
+    held = await agentKeys(agent, options.endpoint);
     // The client keeps the server's answers to the agent's keys to itself, and one may have been "now a second factor".
-    allowed = [...(yield { type: "agent", username, agent }), "keyboard-interactive"];
+    allowed = [...(yield { type: "agent", username, agent: held.agent }), "keyboard-interactive"];
   }
   for (const file of identityFiles) {
-    const key = allowed.includes("publickey") ? await readKey(file, options) : undefined;
+    // Offered twice, a key would use up the tries that the server allows.
+    const isDue = allowed.includes("publickey") && !held?.offered.has(file);
+    const key = isDue ? await readKey(file, options) : undefined;
     if (key === "cancelled") return;
     if (key) allowed = yield { type: "publickey", username, key };
   }
