@@ -46,7 +46,7 @@ test("the environment may name the proxy, and what to ask without it", async () 
   vi.stubEnv("NO_PROXY", "other.test, .inner.test:80");
   const get = proxiedFetch(environmentProxy());
   await get("http://far.test/");
-  await expect(get("http://a.inner.test/")).rejects.toThrow();
+  for (const host of ["a.inner.test", "model-server.lan"]) await expect(get(`http://${host}/`)).rejects.toThrow();
   expect(proxy.asked).toEqual(["http://far.test/"]);
 });
 

@@ -13,8 +13,17 @@ function environment(name: string): string {
   return process.env[name.toLowerCase()] || process.env[name] || "";
 }
 
-function isDirect({ hostname }: URL): boolean {
-  if (LOOPBACK.test(hostname)) return true;
+/** This computer or its own network. */
+export function isNearby(url: URL | null): boolean {
+  const host = url?.hostname ?? "";
+  if (/^[\d.]+$/.test(host)) return /^(0|10|127|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(host);
+  return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
+}
+
+function isDirect(url: URL, proxy: string): boolean {
+  const { hostname } = url;
+  // A proxy that every program shares leads out of the network; a model server in the next room is not behind it.
+  if (LOOPBACK.test(hostname) || (proxy === environmentProxy() && isNearby(url))) return true;
   const exempt = environment("NO_PROXY")
     .split(/[\s,]+/)
     .filter(Boolean);
@@ -54,7 +63,9 @@ async function createDispatcher(proxy: string): Promise<Dispatcher> {
   // Proxies commonly allow tunnels to port 443 only, so plain http is forwarded.
   return new ProxyAgent({ ...options, uri, proxyTunnel: false }).compose(
     (throughProxy) => (request, handler) =>
-      isDirect(new URL(request.origin ?? "")) ? direct.dispatch(request, handler) : throughProxy(request, handler),
+      isDirect(new URL(request.origin ?? ""), proxy)
+        ? direct.dispatch(request, handler)
+        : throughProxy(request, handler),
   );
 }
 

@@ -2,6 +2,7 @@
 
 import { errorMessage } from "@tolvan-ai/base";
 import { korrinGateway } from "../korrin";
+import { isNearby } from "../proxy";
 import type { Model, OAuthDefinition, Provider, ProviderDefinition } from "../types";
 import { BUILT_IN_PROVIDERS, type BuiltInProvider, isChatModel, korrinProvider } from "./built-in";
 import { checkCatalog, type ProviderEntry } from "./files";
@@ -114,7 +115,8 @@ function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecor
     elsewhere: regions.filter((region) => region !== address),
     variables: builtIn?.variables ?? [],
     configuredKey: entry?.apiKey ?? definition?.apiKey,
-    keyOptional: !builtIn && wantsNoCredentials(definition) && entry?.apiKey === undefined && isNearby(address),
+    keyOptional:
+      !builtIn && wantsNoCredentials(definition) && entry?.apiKey === undefined && isNearby(URL.parse(address)),
     oauth,
     lister: address ? listerOf(layers) : undefined,
     isUnlisted: () => builtIn !== undefined && !definition && listedModels(layers, address) === undefined,
@@ -135,13 +137,6 @@ function usableAddress(baseUrl: string | undefined): string {
 function wantsNoCredentials(definition: ProviderDefinition | undefined): boolean {
   const { auth, apiKey } = definition ?? { auth: {} };
   return auth !== undefined && Object.keys(auth).length === 0 && apiKey === undefined;
-}
-
-/** This computer or its own network. */
-function isNearby(address: string): boolean {
-  const host = URL.parse(address)?.hostname ?? "";
-  if (/^[\d.]+$/.test(host)) return /^(0|10|127|192\.168|172\.(1[6-9]|2\d|3[01]))\./.test(host);
-  return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
 function signInMethods(
