@@ -124,6 +124,11 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
   await page.press("Control+S");
   await onDisk().toBe("one\r\ntwo\r\nthree");
   await page.gone(UNSAVED);
+  await app.request("files.open", { sessionId, path: "b.txt", lines: null });
+  await shownLines(app).toBe("other");
+  await app.request("files.open", { sessionId, path: "docs/a.txt", lines: null });
+  await shownLines(app).toBe("one|two|three");
+  await page.click(".cm-content");
   await page.press("Control+Z");
   await page.see(UNSAVED);
   await page.press("Control+Y");

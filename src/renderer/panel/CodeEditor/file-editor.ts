@@ -23,10 +23,20 @@ interface Place {
   /** The last opening of the file that was scrolled for. */
   readonly seq: number | null;
   readonly scroll: StateEffect<unknown>;
+  /** With the cursor and the undo history, which a saved file keeps too. */
+  readonly state: EditorState;
 }
 
-/** Where each file stood when its tab left the screen. */
+/** How each file stood when its tab left the screen; the last to leave comes last. */
 const places = new Map<string, Place>();
+const MAX_PLACES = 30;
+
+function keepPlace(key: string, place: Place): void {
+  places.delete(key);
+  places.set(key, place);
+  const [oldest] = places.keys();
+  if (places.size > MAX_PLACES && oldest !== undefined) places.delete(oldest);
+}
 
 export class FileEditor {
   private readonly view: EditorView;
@@ -47,10 +57,11 @@ export class FileEditor {
       Object.values(SWITCHES).map((part) => part.of([])),
       EditorView.updateListener.of((update) => this.changed(update)),
     ];
-    const state =
-      draftOf(sessionId, path)?.state.update({ effects: StateEffect.reconfigure.of(extensions) }).state ??
-      EditorState.create({ doc: disk.doc, extensions });
     const place = places.get(keyOf(sessionId, path));
+    const kept = draftOf(sessionId, path)?.state ?? place?.state;
+    const state =
+      kept?.update({ effects: StateEffect.reconfigure.of(extensions) }).state ??
+      EditorState.create({ doc: disk.doc, extensions });
     this.seq = place?.seq ?? null;
     this.view = new EditorView({ parent, state, ...(place && { scrollTo: place.scroll }) });
   }
@@ -95,7 +106,7 @@ export class FileEditor {
     const { sessionId, path, view } = this;
     const draft = draftOf(sessionId, path);
     if (draft) keepDraft(sessionId, path, { ...draft, state: view.state });
-    places.set(keyOf(sessionId, path), { seq: this.seq, scroll: view.scrollSnapshot() });
+    keepPlace(keyOf(sessionId, path), { seq: this.seq, scroll: view.scrollSnapshot(), state: view.state });
     view.destroy();
   }
 
