@@ -7,7 +7,7 @@ import { request } from "../../request";
 import { follow } from "../../stream-store";
 import type { Report } from "../../ui";
 import { OutputQueue } from "./output-queue";
-import { clipboardKey } from "./terminal-text";
+import { clipboardKey, inputPieces } from "./terminal-text";
 
 const MAX_COLS = 1_000;
 const MAX_ROWS = 500;
@@ -15,7 +15,9 @@ const MAX_ROWS = 500;
 /** Connects an emulator to a tab's shell, both ways. Gives the function that ends the connection. */
 export function connectShell(emulator: Terminal, sessionId: string, tabId: string, report: Report): () => void {
   const output = new OutputQueue(emulator);
-  const input = shellInput(emulator, (data) => request("terminal.write", { sessionId, tabId, data }).catch(report));
+  const input = shellInput(emulator, (typed) => {
+    for (const data of inputPieces(typed)) request("terminal.write", { sessionId, tabId, data }).catch(report);
+  });
 
   function sendSize(): void {
     const size = { cols: Math.min(emulator.cols, MAX_COLS), rows: Math.min(emulator.rows, MAX_ROWS) };

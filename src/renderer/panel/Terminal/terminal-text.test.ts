@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { OutputQueue } from "./output-queue";
-import { clipboardKey, HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
+import { clipboardKey, HIDE_CURSOR, inputPieces, outputStep, selectionText } from "./terminal-text";
 
 test.each([
   ["c", {}, false, null],
@@ -16,6 +16,11 @@ test.each([
 
 test("a selection keeps its inner indents only", () => {
   expect(selectionText("  $ ls  \r\n   a.txt \t\n \n")).toBe("$ ls\n   a.txt");
+});
+
+test("a paste too long for one request is cut between characters", () => {
+  const most = "x".repeat(999_999);
+  expect(inputPieces(`${most}👩${most}`)).toEqual([most, `👩${most.slice(1)}`, "x"]);
 });
 
 test("a step's view gets what was added, and starts again when the front was cut", () => {

@@ -2,6 +2,7 @@
 
 export const HIDE_CURSOR = "\x1b[?25l";
 const RESET = "\x1bc";
+const MAX_INPUT_CHARS = 1_000_000;
 
 /** What a view that shows `shown` must be given to show `output`. */
 export function outputStep(shown: string, output: string): string {
@@ -15,6 +16,18 @@ export function selectionText(selection: string): string {
     .map((line) => line.trimEnd())
     .join("\n")
     .trim();
+}
+
+/** Input in pieces that one request may carry. A character of two units stays whole. */
+export function inputPieces(data: string): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start < data.length; ) {
+    let end = start + MAX_INPUT_CHARS;
+    if (/[\ud800-\udbff]/.test(data.charAt(end - 1))) end--;
+    pieces.push(data.slice(start, end));
+    start = end;
+  }
+  return pieces;
 }
 
 type Key = Pick<KeyboardEvent, "type" | "key" | "ctrlKey" | "shiftKey" | "altKey" | "metaKey">;
