@@ -1,7 +1,15 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
 import { readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import { isInside, isMissing, MAX_FILE_BYTES, readFileStart, readRegularFile, withPathLock } from "@tolvan-ai/base";
+import {
+  errorCode,
+  isInside,
+  isMissing,
+  MAX_FILE_BYTES,
+  readFileStart,
+  readRegularFile,
+  withPathLock,
+} from "@tolvan-ai/base";
 import { overwrite } from "@tolvan-ai/cli";
 import type { FileView, FolderChange, FolderEntry, FolderListing, SaveResult } from "../../../shared/files";
 import type { TreeStatus } from "../../git/git-service";
@@ -12,6 +20,7 @@ import { outsideError, type ResolvedPath, resolveInside } from "./resolve";
 
 export const STATUS_TTL_MS = 2_000;
 export const SEARCH_LIMIT = 50;
+const REFUSALS = new Set<string | undefined>(["EACCES", "EPERM", "EROFS"]);
 
 export interface FileServiceOptions {
   readonly cwd: () => string;
@@ -111,12 +120,16 @@ export class FileService {
   }
 
   async write(input: string, text: string, base: string): Promise<SaveResult> {
-    const { full } = await this.file(input);
+    const { full, path } = await this.file(input);
     // In turn with other saves and the agent's edits, or both could pass the check of the hash.
     return withPathLock(full, () =>
       saveText(text, base, {
         current: () => readRegularFile(full, MAX_FILE_BYTES),
-        write: (bytes) => overwrite(full, bytes),
+        write: (bytes) =>
+          overwrite(full, bytes).catch((error: unknown) => {
+            if (!REFUSALS.has(errorCode(error))) throw error;
+            throw new Error(`You have no permission to change ${path}.`, { cause: error });
+          }),
       }),
     );
   }
