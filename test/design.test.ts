@@ -24,13 +24,15 @@ const ZOOM = { label: /Zoom to 100%$/ };
 const BASKET = `<link rel="stylesheet" href="files/css/shop.css">
   <header>storefront</header><main id="basket"><p>Tea</p><p>Cups</p><button>Pay</button></main>`;
 const SHOP_FILES = {
-  "css/shop.css": `body { font: 32px sans-serif } header { height: 200px; color: white; background: #0e7490 url(../dot.svg) }
+  "css/shop.css": `body { font: 32px sans-serif } header { height: max(200px, 100vh - 700px); color: white; background: #0e7490 url(../dot.svg) }
     main { height: 1000px } p, button { margin: 0; height: 200px; width: 100%; font: inherit }`,
   "dot.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle cx="9" cy="9" r="1"/></svg>`,
 };
 /** A page learns of comment mode a moment after the button was pressed. Its own click then picks nothing. */
 const ECHO = `<script>onmessage = ({ data }) => data.on && (basket.click(), parent.postMessage("picking", "*"))</script>`;
-const SLIDES = ["One", "Two", "Three"].map((title) => `<section data-slide><h1>${title}</h1></section>`).join("");
+const SLIDES = ["One", "Two", "Three"]
+  .map((title) => `<section data-slide><h1 style="width: 50vw">${title}</h1></section>`)
+  .join("");
 
 function label(text: string) {
   return { text, selector: LABELS };
@@ -238,10 +240,9 @@ test("exports are read by other programs, and a deck is presented until its sess
   const talk = await present();
   await talk.see({ text: "Two" });
   await app.screenshot("design-present", talk);
-  expect(await talk.evaluate("[typeof tolvan, Math.round(document.body.getBoundingClientRect().width)]")).toEqual([
-    "undefined",
-    1600,
-  ]);
+  const shown =
+    "[typeof tolvan, Math.round(document.body.getBoundingClientRect().width), document.querySelector('[data-tolvan-shown] h1').offsetWidth]";
+  expect(await talk.evaluate(shown)).toEqual(["undefined", 1600, 960]);
   for (const [key, title] of [
     ["End", "Three"],
     ["ArrowRight", "Three"],

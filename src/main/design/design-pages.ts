@@ -37,7 +37,7 @@ const ALL_SLIDES = -1;
 const SLIDE_SIZE = `width:${SLIDE_WIDTH}px;height:${SLIDE_HEIGHT}px`;
 
 const PRESENT_STYLE =
-  "html{width:100vw!important;height:100vh!important;background:#000!important}" +
+  "html{width:100%!important;height:100%!important;background:#000!important}" +
   `body{position:absolute;left:50%;top:50%;${SLIDE_SIZE};transform:translate(-50%,-50%)}` +
   // A slide without a ground of its own would show its dark words on the black.
   ":where(body){background:Canvas}";

@@ -1,8 +1,8 @@
 // The script of a design's page.
-import { DESIGN_MESSAGE_TAG, SLIDE_HEIGHT, SLIDE_WIDTH } from "../../../shared/design";
+import { DESIGN_MESSAGE_TAG, SLIDE_HEIGHT, SLIDE_WIDTH, VIEWPORT_HEIGHT } from "../../../shared/design";
 import { offerPicking } from "./picking";
 import { holdLinks, poster, reportErrors, reportHeight } from "./reporter";
-import { holdScreenHeight } from "./screen-height";
+import { holdScreen } from "./screen-size";
 
 /** Given by the text that wraps this script. `slide` is 0 for a prototype and -1 for all slides. */
 declare const shownView: { readonly slide: number; readonly present: boolean };
@@ -43,11 +43,14 @@ function scrolls(node: EventTarget, { deltaX, deltaY }: WheelEvent): boolean {
 }
 
 if (slide === 0) {
-  holdScreenHeight();
+  holdScreen(VIEWPORT_HEIGHT);
   reportHeight(post, (bodyTop) => Math.max(0, bodyTop));
 }
 if (slide > 0) addEventListener("DOMContentLoaded", showSlide);
-if (present) for (const type of ["DOMContentLoaded", "resize"]) addEventListener(type, fitWindow);
+if (present) {
+  holdScreen(SLIDE_HEIGHT, SLIDE_WIDTH);
+  for (const type of ["DOMContentLoaded", "resize"]) addEventListener(type, fitWindow);
+}
 if (parent !== window) addEventListener("wheel", passWheel, { passive: false });
 reportErrors(post);
 holdLinks();

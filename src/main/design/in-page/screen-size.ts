@@ -1,0 +1,64 @@
+// Runs in a design's page. Lengths that are shares of the screen are fixed at the screen that the design was drawn for:
+// an artboard is as tall as its page, so what is "one screen" tall would make both grow without end and push the rest
+// out of every picture; and a slide is shown in a window of any size.
+
+const UNIT = "vh|vw|vmin|vmax";
+/** A text, an address or a name, which stays as it is, or the number and unit of such a length. */
+const SCREEN_LENGTH = new RegExp(
+  String.raw`"[^"]*"|url\([^)]*\)|--[\w-]+|(?<![\w.])(\d*\.?\d+)[dsl]?(${UNIT})\b`,
+  "gi",
+);
+
+/** Without a width, the screen is as wide as the page. */
+export function holdScreen(height: number, width?: number): void {
+  let sides: Readonly<Record<string, number | undefined>> = {};
+
+  function fixLengths(): void {
+    const across = width ?? innerWidth;
+    sides = { vh: height, vw: width, vmin: Math.min(across, height), vmax: Math.max(across, height) };
+    for (const { style } of document.querySelectorAll<HTMLElement>("[style]")) fixIn(style);
+    for (const sheet of document.styleSheets) {
+      const rules = readable(sheet);
+      if (rules) fixRules(rules);
+      else reopen(sheet.ownerNode);
+    }
+  }
+
+  /** The rules of a linked sheet are closed to a page without an origin, unless it is asked for like this. */
+  function reopen(link: Element | ProcessingInstruction | null): void {
+    if (!(link instanceof HTMLLinkElement) || link.crossOrigin !== null) return;
+    link.crossOrigin = "anonymous";
+    link.addEventListener("load", fixLengths);
+    // Only another address has it fetched again.
+    link.href += "#open";
+  }
+
+  function fixRules(rules: CSSRuleList): void {
+    for (const rule of rules) {
+      if ("style" in rule && rule.style instanceof CSSStyleDeclaration) fixIn(rule.style);
+      if ("cssRules" in rule && rule.cssRules instanceof CSSRuleList) fixRules(rule.cssRules);
+    }
+  }
+
+  function fixIn(style: CSSStyleDeclaration): void {
+    for (const name of [...style]) {
+      const value = style.getPropertyValue(name);
+      const fixed = value.replace(SCREEN_LENGTH, (whole, share?: string, unit = "") => {
+        const side = sides[unit.toLowerCase()];
+        return share && side ? `${(Number(share) * side) / 100}px` : whole;
+      });
+      if (fixed !== value) style.setProperty(name, fixed, style.getPropertyPriority(name));
+    }
+  }
+
+  // On a resize too, for what scripts have added since.
+  for (const type of ["DOMContentLoaded", "load", "resize"]) addEventListener(type, fixLengths);
+}
+
+function readable(sheet: CSSStyleSheet): CSSRuleList | null {
+  try {
+    return sheet.cssRules;
+  } catch {
+    return null;
+  }
+}
