@@ -124,6 +124,7 @@ test("follows a redirect within the origin only, and names no password when list
     `Error: ${origin}/odd/models did not answer with a model list.`,
   ]);
   expect(other.asked).toEqual([]);
+  await expect(catalog.fetchModels(null, API, origin, null)).rejects.toThrow("Most such addresses end in /v1.");
 });
 
 test("a stored key does not follow its provider to another server", async () => {

@@ -46,11 +46,15 @@ export async function fetchEndpointModels(
     if (reach.signal.aborted) throw new Error(`${address} did not answer in time.`);
     throw new Error(`${address} could not be reached: ${errorMessage(error) || errorCode(error)}`);
   });
-  if (status < 200 || status > 299)
-    throw new Error(`${address} answered ${status} ${STATUS_CODES[status] ?? ""}`.trim());
+  // Left out, it is what most often keeps a model server on this computer from being found.
+  const advice = url.pathname === "/models" ? " Most such addresses end in /v1." : "";
+  if (status < 200 || status > 299) {
+    const told = `${address} answered ${status} ${STATUS_CODES[status] ?? ""}`.trim();
+    throw new Error(status === 404 && advice ? `${told}.${advice}` : told);
+  }
   const list = tryParseJson(body);
-  if (list === undefined) throw new Error(`${address} did not answer with JSON.`);
-  if (!Value.Check(ModelList, list)) throw new Error(`${address} did not answer with a model list.`);
+  if (list === undefined) throw new Error(`${address} did not answer with JSON.${advice}`);
+  if (!Value.Check(ModelList, list)) throw new Error(`${address} did not answer with a model list.${advice}`);
   return [...new Set(list.data.map(({ id }) => id))];
 }
 
