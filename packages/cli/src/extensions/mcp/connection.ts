@@ -105,7 +105,9 @@ export class Connection {
         log: (level, logger, message) => this.log(level, logger, message),
         onToolsChanged: () =>
           void this.listTools(client).catch((error) => this.log("warning", "client", this.describe(error))),
-        onClosed: () => isConnected() && this.fail(new Error("The server closed the connection.")),
+        onClosed: () =>
+          isConnected() &&
+          this.fail(new Error(`The server closed the connection. To start it again: /mcp reconnect ${this.name}`)),
       });
       this.client = client;
       await client.connect();

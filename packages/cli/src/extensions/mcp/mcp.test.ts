@@ -85,7 +85,9 @@ test("a server that crashes fails its call and loses its tools until it is recon
   const rig = await rigWith({ tools: stdio });
   expect(await call(rig, "mcp__tools__crash")).toMatch(/^The MCP server tools failed/);
   expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: tools not connected"]);
-  expect(lastNotice(rig)).toBe("The MCP server tools is not connected: The server closed the connection.");
+  expect(lastNotice(rig)).toBe(
+    "The MCP server tools is not connected: The server closed the connection. To start it again: /mcp reconnect tools",
+  );
   await rig.session.prompt("/mcp reconnect tools");
   expect([lastNotice(rig), rig.user.status("mcp")]).toEqual([
     "The MCP server tools is connected with 7 tools.",
