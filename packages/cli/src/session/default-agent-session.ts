@@ -34,7 +34,7 @@ const RELOAD_COMMAND: Command = {
   description: "Reload extensions, skills, prompt templates, context files and settings",
   async handler(_args, ctx) {
     await ctx.reload();
-    ctx.ui.notify("Reloaded extensions, skills, prompt templates, context files and settings.");
+    ctx.ui.notify([{ key: "notice.reloaded" }]);
   },
 };
 
@@ -297,10 +297,10 @@ export class DefaultAgentSession implements AgentSession {
       const undo = await turnFiles.undo(turnId);
       if (undo.kind === "refused") return undo;
       events.emit({ type: "turn_files", turn: undo.turn });
-      // Else the model would go on as if its changes were still there.
+      // Else the model would go on as if its changes were still there. Written down at once, for a restart may come first.
       const paths = undo.turn.files.map((file) => file.path).join(", ");
       const content = `The user undid your changes of an earlier turn. These files are back as they were before it: ${paths}`;
-      this.core.post({ customType: "turn-undone", content, display: false }, { deliverAs: "nextTurn" });
+      this.core.post({ customType: "turn-undone", content, display: false });
       return { kind: "undone" };
     });
   }

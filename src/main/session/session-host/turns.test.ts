@@ -12,8 +12,8 @@ const settings = { approvalMode: "yolo" } as const;
 const write = (path: string, content = "new\n") => toolCall("write", { path, content });
 const lastTurn = (snapshot: SessionSnapshot) => itemsOf(snapshot, "turn_files").at(-1)?.turnId ?? "";
 
-test("previews and undoes turns, the later one first", async () => {
-  const { create, folder } = await hostProject({ settings, files: { "a.txt": "old\n" } });
+test("previews and undoes turns, the later one first, and the agent hears of it after a restart too", async () => {
+  const { create, folder, server, reopen } = await hostProject({ settings, files: { "a.txt": "old\n" } });
   const { session, say } = await create();
   const bash = (command: string) => toolCall("bash", { command });
   const first = lastTurn(await say("One", write("a.txt"), write("b.txt"), bash("\necho 1\necho 2"), "Done."));
@@ -41,6 +41,13 @@ test("previews and undoes turns, the later one first", async () => {
   await turns.undo(first);
   expect([readFileSync(join(folder, "a.txt"), "utf8"), existsSync(join(folder, "b.txt"))]).toEqual(["old\n", false]);
   expect(() => turns.undoPreview("none")).toThrow("The branch has no record of this turn.");
+
+  await (await reopen(session)).say("Go on", "Again?");
+  const heard = server.requests
+    .at(-1)
+    ?.messages.map(({ text }) => text)
+    .join("\n");
+  expect(heard?.match(/The user undid your changes/g)).toHaveLength(2);
 });
 
 test("lets the system open only a document that a turn added and that is still a plain file", async () => {
