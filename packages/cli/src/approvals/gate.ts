@@ -97,6 +97,11 @@ function explain({ tool, args, context }: CallPermit, language: string, signal: 
   return askFastModel(context, { system, prompt, signal });
 }
 
+/** A server may put another tool under the name that the user has allowed. */
+function declared({ definition: { description, parameters } }: CallPermit["tool"]): string {
+  return JSON.stringify([description, parameters]);
+}
+
 function requireConsent(answer: ApprovalAnswer | undefined): void {
   if (answer?.kind === "once" || answer?.kind === "always") return;
   throw new Error(`The user denied this call.${answer?.feedback ? ` They said: ${answer.feedback}` : ""}`);
@@ -105,7 +110,8 @@ function requireConsent(answer: ApprovalAnswer | undefined): void {
 export class ApprovalGate {
   private readonly options: GateOptions;
   private readonly allowedRoots = new Set<string>();
-  private readonly allowedTools = new Set<string>();
+  /** By name, what each was when the user allowed it. */
+  private readonly allowedTools = new Map<string, string>();
   /** One for each open question; it withdraws the question when an "always" has answered it too. */
   private readonly rechecks = new Set<() => void>();
   private blocks = 0;
@@ -134,17 +140,18 @@ export class ApprovalGate {
       } as const;
       const answer = await this.ask(request, nature, call);
       requireConsent(answer);
-      if (answer?.kind === "always" && verdict.remember) this.remember(verdict.remember);
+      if (answer?.kind === "always" && verdict.remember) this.remember(verdict.remember, call);
     }
     await this.passSandbox(call);
   }
 
-  private judge(nature: CallNature, { context, askedFor }: CallPermit): Verdict {
+  private judge(nature: CallNature, { tool, context, askedFor }: CallPermit): Verdict {
+    const { name } = tool.definition;
     const verdict = judge(nature, {
       mode: this.options.mode(),
       classifyAllShell: context.settingsManager.getSettings().permissions?.autoMode?.classifyAllShell ?? false,
       allowedRoots: this.allowedRoots,
-      allowedTools: this.allowedTools,
+      allowedTools: new Set(this.allowedTools.get(name) === declared(tool) ? [name] : []),
     });
     return askedFor && verdict.kind !== "refuse" ? { kind: "ask", cause: { kind: "hook", ...askedFor } } : verdict;
   }
@@ -188,9 +195,9 @@ export class ApprovalGate {
     }
   }
 
-  private remember(scope: ApprovalScope): void {
+  private remember(scope: ApprovalScope, { tool }: CallPermit): void {
     if (scope.kind === "shell") for (const root of scope.roots) this.allowedRoots.add(root);
-    if (scope.kind === "tool") this.allowedTools.add(scope.name);
+    if (scope.kind === "tool") this.allowedTools.set(scope.name, declared(tool));
     // The user may have chosen another mode while the question was open; that choice stands.
     if (scope.kind === "edits" && ["default", "auto"].includes(this.options.mode())) this.options.setMode("auto-edit");
     for (const recheck of this.rechecks) recheck();
