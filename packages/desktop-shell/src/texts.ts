@@ -51,6 +51,11 @@ export const DEFAULT_TEXTS = {
   browserEnded: "The browser has stopped.",
   pageGoneDetail: "Reload the page to go on.",
   downloadFailed: "“{name}” could not be downloaded.",
+  signInTo: "Sign in to {name}",
+  signInDetail: "The server asks for a user name and a password.",
+  userName: "User name",
+  password: "Password",
+  signIn: "Sign in",
   noPrinting: "Pages cannot be printed here",
   noPrintingDetail: "Open this page in your system browser to print it.",
 };

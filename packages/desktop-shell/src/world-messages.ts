@@ -90,18 +90,25 @@ export interface Picked {
   readonly value: string;
 }
 
-/** A site's `alert`, `confirm` or `prompt`. The last button agrees. */
+export interface SiteField {
+  /** Stands beside it; "": nothing does. */
+  readonly label: string;
+  readonly value: string;
+  readonly secret: boolean;
+}
+
+/** A site's `alert`, `confirm` or `prompt`, or its server's question for a password. The last button agrees. */
 export interface SiteQuestion {
   readonly title: string;
   readonly text: string;
-  readonly field: string | null;
+  readonly fields: readonly SiteField[];
   readonly buttons: readonly string[];
 }
 
 export interface SiteAnswer {
   /** -1: none. */
   readonly button: number;
-  readonly typed: string;
+  readonly typed: readonly string[];
 }
 
 export interface WorldState {

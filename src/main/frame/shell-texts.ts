@@ -54,6 +54,11 @@ const zhCN: ShellTexts = {
   browserEnded: "浏览器已停止运行。",
   pageGoneDetail: "重新加载页面即可继续。",
   downloadFailed: "无法下载“{name}”。",
+  signInTo: "登录 {name}",
+  signInDetail: "服务器要求输入用户名和密码。",
+  userName: "用户名",
+  password: "密码",
+  signIn: "登录",
   noPrinting: "无法在此处打印页面",
   noPrintingDetail: "要打印此页面，请在系统浏览器中打开它。",
 };

@@ -3,7 +3,15 @@
 import { join } from "node:path";
 import { deferred } from "../deferred";
 import type { ShellDialogs } from "../dialogs";
-import { BLANK, type Engine, EngineKeeper, type EngineOptions, type PausedRequest, type Session } from "../engine";
+import {
+  BLANK,
+  type Engine,
+  EngineKeeper,
+  type EngineOptions,
+  type PasswordRequest,
+  type PausedRequest,
+  type Session,
+} from "../engine";
 import { logAs } from "../failures";
 import { HiddenPage } from "../hidden-page";
 import { BROWSERS_OWN, type Site } from "../serving";
@@ -65,6 +73,7 @@ export class Browsing {
         "--disable-print-preview", // it would open where nobody sees it, and hold the page for ever
       ],
       onRequest: (request, browser) => this.guard(request, browser),
+      onPasswordRequest: (request, browser) => void this.askForPassword(request, browser),
     }));
     this.engines.on("lost", () => this.clipboard.stop());
     this.clipboard = new ClipboardPassage(options.clipboard, this.hiddenPage);
@@ -202,8 +211,23 @@ export class Browsing {
       });
   }
 
+  /** Without an answer the server's own page shows, as in any browser. */
+  private async askForPassword(
+    { requestId, frameId, authChallenge }: PasswordRequest,
+    browser: Session,
+  ): Promise<void> {
+    const answer = await this.viewWith(frameId)?.dialogs.askForPassword(authChallenge.origin);
+    const authChallengeResponse = answer ? { response: "ProvideCredentials", ...answer } : { response: "CancelAuth" };
+    // The page may have been taken elsewhere meanwhile.
+    browser.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {});
+  }
+
+  private viewWith(frameId: string): ShellView | undefined {
+    return [...this.views].find(({ page }) => page.tab?.frames.has(frameId));
+  }
+
   private async askWhere(frameId: string, name: string): Promise<string | null> {
-    const view = [...this.views].find(({ page }) => page.tab?.frames.has(frameId));
+    const view = this.viewWith(frameId);
     const { propose } = this.profile;
     if (!propose || !view?.page.gestures.take("download")) return null;
     return this.options.dialogs.saveFile(view.window ?? this.options.focusedWindow(), { path: propose(name) });

@@ -1,4 +1,5 @@
 // A site's `alert`, `confirm`, `prompt` and its question before it is left. The tab stands still until each is answered.
+// Its server's question for a password is put in the same way.
 import type { PageDialog, Session } from "../engine";
 import { logAs } from "../failures";
 import { fillName, type ShellTexts } from "../texts";
@@ -34,13 +35,13 @@ function toQuestion(
     return {
       title: fillName(texts.leaveQuestion, site),
       text: texts.leaveDetail,
-      field: null,
+      fields: [],
       buttons: [texts.cancel, texts.leave],
     };
   return {
     title: fillName(texts.siteSays, site),
     text: message.slice(0, LONGEST_TEXT),
-    field: type === "prompt" ? defaultPrompt : null,
+    fields: type === "prompt" ? [{ label: "", value: defaultPrompt, secret: false }] : [],
     buttons: [...(again ? [texts.noMoreDialogs] : []), ...(type === "alert" ? [] : [texts.cancel]), texts.ok],
   };
 }
@@ -49,6 +50,7 @@ export class SiteDialogs {
   private open: Open | undefined;
   private lastClosed = 0;
   private silenced = false;
+  private asksForPassword = false;
 
   constructor(private readonly options: SiteDialogsOptions) {}
 
@@ -79,12 +81,35 @@ export class SiteDialogs {
       .then((answer) => {
         if (this.open !== open) return;
         this.silenced ||= question.buttons[answer?.button ?? -1] === texts.noMoreDialogs;
-        this.answer(answer?.button === question.buttons.length - 1, answer?.typed);
+        this.answer(answer?.button === question.buttons.length - 1, answer?.typed[0]);
       });
+  }
+
+  /** Null: the user gives none, or does not see the page. */
+  async askForPassword(origin: string): Promise<{ username: string; password: string } | null> {
+    const world = this.options.window()?.page.world;
+    if (!world) return null;
+    const texts = this.options.texts();
+    const field = { value: "", secret: false };
+    const question = {
+      title: fillName(texts.signInTo, URL.canParse(origin) ? new URL(origin).host : origin),
+      text: texts.signInDetail,
+      fields: [
+        { ...field, label: texts.userName },
+        { ...field, label: texts.password, secret: true },
+      ],
+      buttons: [texts.cancel, texts.signIn],
+    };
+    this.asksForPassword = true;
+    const answer = await world.call("askForSite", this.options.viewId, question).catch(() => undefined);
+    this.asksForPassword = false;
+    const [username = "", password = ""] = answer?.typed ?? [];
+    return answer?.button === 1 ? { username, password } : null;
   }
 
   /** The app takes the page elsewhere: what it asks now must not hold that up. */
   dismiss(): void {
+    if (this.asksForPassword) this.options.window()?.page.world.tell("withdrawQuestion", this.options.viewId);
     this.silenced ||= this.open !== undefined;
     this.answer(false);
   }

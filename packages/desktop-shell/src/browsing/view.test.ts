@@ -1,6 +1,9 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { sharedApp } from "../testing/sample-app";
 import { sampleSite, showSite, VIEW_BOUNDS } from "../testing/sample-site";
 import { installed, processesWith } from "../testing/system";
@@ -202,6 +205,37 @@ test("a site's questions are put to the user, who can stop them when they never 
   await overlay.gone("dialog");
   await page.load(`${site}/next`);
   expect(await tab.evaluate("document.title")).toBe("/next");
+});
+
+test("a server's question for a password is put to the user, again after a wrong one", async () => {
+  const { window, page, tab, overlay, site } = await show();
+  const server = createServer(({ headers }, response) => {
+    const given = Buffer.from(headers.authorization?.replace("Basic ", "") ?? "", "base64").toString();
+    response.writeHead(given === "Ann:open sesame" ? 200 : 401, { "WWW-Authenticate": "Basic" }).end(`For:${given}`);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => server.close().closeAllConnections());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+
+  const refused = page.load(address);
+  await driver.answer(window, 0);
+  await refused;
+  expect(await tab.evaluate("document.body.innerText")).toBe("For:");
+
+  const left = page.load(address).catch(() => {});
+  await overlay.see("dialog");
+  await page.load(`${site}/form`);
+  await overlay.gone("dialog");
+  await left;
+
+  const entered = page.load(address);
+  for (const password of ["guess", "open sesame"]) {
+    await overlay.fill({ label: "User name" }, "Ann");
+    await overlay.fill({ label: "Password" }, password);
+    await overlay.press("Enter");
+  }
+  await entered;
+  expect(await tab.evaluate("document.body.innerText")).toBe("For:Ann:open sesame");
 });
 
 test("a view ends on a movement's last frame; hidden it is not drawn, and it comes back in another window, reloaded too", async () => {

@@ -32,7 +32,7 @@ export class ShellView implements PageView {
   readonly input: UserInput;
   window: ShellWindow | undefined;
   bounds: Rect;
-  private readonly dialogs: SiteDialogs;
+  readonly dialogs: SiteDialogs;
   private stream: FrameStream | undefined;
   /** Shown at once when the view comes back. */
   private lastFrame: { readonly jpeg: string; readonly scale: number } | undefined;

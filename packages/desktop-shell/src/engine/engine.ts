@@ -8,12 +8,14 @@ import type { Screen } from "../types";
 import { connect, type Session } from "./connection";
 import { HELPER_FILES, Helper, writeHelper } from "./helper";
 import { type LaunchOptions, launch } from "./launch";
-import type { PausedRequest, ScreenInfo, TargetInfo } from "./protocol";
+import type { PasswordRequest, PausedRequest, ScreenInfo, TargetInfo } from "./protocol";
 
 export interface EngineOptions extends LaunchOptions {
   readonly icon: Uint8Array;
   /** Every document, and everything under ".invalid". */
   onRequest(request: PausedRequest, browser: Session): void;
+  /** Each must be answered. Without this, a page that needs a password fails to load. */
+  onPasswordRequest?(request: PasswordRequest, browser: Session): void;
 }
 
 /** New targets wait, before they load anything, for `Runtime.runIfWaitingForDebugger`. */
@@ -66,6 +68,7 @@ export class Engine {
       if (!this.strangers.has(request.frameId)) return options.onRequest(request, this.browser);
       this.browser.tell("Fetch.failRequest", { requestId: request.requestId, errorReason: "Aborted" });
     });
+    this.browser.on("Fetch.authRequired", (request) => options.onPasswordRequest?.(request, this.browser));
     void this.ended.then(() => this.browser.end());
   }
 
@@ -152,6 +155,7 @@ export class Engine {
       // On the browser's own session: a page's session would miss the first document of a new window.
       this.browser.send("Fetch.enable", {
         patterns: [{ urlPattern: "https://*.invalid/*" }, { urlPattern: "*", resourceType: "Document" }],
+        handleAuthRequests: this.options.onPasswordRequest !== undefined,
       }),
       this.browser.send("Target.setAutoAttach", {
         ...AUTO_ATTACH,

@@ -12,6 +12,7 @@ export type {
   FrameTree,
   History,
   PageDialog,
+  PasswordRequest,
   PausedRequest,
   ProtocolEvents,
   WindowBounds,

@@ -62,6 +62,13 @@ export interface PausedRequest {
   redirectedRequestId?: string;
 }
 
+/** A server, or a proxy before it, lets nobody in without a name and a password. */
+export interface PasswordRequest {
+  requestId: string;
+  frameId: string;
+  authChallenge: { origin: string };
+}
+
 export interface FrameTree {
   frame: { id: string };
   childFrames?: FrameTree[];
@@ -102,6 +109,7 @@ export type ResultOf<Method> = Method extends keyof Results ? Results[Method] : 
 export interface ProtocolEvents {
   "Browser.downloadProgress": { guid: string; state: "inProgress" | "completed" | "canceled" };
   "Browser.downloadWillBegin": { guid: string; frameId: string; suggestedFilename: string };
+  "Fetch.authRequired": PasswordRequest;
   "Fetch.requestPaused": PausedRequest;
   "Input.dragIntercepted": { data: object };
   "Inspector.targetCrashed": object;

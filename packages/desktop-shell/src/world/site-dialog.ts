@@ -7,14 +7,16 @@ import { button, element } from "./elements";
 /** By view. */
 const withdrawals = new Map<number, () => void>();
 
-export function askForSite(view: number, { title, text, field, buttons: labels }: SiteQuestion): Promise<SiteAnswer> {
+export function askForSite(view: number, { title, text, fields, buttons: labels }: SiteQuestion): Promise<SiteAnswer> {
   withdrawQuestion(view);
   return new Promise((resolve) => {
-    const input = field === null ? null : element("input", { value: field, ariaLabel: text || title });
+    const inputs = fields.map(({ label, value, secret }) =>
+      element("input", { value, type: secret ? "password" : "text", ariaLabel: label || text || title }),
+    );
     const answer = (index: number) => {
       withdrawals.delete(view);
       close();
-      resolve({ button: index, typed: input?.value ?? "" });
+      resolve({ button: index, typed: inputs.map(({ value }) => value) });
     };
     const last = labels.length - 1;
     const buttons = labels.map((label, index) => button(label, index === last ? "accept" : "", () => answer(index)));
@@ -22,18 +24,21 @@ export function askForSite(view: number, { title, text, field, buttons: labels }
       title,
       className: "message site",
       alone: false,
-      body: [element("p", {}, text), ...(input ? [element("div", { className: "row" }, input)] : [])],
+      body: [
+        element("p", {}, text),
+        ...inputs.map((input, index) => element("label", { className: "row" }, fields[index]?.label ?? "", input)),
+      ],
       footer: buttons,
       onKey(event) {
         if (event.key === "Escape") answer(-1);
-        if (event.key !== "Enter" || !input?.matches(":focus")) return;
+        if (event.key !== "Enter" || !inputs.some((input) => input.matches(":focus"))) return;
         event.preventDefault();
         answer(last);
       },
     });
     withdrawals.set(view, () => answer(-1));
-    (input ?? buttons[last])?.focus();
-    input?.select();
+    (inputs[0] ?? buttons[last])?.focus();
+    inputs[0]?.select();
   });
 }
 
