@@ -72,11 +72,9 @@ export function layout(
 export function fitAll(boards: readonly (Point & Size)[], { width, height }: Size): CanvasView {
   if (boards.length === 0 || width <= 0 || height <= 0) return { ...DEFAULT_VIEW, x: FIT_MARGIN, y: FIT_MARGIN };
   const box = bounds(boards);
-  const zoom = clamp(
-    Math.min((width - 2 * FIT_MARGIN) / box.width, (height - 2 * FIT_MARGIN) / box.height),
-    MIN_ZOOM,
-    1,
-  );
+  const room = (side: number) => Math.max(side - 2 * FIT_MARGIN, side / 2);
+  const fitting = Math.min(room(width) / box.width, room(height) / box.height, 1);
+  const zoom = Math.min(width, height) <= 2 * FIT_MARGIN ? MIN_ZOOM : fitting;
   return { x: (width - box.width * zoom) / 2 - box.x * zoom, y: (height - box.height * zoom) / 2 - box.y * zoom, zoom };
 }
 
@@ -88,9 +86,9 @@ function bounds(boards: readonly (Point & Size)[]): Point & Size {
   return { x, y, width: right - x, height: bottom - y };
 }
 
-/** What shows at the point stays there. */
+/** What shows at the point stays there. A view that was fitted below the least zoom goes no further out. */
 export function zoomAt(view: CanvasView, wanted: number, { x, y }: Point): CanvasView {
-  const zoom = clamp(wanted, MIN_ZOOM, MAX_ZOOM);
+  const zoom = clamp(wanted, Math.min(MIN_ZOOM, view.zoom), MAX_ZOOM);
   const scale = zoom / view.zoom;
   return { x: x - (x - view.x) * scale, y: y - (y - view.y) * scale, zoom };
 }
