@@ -19,3 +19,10 @@ test.each([
 ])("%j is a full context", (text, status) => {
   expect(failureKind(text, status)).toBe("context-too-long");
 });
+
+test.each([
+  ["Quota exceeded for metric: free_tier_requests, limit: 0, model: gemini-4-argon. Please retry in 34s.", "permanent"],
+  ["Quota exceeded for metric: free_tier_requests, limit: 10, model: gemini-3.8-flash", "transient"],
+])("%j is %s", (text, kind) => {
+  expect(failureKind(text, 429)).toBe(kind);
+});

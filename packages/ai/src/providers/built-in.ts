@@ -92,7 +92,7 @@ export function korrinProvider(gateway: string): BuiltInProvider {
 
 /** Listed beside chat models, but of no use to an agent, or not served over the interfaces that we speak. */
 const NOT_FOR_CHAT =
-  /embed|rerank|moderation|guard|whisper|tts|transcribe|audio|realtime|dall-e|image|sora|veo-|ocr|davinci|babbage|turbo-instruct|deep-research|computer-use|search-(preview|api)|-live|^aqa|lyria|^(o\d|gpt-[\d.]+)-pro/i;
+  /embed|rerank|moderation|guard|whisper|tts|transcribe|audio|realtime|dall-e|image|video|sora|veo-|ocr|davinci|babbage|turbo-instruct|deep-research|computer-use|search-(preview|api)|-live|^aqa|lyria|^(o\d|gpt-[\d.]+)-pro/i;
 
 export function isChatModel(id: string): boolean {
   return !NOT_FOR_CHAT.test(id);
