@@ -1,6 +1,6 @@
 // Why a request failed, and whether asking again can help.
 
-import { isRecord, SENTENCES, type Sentence, UserError } from "@tolvan-ai/base";
+import { isRecord, isSentence, type Sentence, UserError } from "@tolvan-ai/base";
 import type { AssistantMessage } from "./messages";
 
 export interface Failure {
@@ -47,11 +47,6 @@ function isFailure(value: unknown): value is Failure {
 export function failureOf(reply: AssistantMessage): Failure | undefined {
   if (reply.stopReason !== "error") return undefined;
   return reply.diagnostics?.find(isFailure) ?? { kind: "permanent" };
-}
-
-function isSentence(value: unknown): value is Sentence {
-  if (!isRecord(value)) return typeof value === "string";
-  return Object.hasOwn(SENTENCES, String(value["key"])) && isRecord(value["values"] ?? {});
 }
 
 /** What a failed reply tells the user. Older session files hold only its English text. */

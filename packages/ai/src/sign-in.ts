@@ -1,5 +1,5 @@
 // A sign-in up to its credentials: with an account, or with a typed key.
-import { rejectOnAbort } from "@tolvan-ai/base";
+import { rejectOnAbort, UserError } from "@tolvan-ai/base";
 import { type Credential, resolveKey } from "./credentials";
 import { RequestError } from "./failure";
 import type { ProviderRecord } from "./providers";
@@ -29,9 +29,9 @@ export async function signIn(
   if (method === "oauth" || !auth.apiKey) throw new Error(`${id} has no ${method} sign-in.`);
   const message = `Enter your ${auth.apiKey.name}`;
   const key = (await unlessCancelled(signal, () => callbacks.prompt({ type: "secret", message, signal }))).trim();
-  if (!key) throw new Error("The key is empty.");
+  if (!key) throw new UserError({ key: "failure.keyEmpty" });
   const apiKey = await unlessCancelled(signal, () => resolveKey(key, name));
-  if (!apiKey) throw new Error(`The variable ${key.slice(1)} is not set.`);
+  if (!apiKey) throw new UserError({ key: "failure.variableUnset", values: { name: key.slice(1) } });
   if (!options?.checkKey || !record.address) return { type: "api_key", key };
   callbacks.notify({ type: "progress", message: "Checking the key…" });
   const address = await unlessCancelled(signal, () =>
@@ -54,7 +54,7 @@ async function addressFor(record: SignInPlace, apiKey: string, options: Options)
   for (const address of record.elsewhere) {
     if ((await tryKey(record, address, apiKey, options)) === "taken") return address;
   }
-  throw new Error("The key was refused, so it was not saved. Check that it is whole and still active.");
+  throw new UserError({ key: "failure.keyRefused" });
 }
 
 async function tryKey(

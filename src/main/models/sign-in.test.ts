@@ -17,7 +17,7 @@ async function startSignIn(definition: Partial<ProviderDefinition> = {}, finish 
     authPath: join(folder, "auth.json"),
     modelsPath: join(folder, "models.json"),
   });
-  const signIns = new SignIns({ runtime, deviceId: () => "device", openUrl() {}, finish });
+  const signIns = new SignIns({ runtime, t: String, deviceId: () => "device", openUrl() {}, finish });
   let id = "";
   let closeWindow = () => {};
   const window = {

@@ -1,8 +1,9 @@
 // Sign-ins to providers: the runtime's questions and notices become the steps that a window shows.
 import { randomUUID } from "node:crypto";
 import { CredentialSynchronizationError, type LoginNotice, type LoginQuestion, type ModelRuntime } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { FlowStep, SignInMethod, SignInOutcome, SignInState } from "../../shared/sign-in";
+import { type Translate, tell } from "../../shared/strings";
 import { Stream } from "../base/streams";
 
 const CANCELLED = "Login cancelled";
@@ -10,6 +11,7 @@ const WORKING: FlowStep = { kind: "working", progress: null };
 
 export interface SignInOptions {
   readonly runtime: ModelRuntime;
+  readonly t: Translate;
   deviceId(): string;
   openUrl(address: string): void;
   /** Runs when the credentials are stored. */
@@ -129,7 +131,7 @@ class SignInFlow {
   }
 
   private endingOf(error: unknown): FlowStep {
-    const message = errorMessage(error);
+    const message = tell(sentencesOf(error), this.options.t);
     if (this.abort.signal.aborted || message === CANCELLED) return { kind: "cancelled" };
     return { kind: "failed", reason: error instanceof CredentialSynchronizationError ? "sync" : "error", message };
   }

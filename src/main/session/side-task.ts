@@ -1,6 +1,6 @@
 // A quick question beside a conversation: answered by a read-only agent on a copy of the branch, and stored nowhere.
 import { type Model, resolveFastModel } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf, UserError } from "@tolvan-ai/base";
 import {
   type AgentSession,
   createAgentSession,
@@ -18,7 +18,7 @@ import {
   type SideTaskEvent,
   type SideTaskSnapshot,
 } from "../../shared/session";
-import type { Translate } from "../../shared/strings";
+import { type Translate, tell } from "../../shared/strings";
 import { Stream } from "../base/streams";
 import type { TranscriptMapper } from "../conversation/transcript";
 
@@ -57,11 +57,13 @@ export class SideTask {
 
   /** Settles once the question is asked, not answered. */
   async send(text: string): Promise<void> {
-    if (this.snapshot.running) throw new Error("The side task is still answering.");
+    if (this.snapshot.running) throw new UserError({ key: "failure.sideTaskBusy" });
     const side = this.current ?? this.start();
     const { session, mapper } = await side;
     if (this.current !== side) return;
-    session.prompt(text).catch((error: unknown) => this.relay(side, [mapper.notice("error", errorMessage(error))]));
+    session.prompt(text).catch((error: unknown) => {
+      this.relay(side, [mapper.notice("error", tell(sentencesOf(error), this.options.t))]);
+    });
   }
 
   clear(): void {

@@ -2,6 +2,6 @@ export { parseJson, tryParseJson } from "./json";
 export { MAKER, type Maker } from "./maker";
 export { SENTENCES, type Sentence, type SentenceKey } from "./sentences";
 export { TaskQueue, TaskQueues } from "./task-queue";
-export { errorMessage, fillText, inEnglish, joinSentences, sentencesOf, UserError } from "./user-error";
+export { errorMessage, fillText, inEnglish, isSentence, joinSentences, sentencesOf, UserError } from "./user-error";
 export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue } from "./values";
 export { rejectOnAbort, unlessAborted, within } from "./waiting";

@@ -1,5 +1,11 @@
 // Errors that tell the user something, and how their sentences become text.
 import { SENTENCES, type Sentence, type SentenceValues } from "./sentences";
+import { isRecord } from "./values";
+
+export function isSentence(value: unknown): value is Sentence {
+  if (!isRecord(value)) return typeof value === "string";
+  return Object.hasOwn(SENTENCES, String(value["key"])) && isRecord(value["values"] ?? {});
+}
 
 /** Fills placeholders once, from left to right; one without a value stays as written. */
 export function fillText(text: string, values: SentenceValues): string {

@@ -1,4 +1,5 @@
 // How a session and its extensions reach the user. The application supplies it when it binds the extensions.
+import type { Sentence } from "@tolvan-ai/base";
 import type {
   ApprovalAnswer,
   ApprovalRequest,
@@ -27,7 +28,8 @@ export interface UIContext {
   approve(request: ApprovalRequest, opts?: DialogOptions): Promise<ApprovalAnswer | undefined>;
   askQuestions(request: QuestionsRequest, opts?: DialogOptions): Promise<QuestionAnswer[] | undefined>;
   approvePlan(request: PlanRequest, opts?: DialogOptions): Promise<PlanAnswer | undefined>;
-  notify(message: string, type?: NoticeLevel): void;
+  /** In place of a text, sentences that the user reads in the interface's language. */
+  notify(message: string | readonly Sentence[], type?: NoticeLevel): void;
   setStatus(key: string, text: string | undefined): void;
   setWidget(key: string, content: string[] | ComponentFactory | undefined): void;
   readonly theme: Theme;

@@ -110,7 +110,7 @@ export const approvalExtension: ExtensionFactory = (api) => {
       }
       const previous = controls.prePlanMode();
       if (previous) controls.setApprovalMode(previous);
-      else ctx.ui.notify("Plan mode is not on.");
+      else ctx.ui.notify([{ key: "notice.noPlanMode" }]);
     },
   });
 

@@ -1,5 +1,5 @@
 // Holds the session that a window shows, and puts another in its place when asked to.
-import { errorMessage, samePath, TaskQueue } from "@tolvan-ai/base";
+import { errorMessage, samePath, TaskQueue, UserError } from "@tolvan-ai/base";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../api/extension-api";
 import type { Diagnostic } from "../api/records";
 import { withFileAdvice } from "../environment";
@@ -72,7 +72,7 @@ export class AgentSessionRuntime {
       const { sessionManager: source, sessionFile: file } = this.session;
       const entry = source.getEntry(entryId);
       if (!entry) throw new Error(`No entry ${entryId} to fork from.`);
-      if (!file) throw new Error("This session has not been saved yet. Send a message before forking it.");
+      if (!file) throw new UserError({ key: "failure.nothingToFork" });
       if (position === "before" && !(entry.type === "message" && entry.message.role === "user")) {
         throw new Error("Only a user message can be forked before.");
       }

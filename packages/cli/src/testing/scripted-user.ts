@@ -1,6 +1,6 @@
 // A user for tests: answers as told, and remembers what was asked and shown.
 
-import { unlessAborted } from "@tolvan-ai/base";
+import { inEnglish, unlessAborted } from "@tolvan-ai/base";
 import type {
   ApprovalAnswer,
   ApprovalRequest,
@@ -35,7 +35,8 @@ export class ScriptedUser {
     askQuestions: (request, options) => answer(this.onQuestions(request), options),
     approvePlan: (request, options) => answer(this.onPlan(request), options),
     input: (title, _placeholder, options) => answer(this.onInput(title), options),
-    notify: (message, type = "info") => void this.notices.push({ message, type }),
+    notify: (message, type = "info") =>
+      void this.notices.push({ message: typeof message === "string" ? message : inEnglish(message), type }),
     setStatus: (key, text) => void this.statusChanges.push({ key, text }),
   };
 

@@ -1,5 +1,7 @@
 // The requests that add, change and show workspaces.
+
 import { existsSync } from "node:fs";
+import { UserError } from "@tolvan-ai/base";
 import { resolveInside } from "../../files/file-service";
 import type { RequestHandlers } from "../../frame/requests";
 import {
@@ -16,7 +18,7 @@ import { projectCommands } from "../../session/slash-commands";
 import type { Services } from "../wiring";
 
 function existing(folder: string): string {
-  if (!existsSync(folder)) throw new Error(`${folder} does not exist.`);
+  if (!existsSync(folder)) throw new UserError({ key: "failure.noFolder", values: { folder } });
   return folder;
 }
 

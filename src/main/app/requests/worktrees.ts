@@ -1,5 +1,6 @@
 // The requests about a project's branches and worktrees.
 
+import { UserError } from "@tolvan-ai/base";
 import type { RequestHandlers } from "../../frame/requests";
 import {
   createBranch,
@@ -50,7 +51,7 @@ export function worktreeHandlers(services: Services) {
     },
     "settings.removeWorktree": async ({ folder, path }) => {
       requireLocation(folder);
-      if (sessionIn(path) !== null) throw new Error(`A session runs in ${path}; delete it or move it first.`);
+      if (sessionIn(path) !== null) throw new UserError({ key: "failure.worktreeInUse", values: { path } });
       await removeWorktree(folder, path, vouchedFor);
       await directory.refresh();
     },

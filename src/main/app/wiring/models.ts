@@ -13,7 +13,7 @@ interface ModelLinks {
   readonly modelSettings: ModelSettings;
 }
 
-export function wireModels({ system, agentDir }: Frame, { sessions: { host }, catalog, modelSettings }: ModelLinks) {
+export function wireModels({ system, agentDir, t }: Frame, { sessions: { host }, catalog, modelSettings }: ModelLinks) {
   async function settingsChanged(): Promise<void> {
     await host.reloadSettings();
     await catalog.update();
@@ -38,6 +38,7 @@ export function wireModels({ system, agentDir }: Frame, { sessions: { host }, ca
 
   const signIns = new SignIns({
     runtime: catalog.runtime,
+    t,
     deviceId: () => modelSettings.deviceId(),
     openUrl: system.openIfWeb,
     async finish(providerId) {

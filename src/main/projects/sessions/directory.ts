@@ -1,7 +1,7 @@
 // All sessions of all workspaces, open or stored, and what is done to one as a whole.
 import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { samePath } from "@tolvan-ai/base";
+import { samePath, UserError } from "@tolvan-ai/base";
 import { SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
@@ -184,7 +184,7 @@ export class SessionDirectory {
   /** Takes a workspace off the list and closes its sessions, which nobody could see or stop afterwards. */
   async removeWorkspace(workspaceId: string): Promise<void> {
     const open = this.host.list().filter((session) => session.workspaceId === workspaceId);
-    if (open.some(({ state }) => isMidRun(state))) throw new Error("Stop the runs of this project before removing it.");
+    if (open.some(({ state }) => isMidRun(state))) throw new UserError({ key: "failure.projectRuns" });
     try {
       removeWorkspace(this.store, workspaceId);
     } finally {
@@ -198,7 +198,7 @@ export class SessionDirectory {
 
   async delete(id: string): Promise<void> {
     if (isMidRun(this.host.find(id)?.describe().state ?? "idle")) {
-      throw new Error("Stop the run before deleting the session.");
+      throw new UserError({ key: "failure.sessionRuns" });
     }
     await this.host.remove(id, this.locate(id).file, (file) => this.trashFile(file));
     this.catalog.forget(id);

@@ -1,5 +1,7 @@
 // Forks a session from its file, which leaves the session itself untouched even while it runs.
+
 import { existsSync } from "node:fs";
+import { UserError } from "@tolvan-ai/base";
 import { type SessionEntry, SessionManager } from "@tolvan-ai/cli";
 import { NO_MESSAGE, type WrittenMessage } from "../../../shared/session";
 import type { ForkPoint } from "../../../shared/workspaces";
@@ -27,7 +29,7 @@ export async function forkFile(
   position: ForkPosition,
 ): Promise<{ manager: SessionManager; message: WrittenMessage }> {
   if (!file || !existsSync(file)) {
-    throw new Error("This session has not been saved yet. Send a message before forking it.");
+    throw new UserError({ key: "failure.nothingToFork" });
   }
   // The fork runs where the session runs, also when the folder that its file records is gone.
   const manager = await SessionManager.load(file, cwd);

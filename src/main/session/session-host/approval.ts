@@ -1,9 +1,12 @@
 // A session's approval mode. The runtime takes any mode; refusing Full access where it is not allowed happens here.
+import { UserError } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../../../shared/decisions";
 import type { ApprovalState } from "../../../shared/session";
 import type { SessionCore } from "./options";
 
-export const FULL_ACCESS_REFUSED = "Full access is for trusted projects only.";
+export function fullAccessRefused(): Error {
+  return new UserError({ key: "failure.fullAccess" });
+}
 
 export class SessionApproval {
   constructor(private readonly session: SessionCore) {}
@@ -14,7 +17,7 @@ export class SessionApproval {
   }
 
   setMode(mode: ApprovalMode): void {
-    if (!this.allows(mode)) throw new Error(FULL_ACCESS_REFUSED);
+    if (!this.allows(mode)) throw fullAccessRefused();
     this.session.agent.setApprovalMode(mode);
     this.follow();
   }

@@ -159,6 +159,7 @@ export class SessionExtensions {
     return {
       ask: (spec, options) => binding.decisions.ask(spec, options),
       notify: (message, level) => this.tell(level, message),
+      t: session.options.t,
       trusted: () => session.trusted(),
       status(key, given) {
         const text = statusText(given);

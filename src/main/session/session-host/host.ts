@@ -9,7 +9,7 @@ import type { CacheWarming } from "../../../shared/session-details";
 import { withBackgroundAgentStatus } from "../../conversation/agent-rows";
 import { type DesignToolsHost, designTools } from "../../design/design-tools";
 import { type DesktopToolsHost, desktopTools } from "../desktop-tools";
-import { FULL_ACCESS_REFUSED } from "./approval";
+import { fullAccessRefused } from "./approval";
 import { HostedSession } from "./hosted-session";
 import type { RemoteTarget, SessionHostOptions } from "./options";
 import { createRuntime } from "./runtime";
@@ -80,7 +80,7 @@ export class SessionHost {
     { tier, plan }: ApprovalChoice = { tier: null, plan: false },
   ): Promise<string> {
     const remote = this.remoteOf(workspaceId);
-    if (tier === "yolo" && (remote || !this.options.trusted(folder))) throw new Error(FULL_ACCESS_REFUSED);
+    if (tier === "yolo" && (remote || !this.options.trusted(folder))) throw fullAccessRefused();
     const session = await this.start(workspaceId, SessionManager.create(folder, remote?.sessionDir), remote);
     if (model) await session.model.set(model);
     if (tier) session.approval.setMode(tier);

@@ -1,9 +1,10 @@
 // The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
 import { setImmediate } from "node:timers/promises";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
+import { tell } from "../../../shared/strings";
 import { writtenMessage } from "../../conversation/message-text";
 import type { SessionGoals } from "./goals";
 import type { SessionCore } from "./options";
@@ -138,7 +139,7 @@ export class MessageQueue {
       await this.session.agent.prompt(text, { streamingBehavior, images, onStored });
       if (this.waits(message)) this.queued.push(message);
     } catch (error) {
-      this.session.notice("error", errorMessage(error));
+      this.session.notice("error", tell(sentencesOf(error), this.session.options.t));
       message.onRefused?.();
     } finally {
       if (this.arriving.delete(message)) this.keep(false);

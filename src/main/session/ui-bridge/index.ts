@@ -1,7 +1,10 @@
 // How the agent's extensions reach the user of the desktop: dialogs become decisions, the rest notices and displays.
+
 import { inspect } from "node:util";
+import { isSentence } from "@tolvan-ai/base";
 import { absentUser, currentTheme, type DialogOptions, type UIContext } from "@tolvan-ai/cli";
 import type { DecisionRecord, TerminalFeature } from "../../../shared/session";
+import { type Translate, tell } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import type { DecisionSpec } from "../decisions";
 import { approvalSpec } from "./approvals";
@@ -13,6 +16,7 @@ export { siteSpec } from "./dialogs";
 export interface DesktopUITarget {
   ask<Value>(spec: DecisionSpec<Value>, options?: DialogOptions): Promise<Value>;
   notify(message: string, level: NoticeLevel): void;
+  readonly t: Translate;
   /** Whether Full access is allowed. */
   trusted(): boolean;
   status(key: string, text: string | undefined): void;
@@ -52,7 +56,10 @@ export function createDesktopUIContext(target: DesktopUITarget): UIContext {
     approve: (request, opts) => ask(approvalSpec(request, decided), opts),
     askQuestions: (request, opts) => ask(questionsSpec(request, decided), opts),
     approvePlan: (request, opts) => ask(planSpec(request, target.trusted), opts),
-    notify: (message, level) => target.notify(asText(message), LEVELS.find((known) => known === level) ?? "info"),
+    notify(message, level) {
+      const text = Array.isArray(message) && message.every(isSentence) ? tell(message, target.t) : asText(message);
+      target.notify(text, LEVELS.find((known) => known === level) ?? "info");
+    },
     setStatus: (key, text) => target.status(asText(key), text === undefined ? undefined : asText(text)),
     setWidget(key, content) {
       if (typeof content === "function") unsupported("widget", asText(key));

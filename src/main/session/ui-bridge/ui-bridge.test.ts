@@ -16,6 +16,7 @@ function bridge(trusted = true) {
     trusted: () => trusted,
     decided: (record) => records.push(record),
     notify: vi.fn(),
+    t: String,
     status: vi.fn(),
     widget: vi.fn(),
     unsupported: vi.fn(),

@@ -1,6 +1,6 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate } from "node:timers/promises";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import type { RunOutcome } from "../../api/records";
@@ -85,7 +85,7 @@ export class Pursuit {
 
   claimBlocked(reason: string): void {
     this.change({ ...this.requireAtWork(), status: "blocked", evidence: null });
-    this.ctx.ui.notify(`The goal is blocked: ${reason}`, "warning");
+    this.ctx.ui.notify([{ key: "notice.goalBlocked" }, reason], "warning");
   }
 
   runSettled(outcome: RunOutcome): void {
@@ -162,7 +162,10 @@ export class Pursuit {
     const spent = spentBudgets(goal);
     if (spent.length === 0) return false;
     this.change({ ...goal, status: "usage-limited" });
-    this.ctx.ui.notify(`The goal stopped: its budget of ${spent.join(" and ")} is used up.`, "warning");
+    this.ctx.ui.notify(
+      spent.map((meter) => ({ key: `notice.goalSpent.${meter}` as const })),
+      "warning",
+    );
     return true;
   }
 
@@ -181,7 +184,7 @@ export class Pursuit {
       if (goal.evidence !== null) await this.judge(goal);
       else if (!this.stopWhenSpent(goal)) this.startRun(goal);
     } catch (error) {
-      this.ctx.ui.notify(`The goal cannot go on: ${errorMessage(error)}`, "error");
+      this.ctx.ui.notify([{ key: "notice.goalStuck" }, ...sentencesOf(error)], "error");
     }
   }
 
@@ -196,17 +199,17 @@ export class Pursuit {
     this.change({ ...goal, status: "checking" });
     this.check = new AbortController();
     const { signal } = this.check;
-    const verdict = await checkGoal(goal, this.ctx, signal).catch((error) => ({ failure: errorMessage(error) }));
+    const verdict = await checkGoal(goal, this.ctx, signal).catch((error) => ({ failure: sentencesOf(error) }));
     if (signal.aborted) return;
     if ("failure" in verdict) {
       this.pause();
-      ui.notify(`The goal could not be checked, so it is paused. ${verdict.failure}`, "warning");
+      ui.notify([{ key: "notice.goalUnchecked" }, ...verdict.failure], "warning");
     } else if (verdict.met) {
       this.remove("complete");
-      ui.notify(`The goal is complete. ${verdict.reason}`.trim(), "success");
+      ui.notify([{ key: "notice.goalMet" }, verdict.reason], "success");
     } else {
       this.change({ ...this.require(), status: "active", evidence: null, objection: verdict.reason });
-      ui.notify(`The goal is not met yet. ${verdict.reason}`.trim());
+      ui.notify([{ key: "notice.goalNotMet" }, verdict.reason]);
       await this.goOnWhenIdle();
     }
   }
