@@ -11,6 +11,7 @@ export type SentMessage =
   | Pick<ToolResultMessage, "role" | "toolCallId" | "content" | "isError">;
 
 const text = (words: string): TextPart => ({ type: "text", text: words });
+const noStart = (): SentMessage => ({ role: "user", content: [text("[The start of this conversation is missing.]")] });
 const NO_RESULT = { content: [text("The call was interrupted and has no result.")], isError: true };
 
 /** The same messages always give the same result, which a provider's prompt cache depends on. */
@@ -51,7 +52,8 @@ export function repairHistory(messages: readonly Message[], model: Model, blockI
     } as const;
     return [index < firstThinker ? withoutThinking(reply) : reply, ...results];
   });
-  return alternating(repaired);
+  // Damage to a session file may have taken the message that began it.
+  return alternating(repaired[0]?.role === "assistant" ? [noStart(), ...repaired] : repaired);
 }
 
 export function withoutThinking(message: SentMessage): SentMessage {

@@ -252,7 +252,7 @@ describe("the runtime", () => {
     await rig.session.prompt("first");
     const file = sessionFileOf(rig);
     const lines = readFileSync(file, "utf8").split("\n");
-    writeFileSync(file, lines.toSpliced(2, 0, "garbage").join("\n"));
+    writeFileSync(file, lines.map((line) => (line.includes('"first"') ? "garbage" : line)).join("\n"));
     appendFileSync(file, '{"type":"mess');
 
     await rig.open(file);
@@ -264,6 +264,6 @@ describe("the runtime", () => {
     expect(rig.runtime.takeUnreportedDiagnostics()).toEqual([]);
     await rig.session.prompt("second");
     await rig.open(file);
-    expect(conversationOf(rig)).toEqual(["user: first", "assistant: one", "user: second", "assistant: two"]);
+    expect(conversationOf(rig)).toEqual(["assistant: one", "user: second", "assistant: two"]);
   });
 });
