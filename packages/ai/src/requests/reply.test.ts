@@ -241,6 +241,15 @@ test("an address that refuses summaries and streams is asked for neither again",
   expect(server.requests).toHaveLength(4);
 });
 
+test("an image that the provider cannot read does not end the conversation", async () => {
+  const { server, ask } = await scriptedRuntime({ api: "anthropic-messages" });
+  const error = { status: 400, message: "messages.0.content.1: Could not process image" };
+  server.respond(({ messages }) => (messages.some(({ images }) => images) ? { error } : "Fine."));
+  const shown: Message = { role: "user", content: [{ type: "text", text: "See" }, image], timestamp: 1 };
+  expect(textOf(await ask({}, [shown]))).toBe("Fine.");
+  expect(server.requests[1]?.lastText).toMatch(/^See\n\[An image was left out/);
+});
+
 test("an address may name the version that the interface adds", async () => {
   const { server, runtime, paths, ask } = await scriptedRuntime({ api: "anthropic-messages" });
   const scripted = { api: "anthropic-messages", baseUrl: `${server.baseUrl("anthropic-messages")}/v1/` };
@@ -531,6 +540,7 @@ describe("endpoints with ways of their own", () => {
 
   test.each([
     [{ returnsReasoning: true }, { reasoning_content: "" }],
+    [{ emptyText: true }, { content: "" }],
     [{ signsCalls: true }, { tool_calls: [{ extra_content: { google: { thought_signature: expect.any(String) } } }] }],
   ])("with %j another model's call gets what the provider demands", async (compat, fields) => {
     const { ask, bodies } = await endpoint([], { compat });

@@ -125,10 +125,28 @@ async function sendAmended(
     await send(wire, request, endpoint, builder);
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    const amended = mostAmendments > 0 && error.failure.status === 400 && wire.amend?.(request, error.message);
+    const canAmend = mostAmendments > 0 && error.failure.status === 400;
+    const amended = canAmend && (wire.amend?.(request, error.message) ?? withoutImages(request, error.message));
     if (!amended) throw withAdvice(error);
     await sendAmended(wire, amended, { endpoint, builder, mostAmendments: mostAmendments - 1 });
   }
+}
+
+/** An image that the provider cannot read would else make it refuse every later message too. */
+function withoutImages(request: WireRequest, words: string): WireRequest | undefined {
+  const hasImages = request.messages.some(({ content }) => content.some(({ type }) => type === "image"));
+  if (!hasImages || !/\bimages?\b/i.test(words)) return undefined;
+  // Always the same, so that the next request begins like this one.
+  const note = {
+    type: "text",
+    text: "[An image was left out: the provider could not read it or one beside it.]",
+  } as const;
+  const messages = request.messages.map((message) =>
+    message.role === "assistant"
+      ? message
+      : { ...message, content: message.content.map((part) => (part.type === "image" ? note : part)) },
+  );
+  return { ...request, messages };
 }
 
 const MODEL_IS_GONE =
