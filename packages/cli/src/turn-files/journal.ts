@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { readTextFile, tryParseJson } from "@tolvan-ai/base";
+import { errorCode, readTextFile, tryParseJson } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
 import { VersionSchema } from "../turn-records";
 
@@ -14,6 +14,8 @@ export interface VersionMark {
 }
 
 export interface JournalLine {
+  /** The process that the run is in. */
+  readonly pid: number;
   readonly turnId: string;
   readonly path: string;
   /** Only in the first line of a path. */
@@ -24,6 +26,7 @@ export interface JournalLine {
 
 const Mark = Type.Object({ version: VersionSchema, stamp: Type.String() });
 const Line = Type.Object({
+  pid: Type.Integer({ minimum: 1 }),
   turnId: Type.String(),
   path: Type.String(),
   before: Type.Optional(Mark),
@@ -35,21 +38,33 @@ const MAX_JOURNAL_BYTES = 64 * 1024 ** 2;
 const journalIn = (folder: string) => join(folder, "running.jsonl");
 
 /** Synchronous, so that lines stand in the order of the changes. */
-export function writeJournal(folder: string, lines: readonly JournalLine[]): void {
+export function writeJournal(folder: string, lines: readonly Omit<JournalLine, "pid">[]): void {
   const file = journalIn(folder);
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  appendFileSync(file, lines.map((line) => `${JSON.stringify(line)}\n`).join(""), { mode: 0o600 });
+  appendFileSync(file, lines.map((line) => `${JSON.stringify({ pid: process.pid, ...line })}\n`).join(""), {
+    mode: 0o600,
+  });
 }
 
 export function clearJournal(folder: string): void {
   rmSync(journalIn(folder), { force: true });
 }
 
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return errorCode(error) === "EPERM";
+  }
+}
+
+/** What a run has noted that cannot go on: another instance of the application may have the session open too. */
 export async function readJournal(folder: string): Promise<JournalLine[]> {
   const text = await readTextFile(journalIn(folder), MAX_JOURNAL_BYTES).catch(() => "");
   // The kill may have cut the last line.
-  return text
+  const lines = text
     .split("\n")
     .map(tryParseJson)
     .filter((line) => Value.Check(Line, line));
+  return lines.some(({ pid }) => pid !== process.pid && isRunning(pid)) ? [] : lines;
 }

@@ -78,6 +78,12 @@ test("a run that was killed can be undone, unless others have changed its files 
     await reopened.recover();
     return reopened;
   };
+  // While another instance works in the session, the run is its own.
+  const journal = join(snapshotDirOf(file), "running.jsonl");
+  const lines = readFileSync(journal, "utf8");
+  writeFileSync(journal, lines.replaceAll(`"pid":${process.pid}`, `"pid":${process.ppid}`));
+  expect((await reopen()).list()).toEqual([]);
+  writeFileSync(journal, lines);
   const recovered = await reopen();
   expect(recovered.list()).toMatchObject([
     { turnId, files: [{ kind: "modified" }, { kind: "modified" }, { kind: "added" }] },

@@ -17,7 +17,7 @@ import {
   writeSnapshot,
 } from "../turn-records";
 import { type FileState, readFileState, restoreAll } from "./file-state";
-import { clearJournal, type JournalLine, readJournal, type VersionMark, writeJournal } from "./journal";
+import { clearJournal, readJournal, type VersionMark, writeJournal } from "./journal";
 
 type Turn = Pick<TurnRecord, "turnId" | "files"> & { readonly undone: boolean };
 
@@ -201,7 +201,7 @@ export class TurnFiles {
     return file && snapshotDirOf(file);
   }
 
-  private note(lines: readonly JournalLine[]): void {
+  private note(lines: Parameters<typeof writeJournal>[1]): void {
     const folder = this.folder();
     try {
       if (folder && lines.length > 0) writeJournal(folder, lines);
