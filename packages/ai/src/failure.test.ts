@@ -20,9 +20,10 @@ test.each([
   expect(failureKind(text, status)).toBe("context-too-long");
 });
 
-test.each([
+test.each<[string, string, number?]>([
   ["Quota exceeded for metric: free_tier_requests, limit: 0, model: gemini-4-argon. Please retry in 34s.", "permanent"],
   ["Quota exceeded for metric: free_tier_requests, limit: 10, model: gemini-3.8-flash", "transient"],
-])("%j is %s", (text, kind) => {
-  expect(failureKind(text, 429)).toBe(kind);
+  ['{"message": "Failed to call a function.", "code": "tool_use_failed"}', "transient", 400],
+])("%j is %s", (text, kind, status = 429) => {
+  expect(failureKind(text, status)).toBe(kind);
 });

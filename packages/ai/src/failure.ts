@@ -25,13 +25,15 @@ const TOO_LONG =
   /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum (prompt|model) length|exceeds max length|(input|prompt) token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.* must be <=/i;
 /** Google gives an account a limit of 0 for a model that it may not use, and a time after which to try again. */
 const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance|\blimit: 0\b/i;
+/** What the model wrote was no call: another try most often is one. */
+const MISCALLED = /tool_use_failed/i;
 const RATE_LIMIT = /rate.?limit|tokens per min/i;
 const PASSING = /overload|server.?error|api_error|unavailable|timed? ?out|try again/i;
 
 /** Tells what kind of failure a provider's error is. `status` is absent for an error that came inside a stream. */
 export function failureKind(text: string, status?: number): Failure["kind"] {
   if (status === 401 || OUT_OF_CREDIT.test(text)) return "permanent";
-  if (status === 408 || status === 429) return "transient";
+  if (status === 408 || status === 429 || MISCALLED.test(text)) return "transient";
   // A limit of tokens per minute also calls a request "too large", and one provider gives it the status for that.
   if ((status === 413 || status === undefined) && RATE_LIMIT.test(text)) return "transient";
   if (status === 413 || TOO_LONG.test(text)) return "context-too-long";

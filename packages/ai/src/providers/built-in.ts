@@ -63,6 +63,7 @@ export const BUILT_IN_PROVIDERS: readonly BuiltInProvider[] = [
   {
     ...provider("alibaba", "Alibaba", "https://dashscope-intl.aliyuncs.com/compatible-mode/v1", ["DASHSCOPE_API_KEY"], {
       thinkingFormat: "enable_thinking",
+      emptyText: true,
     }),
     elsewhere: ["https://dashscope.aliyuncs.com/compatible-mode/v1"],
   },

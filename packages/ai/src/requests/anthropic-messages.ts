@@ -73,8 +73,14 @@ function encode(request: WireRequest): Encoded {
 }
 
 function amend(request: WireRequest, words: string): WireRequest | undefined {
-  if (/invalid .?(signature|data).? in .?(redacted_)?thinking|bound to a different conversation/i.test(words))
+  if (
+    /invalid .?(signature|data).? in .?(redacted_)?thinking|bound to a different conversation|thinking.* cannot be modified/i.test(
+      words,
+    )
+  )
     return { ...request, messages: request.messages.map(withoutThinking), thinkingRefused: true };
+  // Older models that think want the reply to which results belong to begin so, and another model's does not.
+  if (/expected .?thinking/i.test(words)) return { ...request, level: "off" };
   if (!/thinking.*enabled.*not supported/i.test(words)) return undefined;
   refuseBudgets.add(keyOf(request.model));
   return request;

@@ -49,6 +49,14 @@ test.each([
   expect([getSupportedThinkingLevels(model)[0], server.requests[0]?.body["thinking"]]).toEqual([lowest, thinking]);
 });
 
+test("a model that misses the thinking before its results answers without", async () => {
+  const { server, say } = await talkingTo("older-model");
+  const message = "messages.1.content.0.type: Expected `thinking` or `redacted_thinking`, but found `tool_use`.";
+  server.respond(({ body }) => (body["thinking"] ? { error: { status: 400, message } } : undefined));
+  await say("A");
+  expect(server.requests.map(({ body }) => Boolean(body["thinking"]))).toEqual([true, false]);
+});
+
 test("a model under another name that refuses a budget is asked by effort from then on", async () => {
   const { server, say } = await talkingTo("house-model");
   server.respond(({ body }) =>

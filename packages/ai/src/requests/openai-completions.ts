@@ -113,7 +113,7 @@ function assistantMessage(parts: AssistantMessage["content"], model: Model): Cha
   const records = signsByRecords(model) && calls[0]?.signature;
   return {
     role: "assistant",
-    content: textOf(parts) || null,
+    content: textOf(parts) || (model.compat?.["emptyText"] ? "" : null),
     ...(calls.length > 0 && { tool_calls }),
     ...(records ? { reasoning_details: jsonOrText(records) } : returnedThinking(parts, model)),
   };
