@@ -1,5 +1,6 @@
 // Models, providers, requests and sign-ins as callers see them.
 
+import type { Sentence } from "@tolvan-ai/base";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "./messages";
 import type { ThinkingLevel } from "./thinking-levels";
 
@@ -124,7 +125,7 @@ export interface LoginCallbacks {
 
 /** A question's `signal` fires when its answer is no longer waited for. A "select" is answered with an option's id. */
 export type LoginQuestion =
-  | { type: "text" | "secret" | "manual_code"; message: string; placeholder?: string; signal?: AbortSignal }
+  | { type: "text" | "secret" | "manual_code"; message: Sentence; placeholder?: string; signal?: AbortSignal }
   | {
       type: "select";
       message: string;
@@ -133,7 +134,7 @@ export type LoginQuestion =
     };
 
 export type LoginNotice =
-  | { type: "info"; message: string; links?: { url: string; label?: string }[] }
+  | { type: "info"; message: Sentence; links?: { url: string; label?: string }[] }
   | { type: "auth_url"; url: string; instructions?: string }
   | { type: "device_code"; userCode: string; verificationUri: string; expiresInSeconds?: number }
-  | { type: "progress"; message: string };
+  | { type: "progress"; message: Sentence };

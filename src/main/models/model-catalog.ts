@@ -7,6 +7,7 @@ import {
   type Provider,
   type ProviderDefinition,
 } from "@tolvan-ai/ai";
+import { inEnglish } from "@tolvan-ai/base";
 import type {
   CatalogRefresh,
   CustomApi,
@@ -247,7 +248,7 @@ function storeApiKey(runtime: ModelRuntime, providerId: string, apiKey: string):
   return runtime.login(providerId, "api_key", {
     signal: timeLimit(),
     async prompt({ type, message }) {
-      if (type !== "secret") throw new Error(`${providerId} asked for more than a key: ${message}`);
+      if (type !== "secret") throw new Error(`${providerId} asked for more than a key: ${inEnglish([message])}`);
       return apiKey;
     },
     notify() {},

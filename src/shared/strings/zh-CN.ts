@@ -242,6 +242,7 @@ export const zhCN: typeof en = {
   "notice.commandFailed": "后台命令“{command}”失败：{error}",
   "notice.retried": "{error} · 已重试",
   "notice.outputLimit": "回复达到了模型的输出上限。发送“继续”让它接着写。",
+  "notice.emptyReply": "模型没有写任何内容就结束了回复。发送“继续”让它接着写。",
   "notice.cacheMiss": "缓存未命中：服务商重新读取了对话（{figures}）。",
   "notice.compactionCost": "压缩是一次单独的请求（{figures}）。",
   "notice.costTokens": "{count} token",
@@ -2384,4 +2385,9 @@ export const zhCN: typeof en = {
   "notice.goalNotMet": "目标尚未达成。",
   "notice.reloaded": "已重新加载扩展、技能、提示词模板、上下文文件和设置。",
   "notice.noPlanMode": "当前不在计划模式。",
+  "signIn.enterKey": "请输入你的 {name}",
+  "signIn.checkingKey": "正在检查密钥…",
+  "signIn.gettingKey": "正在获取密钥…",
+  "signIn.ownKey": "Tolvan 会得到一个专用密钥，你可以随时限制或删除它。",
+  "signIn.code": "代码或地址",
 };

@@ -34,13 +34,13 @@ async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OA
     ).href;
   notify({
     type: "info",
-    message: "Tolvan gets a key of its own, which you can limit or delete at any time.",
+    message: { key: "signIn.ownKey" },
     links: [{ url: new URL("/settings/keys", place.address).href, label: "Your keys" }],
   });
 
   for (let way = "return"; ; ) {
     const code = await (way === "return" ? returnedCode : shownCode)(page, callbacks);
-    notify({ type: "progress", message: "Getting the key…" });
+    notify({ type: "progress", message: { key: "signIn.gettingKey" } });
     const { status, fields } = await post(
       place,
       "/auth/keys",
@@ -68,7 +68,7 @@ async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OA
 
 /** Takes the code alone, or the whole address at which the browser ended. */
 async function pastedCode({ prompt }: LoginCallbacks, signal: AbortSignal): Promise<string> {
-  const text = (await prompt({ type: "manual_code", message: "Code or address", signal })).trim();
+  const text = (await prompt({ type: "manual_code", message: { key: "signIn.code" }, signal })).trim();
   return URL.parse(text)?.searchParams.get("code") ?? text;
 }
 

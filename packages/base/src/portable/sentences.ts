@@ -59,6 +59,11 @@ export const SENTENCES = {
   "notice.goalNotMet": "The goal is not met yet.",
   "notice.reloaded": "Reloaded extensions, skills, prompt templates, context files and settings.",
   "notice.noPlanMode": "Plan mode is not on.",
+  "signIn.enterKey": "Enter your {name}",
+  "signIn.checkingKey": "Checking the key…",
+  "signIn.gettingKey": "Getting the key…",
+  "signIn.ownKey": "Tolvan gets a key of its own, which you can limit or delete at any time.",
+  "signIn.code": "Code or address",
 };
 
 export type SentenceKey = keyof typeof SENTENCES;
