@@ -22,6 +22,7 @@ export interface StoredSession {
   /** In file order; every parent comes before its children. */
   readonly entries: Map<string, SessionEntry>;
   readonly leafId: string | null;
+  readonly fileBytes: number;
   readonly warnings: string[];
   readonly openEnd?: OpenEnd;
 }
@@ -119,7 +120,7 @@ function* parseSession(bytes: Buffer, file: string): Generator<void, StoredSessi
   }
   if (!header) throw new Error(`${file} is not a session file.`);
   const { entries, leafId } = placing;
-  return { header, entries, leafId, ...damageOf(bytes, file, damaged, lineNumber) };
+  return { header, entries, leafId, fileBytes: bytes.length, ...damageOf(bytes, file, damaged, lineNumber) };
 }
 
 /** A last line that a crash cut is no damage to warn of. */

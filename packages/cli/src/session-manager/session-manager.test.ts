@@ -126,6 +126,20 @@ describe("a damaged file", () => {
   });
 });
 
+test("two programs that write to one file lose nothing, and each hears of the other", () => {
+  const { session, file } = stored("one");
+  const other = SessionManager.open(file);
+  say(session, "ours");
+  say(other, "theirs");
+  say(other, "theirs again");
+  say(session, "ours again");
+  for (const each of [session, other])
+    expect(each.getWarnings()).toEqual([expect.stringMatching(/^Another program has written/)]);
+  const reopened = SessionManager.open(file);
+  expect([said(reopened.getBranch()), reopened.getWarnings()]).toEqual([["one", "ours", "ours again"], []]);
+  expect(reopened.getTree()[0]?.children).toHaveLength(2);
+});
+
 test("an entry that cannot be written changes nothing, and a removed file is written again whole", () => {
   const { session, file } = stored("one");
   rmSync(file);

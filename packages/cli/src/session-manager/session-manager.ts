@@ -41,6 +41,10 @@ function leafMark(parentId: string | null): SessionEntry {
   return { type: "custom", id: randomUUID(), parentId, timestamp, customType: LEAF_ENTRY };
 }
 
+function othersWrote(file: string): string {
+  return `Another program has written to ${file} too. What it added stands on a branch of its own: start Tolvan again to see it in the session's tree.`;
+}
+
 const byId = (entries: readonly SessionEntry[]) => new Map(entries.map((entry) => [entry.id, entry]));
 
 export class SessionManager {
@@ -51,6 +55,8 @@ export class SessionManager {
   private header: SessionHeader;
   private file: string | undefined;
   private openEnd: OpenEnd | undefined;
+  /** The file's length, as this manager left it. */
+  private fileBytes: number | undefined;
   private warnings: readonly string[] = [];
   private entries = new Map<string, SessionEntry>();
   private branch: SessionEntry[] = [];
@@ -80,11 +86,12 @@ export class SessionManager {
   }
 
   private static holding(stored: StoredSession, file: string, sessionDir?: string, cwd?: string): SessionManager {
-    const { header, entries, leafId, warnings, openEnd } = stored;
+    const { header, entries, leafId, fileBytes, warnings, openEnd } = stored;
     const manager = new SessionManager(cwd ?? header.cwd, resolve(sessionDir ?? dirname(file)), header);
     manager.hold(header, entries, resolve(file), leafId);
     manager.warnings = warnings;
     manager.openEnd = openEnd;
+    manager.fileBytes = openEnd ? undefined : fileBytes;
     return manager;
   }
 
@@ -144,7 +151,7 @@ export class SessionManager {
     return this.name;
   }
 
-  /** Sentences on what was left out of a damaged file. */
+  /** Sentences on what was left out of a damaged file, and on what others have written to it. */
   getWarnings(): readonly string[] {
     return this.warnings;
   }
@@ -269,6 +276,7 @@ export class SessionManager {
     this.entries = entries;
     this.file = file;
     this.openEnd = undefined;
+    this.fileBytes = undefined;
     this.warnings = [];
     this.entriesView = undefined;
     const all = this.getEntries();
@@ -297,6 +305,7 @@ export class SessionManager {
     writeSessionFile(file, this.header, [...this.entries.values(), entry]);
     this.file = file;
     this.openEnd = undefined;
+    this.fileBytes = undefined;
   }
 
   /** False when the file was removed under the open session. */
@@ -304,7 +313,10 @@ export class SessionManager {
     try {
       if (this.openEnd) closeOpenEnd(file, this.openEnd);
       this.openEnd = undefined;
-      appendEntryLine(file, entry);
+      const { before, after } = appendEntryLine(file, entry);
+      const isOthers = this.fileBytes !== undefined && before !== this.fileBytes;
+      if (isOthers) this.warnings = [...new Set([...this.warnings, othersWrote(file)])];
+      this.fileBytes = after;
       return true;
     } catch (error) {
       if (errorCode(error) === "ENOENT") return false;

@@ -23,15 +23,16 @@ export function writeSessionFile(file: string, header: SessionHeader, entries: I
 }
 
 /**
- * Adds an entry to the end of a session file. Fails with ENOENT for a file that is gone: a line alone would make one
- * without a header.
+ * Adds an entry to the end of a session file, and gives the file's length before and after. Fails with ENOENT for a file
+ * that is gone: a line alone would make one without a header.
  */
-export function appendEntryLine(file: string, entry: SessionEntry): void {
+export function appendEntryLine(file: string, entry: SessionEntry): { before: number; after: number } {
   const line = `${JSON.stringify(entry)}\n`;
   const descriptor = openSync(file, constants.O_WRONLY | constants.O_APPEND);
   const { size } = fstatSync(descriptor);
   try {
     writeFileSync(descriptor, line);
+    return { before: size, after: size + Buffer.byteLength(line) };
   } catch (error) {
     // Half a line on a full disk would take the next entry with it.
     truncateSync(file, size);
