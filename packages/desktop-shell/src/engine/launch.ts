@@ -102,6 +102,8 @@ export function launchFlags(
     `--user-data-dir=${profile}`,
     `--class=${title}`,
     ...(display ? [] : ["--headless=new", "--screen-info={1600x1000}"]),
+    // Without it the browser draws a bubble of its own over a window that goes to full screen.
+    ...(display && process.platform === "linux" ? ["--kiosk"] : []),
     // Windows can be placed only under X11.
     ...(display && environment["DISPLAY"] ? ["--ozone-platform=x11"] : []),
     // The browser refuses root with its sandbox on; the second flag hides the warning bar.
