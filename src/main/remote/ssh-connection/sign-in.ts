@@ -1,14 +1,12 @@
 // Signing in to one hop: which method is offered next, and what the user is asked for it.
-import { readRegularFile } from "@tolvan-ai/base";
 import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ssh2";
 import type { MachineAsk } from "../../../shared/servers";
 import type { PromptReply } from "../machine-prompts";
 import { type AgentKeys, agentKeys } from "./agent-keys";
 import type { Endpoint } from "./endpoint";
-import { sshLibrary } from "./library";
+import { openKeyFile } from "./key-file";
 
 const SECRET_TRIES = 3;
-const MAX_KEY_BYTES = 1024 * 1024;
 
 export interface SignInOptions {
   readonly endpoint: Endpoint;
@@ -19,14 +17,13 @@ export interface SignInOptions {
 }
 
 async function readKey(keyFile: string, { ask, note }: SignInOptions): Promise<ParsedKey | "cancelled" | undefined> {
-  const bytes = await readRegularFile(keyFile, MAX_KEY_BYTES).catch(() => undefined);
-  if (!bytes) return undefined;
-  const { parseKey } = (await sshLibrary()).utils;
-  let key = parseKey(bytes);
+  const parse = await openKeyFile(keyFile);
+  if (!parse) return undefined;
+  let key = parse();
   for (let asks = 0; key instanceof Error && /passphrase/i.test(key.message) && asks < SECRET_TRIES; asks++) {
     const reply = await ask({ kind: "passphrase", keyFile, retry: asks > 0 });
     if (reply.kind !== "secret") return "cancelled";
-    key = parseKey(bytes, reply.value);
+    key = parse(reply.value);
   }
   if (!(key instanceof Error)) return key;
   note(`${keyFile} could not be used: ${key.message}`);
