@@ -26,6 +26,9 @@ test("files and hunks are staged and reverted, and every question says what will
   rmSync(join(folder, "gone.txt"));
   await comeBack();
   await page.see({ text: "5 files · +6 −5" });
+  // Saved in another program, which keeps the focus.
+  write({ "other.txt": "other\nlines\n" });
+  await page.see({ text: "5 files · +7 −5" });
 
   await page.click(panelControl("Stage b.txt"));
   await page.see(panelControl("Unstage b.txt"));

@@ -1,5 +1,5 @@
 // The Changes pane: what changed in the session's folder, by git or, without a repository, by the agent's turns.
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import type { ChangeScope } from "../../../shared/changes";
 import type { TurnFilesItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
@@ -52,7 +52,8 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
   const { sessionId, report } = session;
   const { scope } = useChangesView(sessionId);
   const work = useGitWork(report);
-  const last = useRead(sessionId, scope, `${changeKey} ${work.version}`, report);
+  const readMs = useRef(0);
+  const last = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs, report);
   const listing = useMemo(() => listingOf(scope, turn, last), [scope, turn, last]);
   if (!last) return <Empty className="changes-first">{t("changes.loading")}</Empty>;
   const { read } = last;
@@ -65,19 +66,27 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
     case "turns":
       return <TurnsView listing={listing} refusal={read.refusal} {...session} />;
     case "repo":
-      return <RepositoryView repo={read.repo} listing={listing} work={work} {...session} />;
+      return <RepositoryView repo={read.repo} listing={listing} work={work} readMs={readMs} {...session} />;
     default:
       return unreachable(read);
   }
 });
 
 /** The last answer stays while the next is on its way, and when that fails. */
-function useRead(sessionId: string, scope: ChangeScope, trigger: string, report: Report): LastRead | null {
+function useRead(
+  sessionId: string,
+  scope: ChangeScope,
+  trigger: string,
+  readMs: RefObject<number>,
+  report: Report,
+): LastRead | null {
   const [last, setLast] = useState<LastRead | null>(null);
   useEffect(() => {
     let wanted = true;
+    const asked = performance.now();
     request("git.read", { sessionId, scope }).then(
       (read) => {
+        readMs.current = performance.now() - asked;
         if (!wanted) return;
         setLast({ read, scope });
         updateChangesView(sessionId, (view) => ({ ...view, count: countOf(read) }));
@@ -87,7 +96,7 @@ function useRead(sessionId: string, scope: ChangeScope, trigger: string, report:
     return () => {
       wanted = false;
     };
-  }, [sessionId, scope, trigger, report]);
+  }, [sessionId, scope, trigger, readMs, report]);
   return last;
 }
 

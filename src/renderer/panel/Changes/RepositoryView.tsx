@@ -1,5 +1,5 @@
 // The pane over a git repository: scope, files, notes, and the way to a commit and a push.
-import { useCallback, useEffect, useState } from "react";
+import { type RefObject, useCallback, useEffect, useState } from "react";
 import type { RepoState } from "../../../shared/changes";
 import { joinSentences, type Translate } from "../../../shared/strings";
 import { type ChangesView, updateChangesView, useChangesView } from "../../git/changes-view";
@@ -21,6 +21,7 @@ import { GitNotes } from "./GitNotes";
 import { GitRemoteDialog } from "./GitRemoteDialog";
 import type { Listing } from "./listing";
 import { ScopeChip } from "./ScopeChip";
+import { useDiskChanges } from "./use-disk-changes";
 
 export interface SessionFacts {
   readonly sessionId: string;
@@ -37,6 +38,8 @@ interface RepositoryViewProps extends SessionFacts {
   readonly repo: RepoState;
   readonly listing: Listing;
   readonly work: GitWork;
+  /** How long the last read took. */
+  readonly readMs: RefObject<number>;
 }
 
 type ChangesOverlay =
@@ -45,8 +48,9 @@ type ChangesOverlay =
   | { readonly kind: "commit"; readonly repo: RepoState };
 
 export function RepositoryView(props: RepositoryViewProps) {
-  const { sessionId, repo, listing, work, running, remote, report } = props;
+  const { sessionId, repo, listing, work, readMs, running, remote, report } = props;
   const { act, busy, reload } = work;
+  useDiskChanges(sessionId, readMs, reload, report);
   const { commitAsked, refusedMessage } = useChangesView(sessionId);
   const [overlay, setOverlay] = useState<ChangesOverlay>({ kind: "none" });
   const [pushing, setPushing] = useState(false);
