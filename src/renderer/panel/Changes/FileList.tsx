@@ -90,13 +90,13 @@ const FileRow = memo(function FileRow({ path, status, staged, tabStop, onFocus, 
       )}
       <button
         type="button"
-        className="mono small gap cut"
+        className="mono small gap cut path"
         tabIndex={tabIndex}
         data-pane-keyboard={tabStop || undefined}
         data-tip={path}
         onClick={() => onOpen(path)}
       >
-        {path.split("/").slice(-2).join("/")}
+        <bdi>{path.split("/").slice(-2).join("/")}</bdi>
       </button>
       <StatusLetter status={status} />
     </li>
