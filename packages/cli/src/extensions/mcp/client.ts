@@ -72,20 +72,29 @@ export class McpClient {
     return tools;
   }
 
-  call(
+  async call(
     name: string,
     args: Record<string, unknown>,
     signal: AbortSignal,
     onProgress: (text: string) => void,
   ): Promise<CallToolResult> {
-    return this.client.request({ method: "tools/call", params: { name, arguments: args } }, CallToolResultSchema, {
-      // The library never takes its listener off, and a run's signal serves many calls.
-      signal: AbortSignal.any([signal]),
-      timeout: this.launch.timeoutMs,
-      resetTimeoutOnProgress: true,
-      onprogress: ({ message, progress, total }) =>
-        onProgress(message ?? (total ? `${progress} of ${total}` : `${progress}`)),
-    });
+    const answer = await this.client.request(
+      { method: "tools/call", params: { name, arguments: args } },
+      ResultSchema,
+      {
+        // The library never takes its listener off, and a run's signal serves many calls.
+        signal: AbortSignal.any([signal]),
+        timeout: this.launch.timeoutMs,
+        resetTimeoutOnProgress: true,
+        onprogress: ({ message, progress, total }) =>
+          onProgress(message ?? (total ? `${progress} of ${total}` : `${progress}`)),
+      },
+    );
+    const result = CallToolResultSchema.safeParse(answer);
+    if (result.success) return result.data;
+    // The call has run, so what it gave is told, even where it keeps to the protocol only loosely.
+    const text = JSON.stringify(answer["content"] ?? answer);
+    return { content: [{ type: "text", text }], isError: answer["isError"] === true };
   }
 
   async close(): Promise<void> {

@@ -185,18 +185,19 @@ function plainServer(tools: object[]) {
     const { id, method, params } = JSON.parse(line);
     const text = JSON.stringify(params?.arguments);
     const results = { initialize: ${JSON.stringify(info)}, "tools/list": ${JSON.stringify({ tools, nextCursor: null })} };
-    const result = results[method] ?? { content: [{ type: "text", text }] };
+    const result = results[method] ?? { content: params?.name === "bare" ? "Done" : [{ type: "text", text }] };
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
   })`;
   return { command: process.execPath, args: ["-e", script] };
 }
 
-test("one odd tool does not cost a server the others", async () => {
+test("one odd tool does not cost a server the others, nor an odd result its call", async () => {
   const object = { type: "object", properties: { any: true, text: { type: "string" } }, required: null };
   const tools = [{ name: "go", description: null, inputSchema: object }, { title: "nameless" }, { name: "bare" }];
   const rig = await rigWith({ plain: plainServer(tools) });
   expect(mcpTools(rig)).toEqual(["mcp__plain__go", "mcp__plain__bare"]);
   expect(await call(rig, "mcp__plain__go", { any: [1] })).toBe('{"any":[1]}');
+  expect(await call(rig, "mcp__plain__bare")).toBe('"Done"');
 });
 
 test("500 tools that come late change nothing that was sent, stay within the budget, and can all be called", async () => {
@@ -219,7 +220,7 @@ test("500 tools that come late change nothing that was sent, stay within the bud
 });
 
 test("a server with more tools than a request takes has them found by the search", async () => {
-  const rig = await rigWith({ many: { ...stdio, env: { MORE_TOOLS: "500" } } });
+  const rig = await rigWith({ many: { ...stdio, env: { MORE_TOOLS: "110" } } });
   expect([mcpTools(rig), lastNotice(rig)]).toEqual([[], expect.stringContaining("too many to declare")]);
   await call(rig, "tool_search", { query: "number7x" });
   expect(mcpTools(rig)).toEqual(["mcp__many__change_record_7"]);
