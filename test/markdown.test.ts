@@ -36,6 +36,17 @@ test("a reply shows coloured code, math and a diagram, and leads to its files an
   await app.screenshot("reply-narrow");
   await page.resize(1600, 1400);
 
+  const copied = async (from: string, to = from) => {
+    await page.evaluate(`((from, to) => {
+      getSelection().setBaseAndExtent(from, 0, to, to.childNodes.length);
+    })(document.querySelector('.markdown ${from}'), document.querySelector('.markdown ${to}'))`);
+    await page.press("Control+C");
+    return app.driver.clipboardText();
+  };
+  await expect.poll(() => copied("ol > li:nth-child(2)", "li.markdown-task")).toMatch(/^2\. Run the tests:\n/);
+  await expect.poll(() => copied("blockquote p")).toContain("is $p = 1 - (1 - t)^n$ for $n$ attempts.");
+  await expect.poll(() => copied(".markdown-lines")).toBe("npm test -- src/payments # all of them");
+
   await page.click({ label: "Code", within: ".code-frame" });
   await page.see({ selector: "pre", text: /^flowchart LR/ });
   await page.click({ label: "Copy code" });

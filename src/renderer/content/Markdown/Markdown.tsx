@@ -1,10 +1,13 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Growing } from "./CodeBlock";
+import { copyAsText } from "./copying";
 import { definitionsIn } from "./definitions";
 import { Blocks, Definitions, Footnotes } from "./Nodes";
 import { outline } from "./outline";
 import { createReader } from "./reader";
 import "./Markdown.css";
+
+document.addEventListener("copy", copyAsText);
 
 interface MarkdownProps {
   readonly text: string;

@@ -1,0 +1,100 @@
+// What a selection of a reply is on the clipboard. The engine would copy each letter of a formula on a line of its own,
+// links without their addresses, and the colours of the dark theme, which cannot be read on another program's white.
+
+const FORMULA = ".markdown-formula";
+const KEPT_ATTRIBUTES = new Set(["href", "start", "value", "colspan", "type", "checked"]);
+
+/** For the whole page: a selection may reach over several texts. */
+export function copyAsText(event: ClipboardEvent): void {
+  const selection = getSelection();
+  const inField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
+  if (event.defaultPrevented || inField || !event.clipboardData || !selection || selection.isCollapsed) return;
+  const range = withWholeFormulas(selection.getRangeAt(0));
+  const around = elementAt(range.commonAncestorContainer);
+  // Lines of code are copied as they stand.
+  if (around?.closest("pre, .markdown-source")) return;
+  const part = copyOf(range, around);
+  if (!around?.closest(".markdown") && !part.querySelector(".markdown")) return;
+
+  // The engine tells what can be selected, and how words lie in lines, only of what is on the page.
+  part.className = "markdown markdown-copied";
+  document.body.append(part);
+  for (const element of part.querySelectorAll("*")) {
+    if (element.isConnected && getComputedStyle(element).userSelect === "none") element.remove();
+  }
+  for (const formula of part.querySelectorAll<HTMLElement>(FORMULA)) formula.replaceChildren(sourceOf(formula));
+  const html = markup(part);
+  for (const item of part.querySelectorAll("li")) showMark(item);
+  // biome-ignore lint/performance/useDomNodeTextContent: the clipboard needs the lines as they are drawn
+  const text = part.innerText;
+  part.remove();
+  event.clipboardData.setData("text/plain", text.replace(/^\n+|\n+$/g, ""));
+  event.clipboardData.setData("text/html", html);
+  event.preventDefault();
+}
+
+/** With the list whose items are selected, and with each item's own number: the first may be left out. */
+function copyOf(range: Range, around: Element | null): HTMLElement {
+  const items = [...(around?.querySelectorAll<HTMLLIElement>("ol > li") ?? [])];
+  for (const item of items) {
+    const list = item.parentElement;
+    if (list instanceof HTMLOListElement) item.value = list.start + [...list.children].indexOf(item);
+  }
+  const part = document.createElement("div");
+  const list = around?.matches("ol, ul") ? around.cloneNode() : null;
+  if (list) part.append(list);
+  (list ?? part).appendChild(range.cloneContents());
+  for (const item of items) item.removeAttribute("value");
+  return part;
+}
+
+/** Without our looks. */
+function markup(drawn: HTMLElement): string {
+  const part = document.createElement("div");
+  part.append(...drawn.cloneNode(true).childNodes);
+  for (const link of part.querySelectorAll<HTMLElement>('[role="link"]')) {
+    const anchor = document.createElement("a");
+    anchor.href = link.dataset["tip"] ?? "";
+    anchor.append(...link.childNodes);
+    link.replaceWith(anchor);
+  }
+  for (const element of part.querySelectorAll("*")) {
+    for (const { name } of [...element.attributes]) if (!KEPT_ATTRIBUTES.has(name)) element.removeAttribute(name);
+  }
+  return part.innerHTML;
+}
+
+/** A list's numbers and dashes are no text of the page, and its paragraphs would stand far apart. */
+function showMark(item: HTMLLIElement): void {
+  const done = item.querySelector<HTMLInputElement>(":scope > input")?.checked;
+  const mark = document.createElement("span");
+  mark.style.whiteSpace = "pre";
+  let indent = "";
+  for (let outer = item.parentElement?.closest("li"); outer; outer = outer.parentElement?.closest("li"))
+    indent += "   ";
+  mark.textContent = `${indent}${item.hasAttribute("value") ? `${item.value}.` : "-"} ${done === undefined ? "" : `[${done ? "x" : " "}] `}`;
+  for (const paragraph of item.querySelectorAll(":scope > p")) {
+    const line = document.createElement("div");
+    line.append(...paragraph.childNodes);
+    paragraph.replaceWith(line);
+  }
+  (item.querySelector(":scope > div") ?? item).prepend(mark);
+}
+
+function sourceOf(formula: HTMLElement): string {
+  const source = formula.querySelector("annotation")?.textContent ?? formula.textContent;
+  return formula.dataset["display"] ? `$$\n${source.trim()}\n$$` : `$${source}$`;
+}
+
+function withWholeFormulas(selected: Range): Range {
+  const range = selected.cloneRange();
+  const first = elementAt(range.startContainer)?.closest(FORMULA);
+  const last = elementAt(range.endContainer)?.closest(FORMULA);
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
+  return range;
+}
+
+function elementAt(node: Node): Element | null {
+  return node instanceof Element ? node : node.parentElement;
+}
