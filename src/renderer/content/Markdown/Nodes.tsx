@@ -258,8 +258,8 @@ function cellSize(text: string, width: string | undefined): CSSProperties {
   return {
     width,
     minWidth: width ? `clamp(${least}, ${width}, ${CELL_MIN_CH}ch)` : least,
-    // Digits and capitals are wider than the unit, and a short word must not break for that.
-    overflowWrap: characters <= CELL_MIN_CH ? "normal" : undefined,
+    // Digits and capitals are wider than the unit, and a date or a short word must not break for that.
+    whiteSpace: characters <= CELL_MIN_CH ? "nowrap" : undefined,
   };
 }
 
