@@ -44,13 +44,20 @@ export interface ExtensionLoadError {
   error: string;
 }
 
+/** With any other, providers refuse every request of the session. */
+const TOOL_NAME = /^[\w-]{1,64}$/;
+
 function createApi(extension: LoadedExtension): ExtensionAPI {
   const session = (): SessionActions => {
     if (extension.session) return extension.session;
     throw new Error("An extension cannot use the session while it loads; do that in a handler or a command.");
   };
   return {
-    registerTool: (tool) => void extension.tools.set(tool.name, tool),
+    registerTool(tool) {
+      if (!TOOL_NAME.test(tool.name))
+        throw new Error(`A tool's name has up to 64 letters, digits, "_" and "-", not "${tool.name}".`);
+      extension.tools.set(tool.name, tool);
+    },
     unregisterTool: (name) => void extension.tools.delete(name),
     registerCommand: (name, command) => void extension.commands.set(name, command),
     registerTaskStopper: (stop) => void extension.taskStoppers.push(stop),

@@ -36,7 +36,11 @@ test("a tool is declared in a form that every provider takes", async () => {
     tool("listing", { type: "object", properties: { all: { type: "array" } } }),
     tool("either", { oneOf: [{ properties: { id: text } }, { properties: { name: text } }], required: ["id"] }),
   ];
-  const rig = await testRig({ customTools });
+  const dotted = 'export default (api) => api.registerTool({ name: "my.tool" });';
+  const rig = await testRig({ customTools, agentFiles: { "extensions/dotted.js": dotted } });
+  expect(rig.session.resourceLoader.getExtensions().errors).toMatchObject([
+    { error: expect.stringContaining("my.tool") },
+  ]);
   await rig.session.prompt("Go");
   const declared = rig.server.requests[0]?.tools.filter(({ name }) => customTools.some((each) => each.name === name));
   expect(declared?.map(({ parameters }) => parameters)).toEqual([
