@@ -9,6 +9,7 @@ import type { ServersView } from "../src/shared/servers";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { panelControl } from "../src/testing/changes";
 import { BOX, DOCK, IDLE, inMenu, SUGGESTIONS, say } from "../src/testing/composer";
+import { asked, branchOf } from "../src/testing/entries";
 import { DATA } from "../src/testing/faults";
 import { writeFiles } from "../src/testing/folders";
 import { writeScript } from "../src/testing/git";
@@ -17,6 +18,7 @@ import { inPanel } from "../src/testing/panes";
 import { serverAsking, sshTest, testSshd } from "../src/testing/remote";
 import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 import { makeKey, type Sshd } from "../src/testing/sshd";
+import { storeSession } from "../src/testing/stored-session";
 
 const PASSPHRASE = "open sesame";
 const LINES = Array.from({ length: 20 }, (_, index) => `line ${index + 1}\n`).join("");
@@ -278,6 +280,17 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   await page.see(said("Edit server"));
   await app.screenshots("edit-server");
   await page.press("Escape");
+
+  // A project that was removed, and whose sessions are from before the data was moved.
+  const [office] = (await app.snapshot<ServersView>("servers")).servers;
+  const serverId = office?.id ?? "";
+  const path = join(sshd.home, "garden");
+  writeFiles(path, { "fence.txt": "" });
+  const place = join("remote", serverId);
+  const stored = branchOf(asked("Mend the fence"));
+  storeSession(join("/before", place, path), stored, join(app.agentDir, "sessions", place));
+  await app.request("workspace.createRemote", { machineId: serverId, path, name: "garden", icon: "G", color: "#336699" });
+  await page.see({ text: "Mend the fence", within: "nav" });
 
   await page.click({ text: "SSH", within: "nav" });
   await page.click({ label: "Remove office" });

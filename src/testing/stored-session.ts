@@ -6,8 +6,8 @@ import type { RunningApp } from "./app";
 import { type Files, writeFiles } from "./write-files";
 
 /** Writes the file where the folder's sessions are looked for, and gives the session's id. */
-export function storeSession(folder: string, entries: readonly SessionEntry[]): string {
-  const manager = SessionManager.create(folder);
+export function storeSession(folder: string, entries: readonly SessionEntry[], sessionDir?: string): string {
+  const manager = SessionManager.create(folder, sessionDir);
   const header = manager.getHeader();
   const file = join(manager.getSessionDir(), `${header.id}.jsonl`);
   mkdirSync(dirname(file), { recursive: true });
