@@ -10,6 +10,8 @@ import { Disconnected } from "../machine";
 import { lastHeard } from "./library";
 
 const CHANNEL_WAIT_MS = 30_000;
+/** A channel that the server refuses for so long while we hold none waits for nothing. */
+const LONE_WAIT_MS = 3_000;
 const SFTP_START_MS = 20_000;
 const SILENT = "its SFTP server did not answer in time";
 /** The server frees a place a moment after the channel has closed, without a word. */
@@ -27,6 +29,8 @@ export class Link {
   private readonly loans = new TaskQueue();
   private sftp: Promise<SFTPWrapper> | undefined;
   private sftpUsers = 0;
+  /** Of commands and terminals. */
+  private channels = 0;
   /** Kept, since every further try would leave a channel open. */
   private noSftp: Error | undefined;
   /** A start that has not answered in time. It holds its channel, so it is awaited again and not made anew. */
@@ -127,11 +131,16 @@ export class Link {
   }
 
   private async whenFree<Value>(open: () => Promise<Value>, deadline = Date.now() + CHANNEL_WAIT_MS): Promise<Value> {
+    let aloneSince = Number.POSITIVE_INFINITY;
     for (;;) {
       try {
         return await open();
       } catch (error) {
         if (!isRefusal(error)) throw error;
+      }
+      aloneSince = this.channels === 0 ? Math.min(aloneSince, Date.now()) : Number.POSITIVE_INFINITY;
+      if (Date.now() - aloneSince >= LONE_WAIT_MS) {
+        throw new Error(`${this.name} allows too few open channels (MaxSessions): Tolvan needs at least two.`);
       }
       if (Date.now() >= deadline) {
         throw new Error(`${this.name} allows no more open channels (MaxSessions). Close a terminal or stop a command.`);
@@ -144,7 +153,11 @@ export class Link {
     return this.request<Value>((resolve, reject) =>
       this.client.exec(line, options, (error, channel) => {
         if (error) return reject(error);
-        channel.once("close", () => this.events.emit("channel-closed"));
+        this.channels++;
+        channel.once("close", () => {
+          this.channels--;
+          this.events.emit("channel-closed");
+        });
         // Only writing to a channel that has closed fails, and the close is told.
         channel.on("error", () => {});
         resolve(use(channel));

@@ -97,6 +97,9 @@ sshTest("lets commands wait for a free channel, and stops one while all are take
     await expect.poll(() => isAlive(holder?.pid ?? 0)).toBe(false);
     expect(await machine.home()).toBe(home);
   }
+
+  const single = await testMachine({ config: ["MaxSessions 1"] });
+  await expect(runChecked(single.machine, "true", "/")).rejects.toThrow("Tolvan needs at least two.");
 });
 
 sshTest("keeps a login script's talk out of output and files, and says why files cannot be reached", async () => {
