@@ -10,7 +10,7 @@ import type { McpClient } from "./client";
 import type { ConfiguredServer } from "./config";
 import { launchOf } from "./launch";
 import type { McpLog } from "./log";
-import { type CallTool, MAX_DECLARED_TOOLS, toolDefinitions } from "./tools";
+import { type CallTool, toolDefinitions } from "./tools";
 
 const CONNECTION_CLOSED = -32000;
 const TIMED_OUT = -32001;
@@ -23,7 +23,7 @@ export type ConnectionState =
   | { kind: "failed"; reason: string };
 
 interface ConnectionOptions {
-  readonly api: Pick<ExtensionAPI, "registerTool" | "unregisterTool">;
+  readonly api: Pick<ExtensionAPI, "registerTool" | "unregisterTool" | "getActiveTools">;
   readonly ctx: ExtensionContext;
   readonly log: McpLog;
   readonly closed: AbortSignal;
@@ -123,13 +123,14 @@ export class Connection {
     const tools = await client.listTools();
     if (client !== this.client) return;
     const { api, ctx } = this.options;
-    const { definitions, tooMany } = toolDefinitions(this.configured, tools, this.call);
     this.removeTools();
+    const others = api.getActiveTools().length;
+    const { definitions, tooMany } = toolDefinitions(this.configured, tools, { call: this.call, others });
     for (const definition of definitions) api.registerTool(definition);
     this.toolNames = definitions.map(({ name }) => name);
     if (tooMany) {
       controlsOf(ctx).activateTools([SEARCH_TOOL]);
-      const notice = `The MCP server ${this.name} has more than ${MAX_DECLARED_TOOLS} tools, too many to declare. They are found with ${SEARCH_TOOL} instead.`;
+      const notice = `The MCP server ${this.name} has ${definitions.length} tools, too many to declare beside the others. They are found with ${SEARCH_TOOL} instead.`;
       ctx.ui.notify(notice, "warning");
     }
     const reachable = definitions.filter(({ exposure }) => exposure !== "hidden");

@@ -11,8 +11,8 @@ import { type ConfiguredServer, exposureOf, namespaceOf } from "./config";
 /** The longest name that providers take. */
 const MAX_NAME_LENGTH = 64;
 
-/** Some providers refuse a request with more than 128 tools. */
-export const MAX_DECLARED_TOOLS = 100;
+/** Some providers refuse a request with more tools. */
+const MAX_TOOLS = 128;
 
 export type CallTool = (
   name: string,
@@ -45,17 +45,20 @@ function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, call: C
   };
 }
 
-/** `tooMany`: more were to be declared than a request can take, so the tool search leads to them instead. */
+/**
+ * `tooMany`: with `others` from elsewhere, more were to be declared than a request can take, so the tool search leads to
+ * this server's instead.
+ */
 export function toolDefinitions(
   configured: ConfiguredServer,
   tools: readonly Tool[],
-  call: CallTool,
+  { call, others }: { call: CallTool; others: number },
 ): { definitions: ToolDefinition[]; tooMany: boolean } {
   // We do not speak the protocol's tasks, so every call of such a tool would fail.
   const callable = tools.filter(({ execution }) => execution?.taskSupport !== "required");
   const definitions = callable.map((tool) => toolDefinition(configured, tool, call));
   const direct = definitions.filter(({ exposure }) => exposure === "direct");
-  const tooMany = direct.length > MAX_DECLARED_TOOLS;
+  const tooMany = direct.length > 0 && direct.length + others > MAX_TOOLS;
   if (tooMany) for (const definition of direct) definition.exposure = "deferred";
   return { definitions, tooMany };
 }
