@@ -46,7 +46,7 @@ export function Toolbar(props: ToolbarProps) {
   const [undoing, setUndoing] = useState<string | null>(null);
   const { selected } = boards;
   const slide = [selected, ...boards.all].find((one) => one?.board.kind === "slide")?.board;
-  const percent = `${Math.round(viewing.view.zoom * 100)}%`;
+  const percent = `${Math.max(1, Math.round(viewing.view.zoom * 100))}%`;
   const placed = Object.keys(designs.places);
 
   function present(): void {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type DesignSummary, VIEWPORTS } from "../../../shared/design";
-import { afterWheel, fitAll, inSight, layout, liveBoards } from "./layout";
+import { afterWheel, firstView, fitAll, inSight, layout, liveBoards } from "./layout";
 
 const PAGE: DesignSummary = { name: "p", title: "", kind: "prototype", viewports: VIEWPORTS, slides: 0, hash: "" };
 const deckOf = (slides: number): DesignSummary => ({ ...PAGE, name: "d", kind: "deck", viewports: [], slides });
@@ -16,10 +16,11 @@ test("a row is as tall as its tallest page, and a moved artboard keeps its slot"
   ]);
 });
 
-test("all of a long deck fits, also below the least zoom", () => {
+test("all of a long deck fits, also below the least zoom, but its beginning shows first", () => {
   const boards = layout({ designs: [deckOf(100), deckOf(1)], places: {} }, {});
   const view = fitAll(boards, { width: 900, height: 600 });
   expect(boards.filter((board) => inSight(board, view, { width: 900, height: 600 }))).toHaveLength(101);
+  expect(firstView(boards, { width: 900, height: 600 })).toMatchObject({ x: expect.closeTo(48), zoom: 0.05 });
   const middle = { x: 450, y: 300, deltaX: 0, zooms: true };
   expect(afterWheel(view, { ...middle, deltaY: 100 })).toEqual(view);
   expect(afterWheel(view, { ...middle, deltaY: -100 }).zoom).toBeCloseTo(view.zoom * 1.162, 4);

@@ -78,6 +78,14 @@ export function fitAll(boards: readonly (Point & Size)[], { width, height }: Siz
   return { x: (width - box.width * zoom) / 2 - box.x * zoom, y: (height - box.height * zoom) / 2 - box.y * zoom, zoom };
 }
 
+/** All of it, or the beginning of a canvas so wide that nothing could be told from all of it. */
+export function firstView(boards: readonly PlacedBoard[], size: Size): CanvasView {
+  const all = fitAll(boards, size);
+  const [first] = boards;
+  if (!first || all.zoom >= MIN_ZOOM) return all;
+  return revealing(zoomAt(all, MIN_ZOOM, onScreen(all, first)), first, size);
+}
+
 function bounds(boards: readonly (Point & Size)[]): Point & Size {
   const x = Math.min(...boards.map((board) => board.x));
   const y = Math.min(...boards.map((board) => board.y));

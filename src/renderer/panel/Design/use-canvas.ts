@@ -3,7 +3,16 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { DesignsState } from "../../../shared/design";
 import { request } from "../../request";
 import type { Report } from "../../ui";
-import { type CanvasView, DEFAULT_VIEW, fitAll, layout, type PlacedBoard, type Point, zoomAt } from "./layout";
+import {
+  type CanvasView,
+  DEFAULT_VIEW,
+  firstView,
+  fitAll,
+  layout,
+  type PlacedBoard,
+  type Point,
+  zoomAt,
+} from "./layout";
 
 export type Boards = ReturnType<typeof useBoards>;
 export type Viewing = ReturnType<typeof useViewing>;
@@ -54,7 +63,7 @@ export function useViewing(boards: readonly PlacedBoard[]) {
   const fit = () => setView(fitAll(boards, size));
   if (!fitted && size.width > 0 && boards.length > 0) {
     setFitted(true);
-    fit();
+    setView(firstView(boards, size));
   }
 
   useLayoutEffect(() => {
