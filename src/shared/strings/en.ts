@@ -238,6 +238,7 @@ export const en = {
   "notice.commandFailed": "Background command “{command}” failed: {error}",
   "notice.retried": "{error} · retried",
   "notice.outputLimit": "The reply stopped at the model's output limit. Send “continue” to let it go on.",
+  "notice.emptyReply": "The model ended its reply without a word. Send “continue” to let it go on.",
   "notice.cacheMiss": "Cache miss: the provider read the conversation anew ({figures}).",
   "notice.compactionCost": "Compacting was a request of its own ({figures}).",
   "notice.costTokens": "{count} tokens",

@@ -91,8 +91,10 @@ export class ItemMaker {
     const { t } = this.options;
     if (stopReason === "aborted") return this.notice("info", t("notice.stopped"));
     if (stopReason === "error") return this.notice("error", tell(failureSentences(message), t) || "Error");
-    const cutOff = stopReason === "length" && !content.some((block) => block.type === "toolCall");
-    return cutOff ? this.notice("warning", t("notice.outputLimit")) : undefined;
+    if (content.some((block) => block.type === "toolCall")) return undefined;
+    if (stopReason === "length") return this.notice("warning", t("notice.outputLimit"));
+    // The run would seem to end in the middle of its work.
+    return messageText(content).trim() === "" ? this.notice("info", t("notice.emptyReply")) : undefined;
   }
 
   approval(record: ApprovalRecord): NoticeItem {

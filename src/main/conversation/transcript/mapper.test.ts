@@ -107,6 +107,7 @@ describe("a streaming reply", () => {
     [answered([], { stopReason: "error" }), ["error: Error"]],
     [answered([], { stopReason: "length" }), [expect.stringMatching(/^warning: The reply stopped/)]],
     [answered([call("c", "ls")], { stopReason: "length" }), []],
+    [answered([]), [expect.stringMatching(/^info: The model ended its reply without/)]],
   ])("says how it ended: %#", (message, expected) => {
     const { send, items } = watched();
     send(replyEnd(message));
