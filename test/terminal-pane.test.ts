@@ -30,6 +30,12 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   await showProjectSession(app);
   await page.press("Control+`");
   await screen(page).toEqual(["$"]);
+  const widthOf = (text: string) =>
+    page.evaluate<number>(`((drawing) => {
+      drawing.font = "100px " + getComputedStyle(document.documentElement).getPropertyValue("--mono");
+      return drawing.measureText("${text}").width;
+    })(document.createElement("canvas").getContext("2d"))`);
+  expect(await widthOf("├─█"), "frames and bars keep their columns").toBeCloseTo(await widthOf("abc"), 0);
   const columns = async () => Number((await run(page, "stty size"))?.split(" ")[1]);
   const narrow = await columns();
   const { width } = await page.box(".xterm-screen");

@@ -28,9 +28,9 @@ function theme(): ITheme {
   };
 }
 
-/** The emulator measures its cells once, when it opens. A font that fails to load has a fallback. */
+/** The emulator measures each character once, when it first comes. A font that fails to load has a fallback. */
 export async function terminalFontLoaded(): Promise<void> {
-  await Promise.allSettled([document.fonts.load(`${FONT_SIZE}px ${token("--mono")}`)]);
+  await Promise.allSettled([document.fonts.load(`${FONT_SIZE}px ${token("--mono")}`, "a─")]);
 }
 
 /** A program's link may say anything, so its address shows first.  */
