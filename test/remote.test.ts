@@ -289,7 +289,13 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   const place = join("remote", serverId);
   const stored = branchOf(asked("Mend the fence"));
   storeSession(join("/before", place, path), stored, join(app.agentDir, "sessions", place));
-  await app.request("workspace.createRemote", { machineId: serverId, path, name: "garden", icon: "G", color: "#336699" });
+  await app.request("workspace.createRemote", {
+    machineId: serverId,
+    path,
+    name: "garden",
+    icon: "G",
+    color: "#336699",
+  });
   await page.see({ text: "Mend the fence", within: "nav" });
 
   await page.click({ text: "SSH", within: "nav" });

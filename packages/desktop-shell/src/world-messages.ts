@@ -90,7 +90,7 @@ export interface Picked {
   readonly value: string;
 }
 
-export interface SiteField {
+interface SiteField {
   /** Stands beside it; "": nothing does. */
   readonly label: string;
   readonly value: string;
