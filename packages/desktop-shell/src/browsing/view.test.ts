@@ -85,6 +85,11 @@ test("a site shows in the window and takes keys, composed text, selections and t
   await tab.waitFor("document.fullscreenElement");
   await tab.press("Escape");
   await tab.waitFor("!document.fullscreenElement");
+  await tab.evaluate("void (onclick = () => document.body.requestPointerLock())");
+  await tab.click({ x: 300, y: 300 });
+  await tab.waitFor("document.pointerLockElement");
+  await tab.press("Escape");
+  await tab.waitFor("!document.pointerLockElement");
 });
 
 test("lists, file inputs and a link's menu open in the window, also from a frame of another site", async () => {

@@ -83,7 +83,11 @@ servePickers();
 // As in any browser, no site can keep this key.
 addEventListener(
   "keydown",
-  ({ key }) => key === "Escape" && document.fullscreenElement && document.exitFullscreen(),
+  ({ key }) => {
+    if (key !== "Escape") return;
+    if (document.fullscreenElement) void document.exitFullscreen();
+    document.exitPointerLock();
+  },
   true,
 );
 afterThePage("keydown", onKey);
