@@ -153,7 +153,7 @@ sshTest("of this computer the agent reads its skills and saved outputs, and the 
   expect(await told(...[saved, skill, ...others].map((path): Call => ["read", { path }]))).toEqual([
     expect.stringMatching(/^1\n2\n/),
     expect.stringContaining("name: write-skill"),
-    ...others.map(() => expect.stringContaining("Permission denied")),
+    ...others.map(() => expect.stringContaining("Permission denied for /")),
   ]);
 
   const next = server.requests.length;

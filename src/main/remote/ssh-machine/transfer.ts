@@ -7,6 +7,7 @@ import { FileTooLarge, NotFound } from "../machine";
 
 const END_OF_FILE = 1;
 const NO_SUCH_FILE = 2;
+const PERMISSION_DENIED = 3;
 const FAILURE = 4;
 const PIECE_BYTES = 64 * 1024;
 /** Together twice the channel's window, which keeps it full. */
@@ -15,7 +16,7 @@ const PIECES_AT_ONCE = 64;
 const MAX_LISTING_BYTES = 64 * 1024 * 1024;
 const ENTRY_BYTES = 256;
 
-/** One request. The answer "no such file" fails it with `NotFound` for the path. */
+/** One request. The answer "no such file" fails it with `NotFound`. */
 export function call<Value = void>(
   path: string,
   send: (done: (error: Error | null | undefined, value: Value) => void) => void,
@@ -24,10 +25,16 @@ export function call<Value = void>(
     // The SFTP server would end at it, for everybody.
     if (path.includes("\0")) throw new NotFound(path);
     send((error, value) => {
-      if (error) reject(statusOf(error) === NO_SUCH_FILE ? new NotFound(path) : error);
+      if (error) reject(withPath(error, path));
       else resolve(value);
     });
   });
+}
+
+/** The server's own words name no path; a write may be refused for its folder. */
+function withPath(error: Error, path: string): Error {
+  if (statusOf(error) === NO_SUCH_FILE) return new NotFound(path);
+  return statusOf(error) === PERMISSION_DENIED ? new Error(`Permission denied for ${path}.`) : error;
 }
 
 function statusOf(error: unknown): unknown {
