@@ -11,7 +11,7 @@ import { useNow } from "../time";
 import { Badge, Boundary, Button, markedForFocus, useOverlayOpen, useReport } from "../ui";
 import { ApprovalDock } from "./ApprovalDock";
 import { DialogDock } from "./DialogDock";
-import { Dock, type DockProps } from "./Dock";
+import { DOCK_TITLE, Dock, type DockProps } from "./Dock";
 import { PlanPanel } from "./PlanPanel";
 import { QuestionPanel } from "./QuestionPanel";
 import { SiteDock } from "./SiteDock";
@@ -65,7 +65,17 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   );
   const dismiss = <Button onClick={() => answer({ kind: "dismiss" })}>{t("common.cancel")}</Button>;
   return (
-    <div ref={area} className="decision-area" tabIndex={-1} onClickCapture={guardClick} onKeyDownCapture={guardEnter}>
+    // The focus comes here whenever somebody was writing, so it needs a name. The dock in it is the landmark.
+    // biome-ignore lint/a11y/useSemanticElements: see above
+    <div
+      ref={area}
+      className="decision-area"
+      role="group"
+      aria-labelledby={DOCK_TITLE}
+      tabIndex={-1}
+      onClickCapture={guardClick}
+      onKeyDownCapture={guardEnter}
+    >
       <Boundary fallback={<Dock title={t("decision.notShown")} end={badges} footer={dismiss} />}>
         <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
       </Boundary>

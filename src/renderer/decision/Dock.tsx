@@ -12,6 +12,9 @@ export interface DockProps<Kind extends Decision["kind"]> {
   readonly answer: (given: DecisionAnswer) => void;
 }
 
+/** There is one dock in a window. */
+export const DOCK_TITLE = "dock-title";
+
 interface DockLook extends Omit<ComponentProps<"section">, "title"> {
   readonly title: string;
   /** The title as it shows, where that is more than words. */
@@ -29,7 +32,7 @@ export function Dock({ title, heading = title, mark, end, footer, children, ...r
       <Column>
         <header>
           <Mark>{mark}</Mark>
-          <h2>{heading}</h2>
+          <h2 id={DOCK_TITLE}>{heading}</h2>
           <div className="dock-end">{end}</div>
         </header>
         <div className="dock-body">{children}</div>

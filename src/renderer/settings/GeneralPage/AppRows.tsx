@@ -59,6 +59,7 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
       </SettingRow>
       <SettingRow id="default-folder" label={t("general.defaultFolder")} help={t("general.defaultFolderHelp")}>
         <FolderChoice
+          label={t("general.defaultFolder")}
           shown={defaultFolder}
           tip={defaultFolder}
           onPick={(folder) => request("workspace.setDefaultFolder", { folder })}
@@ -85,6 +86,7 @@ function DataFolderRow({
     <SettingRow id="data-folder" label={t("general.dataFolder")} help={t("general.dataFolderHelp")} top>
       <div className="general-page-stack">
         <FolderChoice
+          label={t("general.dataFolder")}
           shown={pending ?? folder ?? agent}
           tip={folder ?? agent}
           onPick={(picked) => request("settings.setDataFolder", { folder: picked, copy })}
@@ -110,13 +112,15 @@ function DataFolderRow({
 }
 
 interface FolderChoiceProps {
+  /** Of the row, for the button's name. */
+  readonly label: string;
   readonly shown: string | undefined;
   readonly tip: string | undefined;
   readonly onPick: (folder: string) => Promise<unknown>;
   readonly fail: Rows["fail"];
 }
 
-function FolderChoice({ shown, tip, onPick, fail }: FolderChoiceProps) {
+function FolderChoice({ label, shown, tip, onPick, fail }: FolderChoiceProps) {
   const t = useT();
 
   async function pick(): Promise<void> {
@@ -129,7 +133,9 @@ function FolderChoice({ shown, tip, onPick, fail }: FolderChoiceProps) {
       <span className="mono small dim cut path" data-tip={tip}>
         <bdi>{shown}</bdi>
       </span>
-      <Button onClick={() => pick().catch(fail)}>{t("general.changeFolder")}</Button>
+      <Button aria-label={`${t("general.changeFolder")} ${label}`} onClick={() => pick().catch(fail)}>
+        {t("general.changeFolder")}
+      </Button>
     </div>
   );
 }

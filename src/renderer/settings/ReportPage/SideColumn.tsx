@@ -24,7 +24,7 @@ export function SideColumn({ info, form }: { info: ReportInfo; form: ReportForm 
           </Button>
         </Log>
         <Log name={t("report.mcpLog")} more={<span className="mono faint">mcp.log</span>}>
-          <Button variant="quiet" onClick={viewLog}>
+          <Button variant="quiet" aria-label={`${t("report.view")} ${t("report.mcpLog")}`} onClick={viewLog}>
             {t("report.view")}
           </Button>
         </Log>
@@ -32,7 +32,11 @@ export function SideColumn({ info, form }: { info: ReportInfo; form: ReportForm 
           name={t("report.extensionErrors")}
           more={info.extensionErrors > 0 && <Badge tone="err">{info.extensionErrors}</Badge>}
         >
-          <Button variant="quiet" onClick={() => navigate({ kind: "extensions", tab: "packages", field: "issues" })}>
+          <Button
+            variant="quiet"
+            aria-label={`${t("report.view")} ${t("report.extensionErrors")}`}
+            onClick={() => navigate({ kind: "extensions", tab: "packages", field: "issues" })}
+          >
             {t("report.view")}
           </Button>
         </Log>
