@@ -64,6 +64,19 @@ export const SENTENCES = {
   "signIn.gettingKey": "Getting the key…",
   "signIn.ownKey": "Tolvan gets a key of its own, which you can limit or delete at any time.",
   "signIn.code": "Code or address",
+  "endpoint.notWeb": "{address} is not an http or https URL.",
+  "endpoint.late": "{address} did not answer in time.",
+  "endpoint.unreachable": "{address} could not be reached: {reason}",
+  "endpoint.answered": "{address} answered {answer}",
+  "endpoint.noJson": "{address} did not answer with JSON.",
+  "endpoint.noList": "{address} did not answer with a model list.",
+  "endpoint.version": "Most such addresses end in /v1.",
+  "notice.mcpNone": "No MCP servers are configured.",
+  "notice.mcpConnecting": "The MCP server {name} is connecting.",
+  "notice.mcpConnected": "The MCP server {name} is connected with {tools} tools.",
+  "notice.mcpConnectedOne": "The MCP server {name} is connected with 1 tool.",
+  "notice.mcpNeedsSignIn": "The MCP server {name} needs a sign-in: /mcp login {name}",
+  "notice.mcpFailed": "The MCP server {name} is not connected: {reason}",
 };
 
 export type SentenceKey = keyof typeof SENTENCES;

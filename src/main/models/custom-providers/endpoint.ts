@@ -4,7 +4,7 @@ import { text } from "node:stream/consumers";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { transportFor } from "@tolvan-ai/ai";
-import { errorCode, errorMessage, tryParseJson } from "@tolvan-ai/base";
+import { errorCode, errorMessage, type Sentence, tryParseJson, UserError } from "@tolvan-ai/base";
 import { type CustomApi, isWebUrl } from "../../../shared/models";
 
 const MAX_REDIRECTS = 5;
@@ -18,7 +18,8 @@ interface Reach {
 export function requireWebUrl(baseUrl: string): void {
   if (isWebUrl(baseUrl)) return;
   // It did not parse, so everything up to the last "@" may be a user name and password.
-  throw new Error(`${baseUrl.replace(/^([a-z]+:\/\/)?.*@/is, "$1")} is not an http or https URL.`);
+  const address = baseUrl.replace(/^([a-z]+:\/\/)?.*@/is, "$1");
+  throw new UserError({ key: "endpoint.notWeb", values: { address } });
 }
 
 /** Without user name, password, trailing slashes and a repeated version, as the runtime's own requests use it. */
@@ -43,18 +44,19 @@ export async function fetchEndpointModels(
   // Some gateways take their key in the query.
   const address = url.origin + url.pathname;
   const { status, body } = await get(url, headersFor(api, apiKey), reach).catch((error: unknown) => {
-    if (reach.signal.aborted) throw new Error(`${address} did not answer in time.`);
-    throw new Error(`${address} could not be reached: ${errorMessage(error) || errorCode(error)}`);
+    if (reach.signal.aborted) throw new UserError({ key: "endpoint.late", values: { address } });
+    const reason = errorMessage(error) || errorCode(error);
+    throw new UserError({ key: "endpoint.unreachable", values: { address, reason } });
   });
   // Left out, it is what most often keeps a model server on this computer from being found.
-  const advice = url.pathname === "/models" ? " Most such addresses end in /v1." : "";
+  const advice: Sentence[] = url.pathname === "/models" ? [{ key: "endpoint.version" }] : [];
   if (status < 200 || status > 299) {
-    const told = `${address} answered ${status} ${STATUS_CODES[status] ?? ""}`.trim();
-    throw new Error(status === 404 && advice ? `${told}.${advice}` : told);
+    const answer = `${status} ${STATUS_CODES[status] ?? ""}`.trim();
+    throw new UserError({ key: "endpoint.answered", values: { address, answer } }, ...(status === 404 ? advice : []));
   }
   const list = tryParseJson(body);
-  if (list === undefined) throw new Error(`${address} did not answer with JSON.${advice}`);
-  if (!Value.Check(ModelList, list)) throw new Error(`${address} did not answer with a model list.${advice}`);
+  if (list === undefined) throw new UserError({ key: "endpoint.noJson", values: { address } }, ...advice);
+  if (!Value.Check(ModelList, list)) throw new UserError({ key: "endpoint.noList", values: { address } }, ...advice);
   return [...new Set(list.data.map(({ id }) => id))];
 }
 
