@@ -42,6 +42,7 @@ export {
   HOOK_EVENTS,
   type HookEvent,
   type HookRow,
+  hasLoops,
   isMcpOverride,
   lookForLlamaServer,
   type McpServer,

@@ -198,7 +198,7 @@ describe("a goal", () => {
   });
 });
 
-test("knows of a scheduled loop until it is cleared or a reload ends it", async () => {
+test("knows of a scheduled loop until it is cleared, ends by itself or is ended by a reload", async () => {
   const { host, server, create } = await hostProject();
   const { session, window, runEnd } = await create();
   server.respond(() => "Checked.");
@@ -211,6 +211,9 @@ test("knows of a scheduled loop until it is cleared or a reload ends it", async 
     await stop();
     expect(window.snapshot.loops).toMatchObject({ scheduled: false });
   }
+  session.queue.loop("Watch until it is done", { kind: "self-paced" });
+  await window.until(({ loops }) => loops.kind === "on" && loops.scheduled);
+  await expect.poll(() => host.activity()[0]?.loops).toBe(false);
   stubEnv("TOLVAN_DISABLE_CRON", "0");
   expect(session.goals.loopsState()).toEqual({ kind: "off", reason: "setting" });
 });

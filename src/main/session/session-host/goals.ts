@@ -1,4 +1,5 @@
 // Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
+import { hasLoops } from "@tolvan-ai/cli";
 import {
   type GoalBudgets,
   type GoalState,
@@ -71,6 +72,11 @@ export class SessionGoals {
     this.scheduled = scheduled;
     this.session.publish({ kind: "loops", loops: this.loopsState() });
     this.session.options.onChange();
+  }
+
+  /** After a run: loops also end by themselves, and the user would be asked about them before each quit. */
+  followLoops(): void {
+    if (hasLoops(this.session.agent.sessionManager) === false) this.setScheduled(false);
   }
 
   private change(goal: GoalState): void {

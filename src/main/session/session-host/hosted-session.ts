@@ -271,6 +271,8 @@ export class HostedSession implements SessionCore {
     const { folder, remote, options } = this;
     if (!remote && !existsSync(folder)) this.notice("warning", options.t("recovery.folderGone", { folder }));
     this.extensions.reportNewProblems();
+    // The extension that keeps the loops hears of the run's end after this.
+    setImmediate(() => this.goals.followLoops());
     this.setRunState(outcome === "error" ? "failed" : "idle");
     if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.

@@ -2,12 +2,21 @@
 import { errorMessage } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
+import type { SessionManager } from "../../session-manager";
 import { readLoopCommand } from "../../shared/loops";
 import { describeLoops, LOOPS_OFF, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
 import { readInterval } from "./schedule";
 import { type Loop, nextStart, Scheduler } from "./scheduler";
 import { startLoop } from "./start";
 import { cronTools } from "./tools";
+
+const schedulers = new WeakMap<SessionManager, Scheduler>();
+
+/** Whether a session has a loop or a scheduled prompt. Undefined where this extension does not run. */
+export function hasLoops(session: SessionManager): boolean | undefined {
+  const loops = schedulers.get(session)?.list();
+  return loops && loops.length > 0;
+}
 
 /** `args` is "<interval> [prompt]", "<prompt>" or nothing. */
 function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext): Loop {
@@ -53,6 +62,7 @@ export function cronExtension(api: ExtensionAPI): void {
   });
   api.on("session_start", (_event, ctx) => {
     session = ctx;
+    schedulers.set(ctx.sessionManager, scheduler);
     if (loopsAreOff(ctx)) for (const { name } of tools) api.unregisterTool(name);
   });
   api.on("agent_settled", ({ outcome }) => {
