@@ -1,5 +1,6 @@
-// Draws the font of frames, trees and bars in code ("├──", "█"). The code font comes without them, and another font's are
-// of another width and height: they would put every column out of place. Run it after a change here.
+// Draws the font of what programs draw with characters: frames, trees, bars, dots, and the edges in a shell's prompt. The
+// code font comes without them, and another font's are of another width and height: they would put every column out of
+// place. Run it after a change here, and keep the ranges of src/renderer/styles/index.css in step.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ROOT } from "./lib/project.js";
@@ -14,6 +15,16 @@ const MIDDLE = 360;
 const HALF = 800;
 const [TOP, BOTTOM, CENTRE] = [MIDDLE + HALF, MIDDLE - HALF, WIDTH / 2];
 const FIRST = 0x2500;
+const BRAILLE = 0x2800;
+const BRANCH = 0xe0a0;
+const EDGES = 0xe0b0;
+/** The first and the last character of each run. */
+const RANGES = [
+  [FIRST, 0x259f],
+  [BRAILLE, 0x28ff],
+  [BRANCH, BRANCH],
+  [EDGES, 0xe0b7],
+];
 /** The half width of a light, a heavy and each line of a double stroke. */
 const STROKES = [0, 40, 80, 35];
 const DOUBLE = 3;
@@ -147,8 +158,40 @@ function block(code) {
   });
 }
 
+/** The bit of each dot, row by row. */
+const DOTS = [0, 3, 1, 4, 2, 5, 6, 7];
+
+/** @type {(code: number) => Contour[]} */
+function braille(code) {
+  return DOTS.flatMap((bit, place) => {
+    const [x, y] = [place % 2 === 0 ? 150 : 450, TOP - (Math.floor(place / 2) + 0.5) * (HALF / 2)];
+    return (code >> bit) % 2 === 1 ? [box(x - 65, y - 65, x + 65, y + 65)] : [];
+  });
+}
+
+/** The pointed or round end of a coloured part of the prompt, filled or as a line. @type {(round: boolean, left: boolean, thin: boolean) => Contour} */
+function edge(round, left, thin) {
+  const steps = round ? 16 : 2;
+  const arc = (/** @type {number} */ inset) =>
+    Array.from({ length: steps + 1 }, (_, step) => {
+      const angle = Math.PI / 2 - (step / steps) * Math.PI;
+      const x = (WIDTH - inset) * Math.cos(angle);
+      return /** @type {Point} */ ([Math.round(left ? WIDTH - x : x), MIDDLE + (HALF - inset) * Math.sin(angle)]);
+    });
+  const outline = thin ? [...arc(0), ...arc(110).reverse()] : arc(0);
+  return left ? outline.reverse() : outline;
+}
+
 /** @type {(code: number) => Contour[]} */
 function draw(code) {
+  if (code >= EDGES) return [edge(code % 8 > 3, code % 4 > 1, code % 2 === 1)];
+  if (code === BRANCH) {
+    const fork = box(160, 160, 240, 250).map(
+      ([x, y]) => /** @type {Point} */ ([x > 200 ? 470 : x, x > 200 ? y + 230 : y]),
+    );
+    return [box(160, -50, 240, 750), box(390, 390, 470, 750), fork, box(125, 640, 275, 790), box(355, 640, 505, 790)];
+  }
+  if (code >= BRAILLE) return braille(code);
   if (code >= 0x2580) return block(code);
   const arms = ARMS[code - FIRST] ?? "....";
   if (arms !== "....") return lines(arms);
@@ -175,19 +218,44 @@ function bleed(/** @type {number} */ at, /** @type {number} */ start, /** @type 
   return Math.round(at === start ? at - over : at === end ? at + over : at);
 }
 
+/** Each coordinate as the way from the last, in as few bytes as the format allows. @type {(values: number[], axis: 0 | 1) => { flags: number[], bytes: Buffer }} */
+function steps(values, axis) {
+  const [short, same] = [2 << axis, 16 << axis];
+  const ways = values.map((value, index) => value - (values[index - 1] ?? 0));
+  return {
+    flags: ways.map((way) => (way === 0 ? same : Math.abs(way) > 255 ? 0 : short + (way > 0 ? same : 0))),
+    bytes: Buffer.concat(
+      ways.map((way) => (way === 0 ? words() : Math.abs(way) > 255 ? words(way) : Buffer.from([Math.abs(way)]))),
+    ),
+  };
+}
+
 /** @type {(contours: Contour[]) => Buffer} */
 function glyph(contours) {
+  if (contours.length === 0) return words();
   const points = contours.flat();
   const [xs, ys] = [points.map(([x]) => bleed(x, 0, WIDTH)), points.map(([, y]) => bleed(y, BOTTOM, TOP))];
   let last = -1;
   const ends = contours.map((contour) => (last += contour.length));
-  const steps = (/** @type {number[]} */ values) => values.map((value, index) => value - (values[index - 1] ?? 0));
-  const head = words(contours.length, Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys), ...ends, 0);
-  const bytes = Buffer.concat([head, Buffer.alloc(points.length, 1), words(...steps(xs), ...steps(ys))]);
+  const [across, up] = [steps(xs, 0), steps(ys, 1)];
+  const bytes = Buffer.concat([
+    words(contours.length, Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys), ...ends, 0),
+    Buffer.from(across.flags.map((flag, index) => 1 + flag + (up.flags[index] ?? 0))),
+    across.bytes,
+    up.bytes,
+  ]);
   return Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)]);
 }
 
-const codes = Array.from({ length: 0x25a0 - FIRST }, (_, index) => FIRST + index);
+const codes = RANGES.flatMap(([first = 0, last = 0]) =>
+  Array.from({ length: last - first + 1 }, (_, at) => first + at),
+);
+const segments = [...RANGES, [0xffff, 0xffff]].map(([first = 0, last = 0]) => ({
+  first,
+  last,
+  // From a character's number to its glyph's.
+  step: 1 + codes.indexOf(first) - first,
+}));
 // Glyph 0 stands for a missing character.
 const glyphs = [box(50, 0, 550, 700)].map((contour) => glyph([contour])).concat(codes.map((code) => glyph(draw(code))));
 let offset = 0;
@@ -203,14 +271,21 @@ const tables = {
     Buffer.from([2, 0, 5, 9, 0, 0, 0, 0, 0, 0]),
     words(0, 0, 0, 0, 0, 0, 0, 0),
     Buffer.from("NONE"),
-    words(0x40, FIRST, 0x259f, ascent, descent, 0, TOP, -BOTTOM, 0, 0, 0, 0, 550, 730, 0, 32, 1),
+    words(0x40, FIRST, 0xe0b7, ascent, descent, 0, TOP, -BOTTOM, 0, 0, 0, 0, 550, 730, 0, 32, 1),
   ]),
-  cmap: words(0, 1, 3, 1, 0, 12, 4, 32, 0, 4, 4, 1, 0, 0x259f, 0xffff, 0, FIRST, 0xffff, 1 - FIRST, 1, 0, 0),
+  cmap: words(
+    ...[0, 1, 3, 1, 0, 12, 4, 16 + 8 * segments.length, 0, 2 * segments.length, 8, 2, 2 * segments.length - 8],
+    ...segments.map(({ last }) => last),
+    0,
+    ...segments.map(({ first }) => first),
+    ...segments.map(({ step }) => step),
+    ...segments.map(() => 0),
+  ),
   glyf: Buffer.concat(glyphs),
   head: words(1, 0, 1, 0, 0, 0, 0x5f0f, 0x3cf5, 3, EM, 0, 0, 0, 0, 0, 0, 0, 0, -45, BOTTOM, 645, TOP, 0, 8, 2, 1, 0),
   hhea: words(1, 0, ascent, descent, 0, WIDTH, -45, -45, 645, 1, 0, 0, 0, 0, 0, 0, 0, 1),
   // Each glyph's left edge, or it would be moved to 0.
-  hmtx: words(WIDTH, ...glyphs.map((bytes) => bytes.readInt16BE(2))),
+  hmtx: words(WIDTH, ...glyphs.map((bytes) => (bytes.length > 0 ? bytes.readInt16BE(2) : 0))),
   loca: words(...places.flatMap(long)),
   maxp: words(1, 0, glyphs.length, 400, 100, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0),
   name: Buffer.concat([
