@@ -7,6 +7,7 @@ import { EventEmitter, once, setMaxListeners } from "node:events";
 import { errorMessage, isRecord, rejectOnAbort, TaskQueue, within } from "@tolvan-ai/base";
 import type { Client, ClientChannel, ExecOptions, SFTPWrapper } from "ssh2";
 import { Disconnected } from "../machine";
+import { isLate } from "./late";
 import { lastHeard } from "./library";
 
 const CHANNEL_WAIT_MS = 30_000;
@@ -109,9 +110,13 @@ export class Link {
   private async whileAnswering<Value>(sftp: SFTPWrapper, working: Promise<Value>): Promise<Value> {
     const session = this.sftp;
     const ending = working.then((value) => ({ value }));
-    for (let left = this.silenceMs; left > 0; left = lastHeard(sftp) + this.silenceMs - performance.now()) {
+    let left = this.silenceMs;
+    while (left > 0) {
+      const due = performance.now() + left;
       const ended = await within(left, ending);
       if (ended) return ended.value;
+      const heardAt = isLate(due) ? performance.now() : lastHeard(sftp);
+      left = heardAt + this.silenceMs - performance.now();
     }
     if (this.sftp === session) this.sftp = undefined;
     sftp.end();

@@ -4,7 +4,7 @@ import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
 import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
-import type { Link, SshConnection } from "../ssh-connection";
+import { afterAwake, type Link, type SshConnection } from "../ssh-connection";
 import {
   type CommandProcess,
   commandLine,
@@ -70,7 +70,7 @@ export class Commands {
     for (const process of this.owed) this.stop(link, process, lateStopScript(process));
 
     const late = new AbortController();
-    const timer = timeoutMs === undefined ? undefined : setTimeout(() => late.abort(), timeoutMs);
+    const callOff = timeoutMs === undefined ? () => {} : afterAwake(timeoutMs, () => late.abort());
     const signal = AbortSignal.any([asked, late.signal]);
     let listening = true;
     const running = this.start(link, command, {
@@ -80,7 +80,7 @@ export class Commands {
     }).catch((error: unknown) => {
       if (!signal.aborted) throw error;
     });
-    const end = await unlessAborted(running, signal, STOP_WAIT_MS).finally(() => clearTimeout(timer));
+    const end = await unlessAborted(running, signal, STOP_WAIT_MS).finally(callOff);
     listening = false;
     return end && !signal.aborted ? end : { kind: "aborted" };
   }

@@ -21,7 +21,11 @@ import {
 const ODD = "-a b'c\"d\ne\\n!$(touch x)%s 字";
 
 /** Starts a command that prints a process id first. */
-async function started(machine: Machine, command: string, onLeftBehind?: RunOptions["onLeftBehind"]) {
+async function started(
+  machine: Machine,
+  command: string,
+  options: Pick<RunOptions, "onLeftBehind" | "timeoutMs"> = {},
+) {
   const stop = new AbortController();
   let tell = (_: number) => {};
   const told = new Promise<number>((resolve) => {
@@ -31,7 +35,7 @@ async function started(machine: Machine, command: string, onLeftBehind?: RunOpti
     cwd: "/",
     signal: stop.signal,
     onData: (chunk) => tell(Number(chunk)),
-    onLeftBehind,
+    ...options,
   });
   const pid = await told;
   onTestFinished(() => void (isAlive(pid) && process.kill(pid, "SIGKILL")));
@@ -54,6 +58,11 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
 
   const left = await started(machine, "sleep 100 & echo $!");
   expect([await left.end, isAlive(left.pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
+
+  // It ends in time, but we sleep until long after.
+  const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 1_000 });
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2_500);
+  expect(await inTime.end).toEqual({ kind: "exit", code: 0 });
 });
 
 sshTest(
@@ -177,13 +186,13 @@ sshTest("hangs up on what commands have left running, when asked and when the li
   const hangUps: (() => Promise<void>)[] = [];
   async function leave(prefix = ""): Promise<number> {
     const command = `${prefix} sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1' &`;
-    const { pid, end } = await started(machine, command, (hangUp) => hangUps.push(hangUp));
+    const { pid, end } = await started(machine, command, { onLeftBehind: (hangUp) => hangUps.push(hangUp) });
     await end;
     return pid;
   }
   const ofOneSession = [await leave(), await leave(), await leave("nohup")];
   const ofAnother = await leave();
-  const running = await started(machine, "echo $$; exec sleep 100", () => {});
+  const running = await started(machine, "echo $$; exec sleep 100", { onLeftBehind: () => {} });
   const living = () => [...ofOneSession, ofAnother, running.pid].map(isAlive);
 
   await Promise.all(hangUps.slice(0, 3).map((hangUp) => hangUp()));
