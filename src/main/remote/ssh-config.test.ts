@@ -40,7 +40,7 @@ const CONFIGURATIONS: [string, Record<string, string>][] = [
     "ProxyCommand",
     {
       config:
-        'Host web\n ProxyCommand none\nHost db\n ProxyJump none\nHost web1\n ProxyJump a\nHost w*\n ProxyJump gate\nHost *\n ProxyCommand nc "%h" %p',
+        'Host web\n ProxyCommand none\nHost db\n ProxyJump none\nHost web1\n ProxyJump ssh://ada@a:22\nHost w*\n ProxyJump gate\nHost *\n ProxyCommand nc "%h" %p',
     },
   ],
   ["keys add up", { config: 'Host web\n IdentityFile "/k/a b"\nHost *\n IdentityFile /k/c\n ProxyJump none' }],
@@ -90,13 +90,14 @@ test("runs nothing, fills tokens, and takes a bad port for the usual one", () =>
   const { config, folder } = configIn({
     config:
       'Match exec "touch DIR/ran"\n User no\nHost web\n CanonicalizeHostName yes\n CanonicalDomains a b\n HostName %h-vm\n' +
-      ' User deploy\n Port 70000\n LocalCommand echo "\n IdentityFile ~/.ssh/%h_%r_%u_%%h_%p',
+      ' User deploy\n Port 70000\n ProxyJump gate-%r\n LocalCommand echo "\n IdentityFile ~/.ssh/%h_%r_%u_%%h_%p',
   });
   expect(resolveHost(config, "web", "/home/me", "me")).toMatchObject({
     host: "web-vm",
     port: 22,
     user: "deploy",
     identityFiles: ["/home/me/.ssh/web-vm_deploy_me_%h_%p"],
+    jumps: ["gate-deploy"],
     notFollowed: [`"Match exec touch ${folder}/ran"`],
   });
   expect(existsSync(join(folder, "ran"))).toBe(false);

@@ -230,6 +230,7 @@ export function resolveHost(config: SshConfig, name: string, home: string, local
   const port = Number(first("port"));
   const user = first("user");
   const tokens = { home, localUser, host, user: user ?? localUser };
+  const jumps = isSet("proxyjump") ? (first("proxyjump") ?? "").split(",") : [];
   return {
     host,
     port: Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : 22,
@@ -237,7 +238,7 @@ export function resolveHost(config: SshConfig, name: string, home: string, local
     identityFiles: [...new Set(options.get("identityfile"))].map((file) => expandTokens(file, tokens)),
     identitiesOnly: first("identitiesonly")?.toLowerCase() === "yes",
     identityAgent: first("identityagent"),
-    jumps: isSet("proxyjump") ? (first("proxyjump") ?? "").split(",").flatMap((hop) => hop.trim() || []) : [],
+    jumps: jumps.flatMap((hop) => expandTokens(hop.trim().replace(/^ssh:\/\//, ""), tokens) || []),
     notFollowed: [
       ...(isSet("proxycommand") ? ["ProxyCommand (ProxyJump works)"] : []),
       ...[...open].map((criteria) => `"Match ${criteria}"`),
