@@ -185,7 +185,8 @@ export class ShellTab {
   private exited(code: number): void {
     if (this.closed) return;
     this.view = { ...this.view, status: { kind: "exited", code } };
-    this.received(`\r\n\x1b[2m${this.options.exitNote(code)}\x1b[0m\r\n`);
+    // Without a cursor, which would ask for more typing.
+    this.received(`\r\n\x1b[2m${this.options.exitNote(code)}\x1b[0m\r\n\x1b[?25l`);
     this.ended(code);
     this.options.onExit();
   }
