@@ -46,7 +46,7 @@ describe("runTool", () => {
     expect(result.kind).toBe("ok");
   });
 
-  test("fails for an output that no text can hold", async () => {
+  test("fails for an output without end, before it fills the memory", async () => {
     const result = await run("exec cat /dev/zero");
     expect(result).toEqual({ kind: "failed", code: null, stdout: "", stderr: "The output is too long to be read." });
   });

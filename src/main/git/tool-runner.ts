@@ -1,8 +1,11 @@
 // How git and `gh` run. A run never fails as a call: whatever happens is in its result.
 
-import { constants, isUtf8 } from "node:buffer";
+import { isUtf8 } from "node:buffer";
 import { proxyVariables } from "@tolvan-ai/ai";
 import { errorMessage, runProgram } from "@tolvan-ai/base";
+
+/** The whole application holds what it reads, several times over. */
+const MAX_OUTPUT_BYTES = 128 * 1024 ** 2;
 
 export const TOOL_ENV = {
   // No question for credentials, no wildcards in paths, and no lock on the index just to refresh it.
@@ -63,7 +66,7 @@ export async function runToolWith(
   { args, ...request }: ToolRequest,
   env: NodeJS.ProcessEnv,
 ): Promise<ToolRunResult> {
-  const run = await runProgram(tool, args, { ...request, env, maxBytes: constants.MAX_STRING_LENGTH });
+  const run = await runProgram(tool, args, { ...request, env, maxBytes: MAX_OUTPUT_BYTES });
   if (run.kind === "missing") return { kind: "missing" };
   if (run.kind === "not-started") return failure(run.message);
   if (run.kind === "too-long") return failure("The output is too long to be read.");
