@@ -25,6 +25,7 @@ export class ViewPicker {
       field.addEventListener(event, () => this.send({ event, value: field.value }));
     this.box.append(field);
     this.field = field;
-    field.showPicker();
+    // Before it has been drawn, its place is unknown, and a calendar would open in the window's corner.
+    requestAnimationFrame(() => requestAnimationFrame(() => field.isConnected && field.showPicker()));
   }
 }
