@@ -1176,6 +1176,7 @@ export const zhCN: typeof en = {
   "changes.moreOne": "还有 1 个文件未列出",
   "changes.binary": "二进制文件，无法显示差异。",
   "changes.noLines": "没有行被更改：只有文件权限不同，或文件为空。",
+  "changes.moreCharacters": "还有 {count} 个字符",
   "changes.large": "太大，无法在此显示（+{added} −{removed}）。",
   "changes.conflictedFile": "此文件有冲突。请处理冲突标记后再暂存。",
   "changes.noLongerChanged": "此文件在这里已没有更改。",

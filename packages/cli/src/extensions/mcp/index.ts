@@ -1,6 +1,6 @@
 // Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp".
 import { join } from "node:path";
-import { within } from "@tolvan-ai/base";
+import { inEnglish, type Sentence, within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { withFileAdvice } from "../../environment";
@@ -86,7 +86,8 @@ async function runCommand(
   openUrl: McpOptions["openUrl"],
 ): Promise<void> {
   const [action, name] = args.trim().split(/\s+/);
-  if (!action) return ui.notify(connections.map(describe).join("\n") || "No MCP servers are configured.");
+  if (!action && connections.length === 0) return ui.notify([{ key: "notice.mcpNone" }]);
+  if (!action) return ui.notify(connections.map((each) => inEnglish([describe(each)])).join("\n"));
   if (!name || !["login", "logout", "reconnect"].includes(action)) return ui.notify(USAGE, "warning");
   const connection = connections.find((each) => each.name === name);
   if (!connection) return ui.notify(`No enabled MCP server is named ${name}.`, "error");
@@ -95,22 +96,25 @@ async function runCommand(
     if (action === "logout") await connection.signOut();
     await connection.connect();
     // Anything else has been reported already.
-    if (connection.state.kind === "connected") ui.notify(describe(connection));
+    if (connection.state.kind === "connected") ui.notify([describe(connection)]);
   } catch (error) {
     ui.notify(`The ${action} of the MCP server ${name} failed: ${connection.describe(error)}`, "error");
   }
 }
 
-function describe({ name, state }: Connection): string {
+function describe({ name, state }: Connection): Sentence {
   switch (state.kind) {
     case "connecting":
-      return `The MCP server ${name} is connecting.`;
+      return { key: "notice.mcpConnecting", values: { name } };
     case "connected":
-      return `The MCP server ${name} is connected with ${state.tools} ${state.tools === 1 ? "tool" : "tools"}.`;
+      return {
+        key: state.tools === 1 ? "notice.mcpConnectedOne" : "notice.mcpConnected",
+        values: { name, tools: state.tools },
+      };
     case "needs-sign-in":
-      return `The MCP server ${name} needs a sign-in: /mcp login ${name}`;
+      return { key: "notice.mcpNeedsSignIn", values: { name } };
     case "failed":
-      return `The MCP server ${name} is not connected: ${state.reason}`;
+      return { key: "notice.mcpFailed", values: { name, reason: state.reason } };
   }
 }
 
@@ -157,7 +161,7 @@ class Servers {
   private readonly report = (connection: Connection): void => {
     const { kind } = connection.state;
     const isTrouble = kind === "failed" || kind === "needs-sign-in";
-    if (isTrouble && !this.closed.signal.aborted) this.ctx.ui.notify(describe(connection), "warning");
+    if (isTrouble && !this.closed.signal.aborted) this.ctx.ui.notify([describe(connection)], "warning");
     this.showStatus();
   };
 
