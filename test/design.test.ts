@@ -302,9 +302,12 @@ test("the canvas is worked by keyboard alone, and the wheel moves it over a live
 test("a visual is as tall as its page, comes back as tall, tells of its error, and opens large", async () => {
   const app = await openApp();
   const { page } = app;
-  const tall = (height: number) => `<div style="height: ${height}px; background: var(--accent-bg)">A chart</div>`;
-  const last = `${tall(100)}<script>if (innerHeight < 200) throw new Error("No data")</script>`;
-  await openStoredSession(app, branchWithVisuals([...Array(12).fill(tall(5000)), tall(268), last]));
+  const tall = (height: string) => `<div style="height: ${height}; background: var(--accent-bg)">A chart</div>`;
+  const last = `${tall("100px")}<script>if (innerHeight < 200) throw new Error("No data")</script>`;
+  await openStoredSession(
+    app,
+    branchWithVisuals([...Array(12).fill(tall("5000px")), tall("calc(100vh - 132px)"), last]),
+  );
   const card = (number: number) => `[aria-label="Visual: Visual ${number}"]`;
   const heightOf = (number: number) => `document.querySelector('${card(number)} .visual-card-box')?.offsetHeight`;
   await page.waitFor(`${heightOf(13)} === 300 && ${heightOf(14)} === 132`);

@@ -7,3 +7,6 @@ export const VISUAL_PREFIX = "tolvan-visual://visual/";
 export function visualUrl(sessionId: string, itemId: string): string {
   return `${VISUAL_PREFIX}${encodeURIComponent(sessionId)}/${encodeURIComponent(itemId)}`;
 }
+
+/** The name of a frame that becomes as tall as its page. */
+export const CARD_FRAME = "card";

@@ -4,7 +4,7 @@ import { memo, type RefObject, useEffect, useRef, useState } from "react";
 import { readVisualMessage } from "../../shared/frame-messages";
 import { RecentlyUsed } from "../../shared/recently-used";
 import type { VisualItem } from "../../shared/transcript";
-import { visualUrl } from "../../shared/visual";
+import { CARD_FRAME, visualUrl } from "../../shared/visual";
 import { SandboxFrame } from "../content/SandboxFrame";
 import { useT } from "../i18n";
 import { requestPane } from "../pane-keyboard";
@@ -124,7 +124,15 @@ function VisualFrame({ address, title, maxHeight, onEscape }: VisualFrameProps) 
   return (
     <div className="visual-card-page">
       <div ref={box} className="visual-card-box" style={fills ? undefined : { height: reported.height }}>
-        {(fills || slowed) && <SandboxFrame address={address} title={title} tabIndex={0} onMessage={onMessage} />}
+        {(fills || slowed) && (
+          <SandboxFrame
+            address={address}
+            title={title}
+            name={fills ? undefined : CARD_FRAME}
+            tabIndex={0}
+            onMessage={onMessage}
+          />
+        )}
       </div>
       <ErrorLine text={reported.error !== null ? t("visual.error", { message: reported.error }) : null} />
     </div>

@@ -43,12 +43,12 @@ function scrolls(node: EventTarget, { deltaX, deltaY }: WheelEvent): boolean {
 }
 
 if (slide === 0) {
-  holdScreen(VIEWPORT_HEIGHT);
+  holdScreen({ height: VIEWPORT_HEIGHT });
   reportHeight(post, (bodyTop) => Math.max(0, bodyTop));
 }
 if (slide > 0) addEventListener("DOMContentLoaded", showSlide);
 if (present) {
-  holdScreen(SLIDE_HEIGHT, SLIDE_WIDTH);
+  holdScreen({ height: SLIDE_HEIGHT, width: SLIDE_WIDTH });
   for (const type of ["DOMContentLoaded", "resize"]) addEventListener(type, fitWindow);
 }
 if (parent !== window) addEventListener("wheel", passWheel, { passive: false });

@@ -1,6 +1,6 @@
-// Runs in a design's page. Lengths that are shares of the screen are fixed at the screen that the design was drawn for:
-// an artboard is as tall as its page, so what is "one screen" tall would make both grow without end and push the rest
-// out of every picture; and a slide is shown in a window of any size.
+// Runs in the pages of designs and visuals. Lengths that are shares of the screen are fixed at the size of one screen: an
+// artboard or a card is as tall as its page, so what is "one screen" tall would make both grow without end and push the
+// rest out of every picture; and a slide is shown in a window of any size.
 
 const UNIT = "vh|vw|vmin|vmax";
 /** A text, an address or a name, which stays as it is, or the number and unit of such a length. */
@@ -9,8 +9,15 @@ const SCREEN_LENGTH = new RegExp(
   "gi",
 );
 
-/** Without a width, the screen is as wide as the page. */
-export function holdScreen(height: number, width?: number): void {
+interface ScreenSize {
+  readonly height: number;
+  /** Without it, the screen is as wide as the page. */
+  readonly width?: number;
+  /** What a page that is "at least one screen tall" gets, when that should be less. */
+  readonly leastHeight?: number;
+}
+
+export function holdScreen({ height, width, leastHeight = height }: ScreenSize): void {
   let sides: Readonly<Record<string, number | undefined>> = {};
 
   function fixLengths(): void {
@@ -44,8 +51,8 @@ export function holdScreen(height: number, width?: number): void {
     for (const name of [...style]) {
       const value = style.getPropertyValue(name);
       const fixed = value.replace(SCREEN_LENGTH, (whole, share?: string, unit = "") => {
-        const side = sides[unit.toLowerCase()];
-        return share && side ? `${(Number(share) * side) / 100}px` : whole;
+        const side = name.startsWith("min-") && /vh/i.test(unit) ? leastHeight : sides[unit.toLowerCase()];
+        return share && side !== undefined ? `${(Number(share) * side) / 100}px` : whole;
       });
       if (fixed !== value) style.setProperty(name, fixed, style.getPropertyPriority(name));
     }
