@@ -2163,6 +2163,7 @@ export const zhCN: typeof en = {
   "report.neither": "都不附上",
   "report.summaryBox": "摘要",
   "report.write": "撰写摘要",
+  "report.writeFirst": "写好摘要后才能保存报告；也可以在上面改选其他选项。",
   "report.writing": "正在用 {model} 撰写摘要…",
   "report.edit": "编辑",
   "report.editDone": "完成",

@@ -20,6 +20,7 @@ import {
   quotedCode,
   type Span,
 } from "./lines";
+import { longLines, SHOWN_LENGTH } from "./long-lines";
 import "./ChangesDiff.css";
 
 export type { HunkAction, LineComment };
@@ -54,7 +55,12 @@ export function ChangesDiff(props: ChangesDiffProps) {
   const t = useT();
   const { sessionId, scope, file, diff, comments, busy, report, onHunk } = props;
   const hunks = useMemo(
-    () => (diff.kind === "text" ? diff.hunks : []).map((hunk) => ({ hunk, blocks: blocksOf(hunk) })),
+    () =>
+      (diff.kind === "text" ? diff.hunks : []).map((hunk) => ({
+        hunk,
+        blocks: blocksOf(hunk),
+        long: longLines(hunk.lines),
+      })),
     [diff],
   );
   const elsewhere = useMemo(
@@ -67,13 +73,14 @@ export function ChangesDiff(props: ChangesDiffProps) {
     [sessionId, report],
   );
 
-  function drawBlock(lines: readonly HunkLine[], index: number): ReactNode {
+  function drawBlock(lines: readonly HunkLine[], index: number, long: LongLines): ReactNode {
     const own = span && lines.some((line) => holds(span, line)) ? span : null;
     const ends = own !== null && lines.some((line) => endsAt(own, line));
     return (
       <Block
         key={index}
         lines={lines}
+        long={long}
         first={index === 0}
         comments={comments}
         span={own}
@@ -100,7 +107,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
       {diff.kind === "text" && mixesStages(scope, file) && (
         <Note className="changes-diff-note">{t("changes.partly")}</Note>
       )}
-      {hunks.map(({ hunk, blocks }) => (
+      {hunks.map(({ hunk, blocks, long }) => (
         <section key={hunk.id}>
           <header className="changes-diff-hunk">
             <code className="gap cut">{hunk.header}</code>
@@ -110,7 +117,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
               </Button>
             ))}
           </header>
-          {blocks.map(drawBlock)}
+          {blocks.map((lines, index) => drawBlock(lines, index, long))}
         </section>
       ))}
       {diff.kind === "text" && diff.hidden > 0 && (
@@ -196,8 +203,11 @@ function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps)
   return { root, span: draft?.span, pick, editor };
 }
 
+type LongLines = ReturnType<typeof longLines>;
+
 interface BlockProps {
   readonly lines: readonly HunkLine[];
+  readonly long: LongLines;
   readonly first: boolean;
   readonly comments: readonly LineComment[];
   /** The draft's lines, when some of them are here. */
@@ -207,7 +217,7 @@ interface BlockProps {
   readonly onRemove: (commentId: string) => void;
 }
 
-const Block = memo(function Block({ lines, first, comments, span, editor, onPick, onRemove }: BlockProps) {
+const Block = memo(function Block({ lines, long, first, comments, span, editor, onPick, onRemove }: BlockProps) {
   return (
     <div
       className="changes-diff-block"
@@ -217,6 +227,7 @@ const Block = memo(function Block({ lines, first, comments, span, editor, onPick
         <Fragment key={`${line.old} ${line.new}`}>
           <Line
             line={line}
+            start={long.get(line)}
             tabStop={first && index === 0}
             marked={span !== null && holds(span, line)}
             onPick={onPick}
@@ -234,11 +245,14 @@ const Block = memo(function Block({ lines, first, comments, span, editor, onPick
 
 function Line({
   line,
+  start,
   tabStop,
   marked,
   onPick,
 }: {
   line: HunkLine;
+  /** Where the shown part of a long line begins. */
+  start: number | undefined;
   tabStop: boolean;
   marked: boolean;
   onPick: PickLine;
@@ -260,7 +274,20 @@ function Line({
         <i />
       )}
       <b>{SIGNS[line.kind]}</b>
-      <span>{line.text}</span>
+      <span>{start === undefined ? line.text : <LongText text={line.text} start={start} />}</span>
     </div>
+  );
+}
+
+function LongText({ text, start }: { text: string; start: number }) {
+  const t = useT();
+  const end = start + SHOWN_LENGTH;
+  return (
+    <>
+      {start > 0 && "…"}
+      {text.slice(start, end)}
+      {end < text.length && "…"}
+      <span className="faint"> {t("changes.moreCharacters", { count: text.length - SHOWN_LENGTH })}</span>
+    </>
   );
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ChangedFile, ChangeScope, HunkLine } from "../../../shared/changes";
 import { endsAt, hunkActions, picked, quotedCode } from "./lines";
+import { longLines } from "./long-lines";
 
 const FILE: ChangedFile = { path: "a", status: "modified", staged: "none", additions: 1, deletions: 1, binary: false };
 
@@ -35,6 +36,22 @@ test("a comment quotes the shown lines of its own side, within what the request 
 test("a comment on a removed line does not move under a kept line that had its number", () => {
   const span = { side: "old", start: 4, end: 4 } as const;
   expect([removed(4), kept(4, 4), added(4)].map((line) => endsAt(span, line))).toEqual([true, false, false]);
+});
+
+test("of a long line the part shows in which it changed", () => {
+  const code = (change: string) => "x".repeat(5_000) + change + "x".repeat(5_000);
+  const [old, other] = [removed(1, code("old")), removed(2, "short")];
+  const [now, last] = [
+    { ...added(1), text: code("now") },
+    { ...added(2), text: "x".repeat(4_500) },
+  ];
+  const alone = { ...kept(3, 3), text: code("") };
+  expect([...longLines([old, other, now, last, alone])]).toEqual([
+    [old, 4_900],
+    [now, 4_900],
+    [last, 0],
+    [alone, 0],
+  ]);
 });
 
 test("Shift grows a range in both directions, but never across the two sides", () => {
