@@ -102,8 +102,6 @@ export function launchFlags(
     `--user-data-dir=${profile}`,
     `--class=${title}`,
     ...(display ? [] : ["--headless=new", "--screen-info={1600x1000}"]),
-    // Without it the browser draws a bubble of its own over a window that goes to full screen.
-    ...(display && process.platform === "linux" ? ["--kiosk"] : []),
     // Windows can be placed only under X11.
     ...(display && environment["DISPLAY"] ? ["--ozone-platform=x11"] : []),
     // The browser refuses root with its sandbox on; the second flag hides the warning bar.
@@ -114,7 +112,10 @@ export function launchFlags(
 export function launch(options: LaunchOptions): Program {
   const program = findBrowser(options);
   prepareProfile(options.profile);
-  return startProgram(program, launchFlags(options, process.getuid?.() === 0), {
+  // Without it the browser draws a bubble of its own over a window that goes to full screen. To Edge it means a private
+  // session, which keeps nothing.
+  const plain = options.display && process.platform === "linux" && !/edge/i.test(program) ? ["--kiosk"] : [];
+  return startProgram(program, [...plain, ...launchFlags(options, process.getuid?.() === 0)], {
     env: options.display ? options.environment : withoutDesktop(options),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
