@@ -15,6 +15,9 @@ describe("naming files", () => {
     ["a.md", "code", null],
     ["node/1.2.3", "code", null],
     ["cat src/a.md", "code", null],
+    ["src/**/*.ts", "code", null],
+    ["$HOME/.a/b.json", "code", null],
+    ["routes/$id.tsx", "code", { path: "routes/$id.tsx", lines: null }],
   ] as const)("reads %j as a %s", (text, source, target) => {
     expect(fileReference(text, source)).toEqual(target);
   });

@@ -128,6 +128,8 @@ function safeDecode(path: string): string {
 
 /** A digit after the colon is a line number ("notes.md:19"), and one letter before it is a drive. */
 const WEB_ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]+:(?!\d)/;
+/** A pattern, or a place that only a shell knows. */
+const NO_FILE = /\*|^(?:~|\$[A-Z_]+)\//;
 const LINE_SUFFIX = /(?::(\d+)(?:-(\d+))?|#L(\d+)(?:-L?(\d+))?)$/;
 
 /** The file that a link or a piece of inline code in a reply names. */
@@ -138,7 +140,8 @@ export function fileReference(text: string, source: "link" | "code"): FileTarget
   const path = trimmed.slice(0, suffix?.index).replace(/^\.\//, "");
   if (path === "") return null;
   // Without a folder and an extension, inline code is far more often a name in prose or a version number.
-  if (source === "code" && !(/[\\/]/.test(path) && /\.[A-Za-z][A-Za-z0-9]*$/.test(path))) return null;
+  const namesFile = /[\\/]/.test(path) && /\.[A-Za-z][A-Za-z0-9]*$/.test(path) && !NO_FILE.test(path);
+  if (source === "code" && !namesFile) return null;
   const start = Number(suffix?.[1] ?? suffix?.[3] ?? 0);
   return { path: safeDecode(path), lines: range(start, Number(suffix?.[2] ?? suffix?.[4] ?? start)) };
 }
