@@ -22,7 +22,8 @@ export type TabNotice =
   | { readonly kind: "list"; readonly at: Spot; readonly width: number; readonly entries: readonly ListEntry[] }
   /** The site has asked for it, and the engine has passed that over. */
   | { readonly kind: "print" }
-  /** The engine has opened a field's calendar, clock or palette, where nobody sees it. */
+  /** The engine has opened a field's list or picker where nobody sees it. What belongs in its place follows. */
+  | { readonly kind: "unseen" }
   | { readonly kind: "picker"; readonly at: Spot; readonly field: PickedField }
   | {
       readonly kind: "menu";

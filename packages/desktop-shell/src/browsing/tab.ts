@@ -148,7 +148,7 @@ export class Tab extends Emitter<TabEvents> {
           .catch(logAs("Failed to choose an option"));
       return (payload) => {
         const notice: TabNotice = JSON.parse(payload);
-        if (notice.kind === "picker") this.closePicker();
+        if (notice.kind === "unseen") this.closePicker();
         this.emit("notice", { notice, choose });
       };
     });

@@ -129,6 +129,7 @@ test("a field's picker and its suggestions open in the window, by click, key and
     await show(`<input type="date" id="day" min="2026-02-01"><input type="color" id="ink">
     <button onclick="day.showPicker()">Choose a day</button><input id="town" list="towns">
     <datalist id="towns"><option value="Bern"><option value="BS">Basel<option>Chur</datalist>
+    <button onclick="size.showPicker()">Choose a size</button><select id="size"><option>S<option>M</select>
     <script>heard = []; oninput = onchange = ({ type, target }) => heard.push(type + " " + target.value)</script>`);
   const pick = async (type: string, value: string) => {
     const field = `shellRoot().querySelector(".view [type=${type}]:open")`;
@@ -151,6 +152,11 @@ test("a field's picker and its suggestions open in the window, by click, key and
   await pick("date", "2026-02-04");
   await tab.click("#ink");
   await pick("color", "#12ab34");
+
+  await tab.click({ text: "Choose a size" });
+  expect(await driver.menus(window)).toEqual(["S", "M"]);
+  await driver.choose(window, "M");
+  await tab.waitFor("size.value === 'M' && !document.querySelector('select:open')");
 
   await tab.click("#town");
   await tab.type("b");

@@ -78,8 +78,7 @@ function refuseOtherPrograms(event: NavigateEvent): void {
 if (window === window.top) followTitle();
 navigation.addEventListener("navigate", refuseOtherPrograms);
 followHover();
-serveLists();
-servePickers();
+servePickers(serveLists());
 // As in any browser, no site can keep this key.
 addEventListener(
   "keydown",

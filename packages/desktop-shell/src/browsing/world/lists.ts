@@ -46,13 +46,17 @@ function show(field: HTMLElement, entries: readonly ListEntry[]): void {
   tell({ kind: "list", at: spotOf(left, bottom), width, entries });
 }
 
-export function serveLists(): void {
+/** Gives the function that shows a list which the site has opened. */
+export function serveLists(): (list: HTMLSelectElement) => void {
   let choose = (_index: number) => {};
   function open(event: Event): void {
     const list = dropDownOf(event);
     if (!list) return;
     event.preventDefault();
     list.focus();
+    offer(list);
+  }
+  function offer(list: HTMLSelectElement): void {
     const rows = [...list.querySelectorAll<HTMLOptionElement | HTMLOptGroupElement>("option, optgroup")]
       .filter((row) => getComputedStyle(row).display !== "none")
       .slice(0, MOST_ENTRIES);
@@ -94,4 +98,5 @@ export function serveLists(): void {
     else if (opensList(event)) open(event);
   });
   Object.assign(globalThis, { [CHOOSE]: (index: number) => choose(index) });
+  return offer;
 }

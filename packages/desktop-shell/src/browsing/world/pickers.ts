@@ -1,21 +1,26 @@
-// Pickers of dates, times and colors, which the engine opens where nobody sees them.
+// Pickers of dates, times and colors, and lists that a site opens by itself: the engine draws them where nobody sees them.
 import type { Picked } from "../../world-messages";
 import { PICK } from "../messages";
 import { spotOf, tell } from "./main-process";
 
-const OPEN = "input:open";
+const OPEN = ":is(input, select):open";
 
-export function servePickers(): void {
+type Field = HTMLInputElement | HTMLSelectElement;
+
+const isOpen = (target: unknown): target is Field => target instanceof Element && target.matches(OPEN);
+
+export function servePickers(offerList: (list: HTMLSelectElement) => void): void {
   if (!CSS.supports(`selector(${OPEN})`)) return;
   let field: HTMLInputElement | undefined;
   function look(event: Event): void {
     if (!event.isTrusted) return;
     const [target] = event.composedPath();
     setTimeout(() => {
-      const isOpen = target instanceof HTMLInputElement && target.matches(OPEN);
       // A button of the site's may have opened it.
-      const found = isOpen ? target : event.type === "click" && document.querySelector<HTMLInputElement>(OPEN);
-      if (!found) return;
+      const found = isOpen(target) ? target : event.type === "click" && document.querySelector<Field>(OPEN);
+      if (!found || getComputedStyle(found).appearance === "base-select") return; // that one is drawn in the page
+      tell({ kind: "unseen" });
+      if (found instanceof HTMLSelectElement) return offerList(found);
       field = found;
       const { type, value, min, max, step } = found;
       const { left, top, width, height } = found.getBoundingClientRect();
