@@ -245,16 +245,28 @@ sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   expect([readdirSync(disk), readFileSync(join(disk, "a"), "utf8")]).toEqual([["a"], "before"]);
 });
 
-sshTest("runs a login shell on a terminal, whose jobs end with it", async () => {
-  const { machine, home } = await testMachine();
-  const terminal = await machine.shell({ cwd: home, cols: 80, rows: 24, env: { WORD: "it's" } });
-  let screen = "";
-  terminal.onData((text) => {
-    screen += text;
-  });
-  terminal.resize(120, 40);
-  terminal.write('sleep 100 & echo "<$! $WORD $PWD $(stty size)>"\r');
-  await expect.poll(() => screen).toContain(` it's ${home} 40 120>`);
-  terminal.kill();
-  await expect.poll(() => isAlive(Number(/<(\d+) /.exec(screen)?.[1]))).toBe(false);
-});
+sshTest(
+  "runs a login shell on a terminal, whose jobs end with it, and tells of a lost link below an editor",
+  async () => {
+    const { machine, home, sshd } = await testMachine();
+    const terminal = await machine.shell({ cwd: home, cols: 80, rows: 24, env: { WORD: "it's" } });
+    let screen = "";
+    terminal.onData((text) => {
+      screen += text;
+    });
+    terminal.resize(120, 40);
+    terminal.write('sleep 100 & echo "<$! $WORD $PWD $(stty size)>"\r');
+    await expect.poll(() => screen).toContain(` it's ${home} 40 120>`);
+    terminal.kill();
+    await expect.poll(() => isAlive(Number(/<(\d+) /.exec(screen)?.[1]))).toBe(false);
+
+    const editor = await machine.shell({ cwd: home, cols: 80, rows: 24 });
+    editor.onData((text) => {
+      screen += text;
+    });
+    editor.write("printf '\\033[?1049%s' h\r");
+    await expect.poll(() => screen).toContain("\x1b[?1049h");
+    sshd.cut();
+    await expect.poll(() => screen).toContain("\x1b[999H\r\nThe connection closed.");
+  },
+);
