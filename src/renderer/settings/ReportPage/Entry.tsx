@@ -73,7 +73,13 @@ function Summary({ form, model }: { form: ReportForm; model: string }) {
         <TextArea rows={8} maxLength={100_000} aria-label={label} value={summary ?? ""} onValue={form.editSummary} />
       );
     }
-    return summary === null ? <Button onClick={write}>{t("report.write")}</Button> : <p className="dim">{summary}</p>;
+    if (summary !== null) return <p className="dim">{summary}</p>;
+    return (
+      <>
+        <Button onClick={write}>{t("report.write")}</Button>
+        <p className="help">{t("report.writeFirst")}</p>
+      </>
+    );
   }
 
   return (
