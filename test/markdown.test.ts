@@ -45,6 +45,9 @@ test("a reply shows coloured code, math and a diagram, and leads to its files an
   };
   await expect.poll(() => copied("ol > li:nth-child(2)", "li.markdown-task")).toMatch(/^2\. Run the tests:\n/);
   await expect.poll(() => copied("blockquote p")).toContain("is $p = 1 - (1 - t)^n$ for $n$ attempts.");
+  await expect
+    .poll(() => copied("tbody tr", "tbody tr:nth-child(2)"))
+    .toMatch(/^Answers at once\t1\t.*\nTimes out once\t2\t/);
   await expect.poll(() => copied(".markdown-lines")).toBe("npm test -- src/payments # all of them");
 
   await page.click({ label: "Code", within: ".code-frame" });

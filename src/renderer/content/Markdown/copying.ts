@@ -16,12 +16,13 @@ export function copyAsText(event: ClipboardEvent): void {
   const part = copyOf(range, around);
   if (!around?.closest(".markdown") && !part.querySelector(".markdown")) return;
 
+  // Frames would load their pages again, and drawings are no text.
+  for (const element of part.querySelectorAll("iframe, svg")) element.remove();
   // The engine tells what can be selected, and how words lie in lines, only of what is on the page.
   part.className = "markdown markdown-copied";
   document.body.append(part);
-  for (const element of part.querySelectorAll("*")) {
-    if (element.isConnected && getComputedStyle(element).userSelect === "none") element.remove();
-  }
+  const unselectable = [...part.querySelectorAll("*")].filter((one) => getComputedStyle(one).userSelect === "none");
+  for (const element of unselectable) element.remove();
   for (const formula of part.querySelectorAll<HTMLElement>(FORMULA)) formula.replaceChildren(sourceOf(formula));
   const html = markup(part);
   for (const item of part.querySelectorAll("li")) showMark(item);
@@ -33,18 +34,22 @@ export function copyAsText(event: ClipboardEvent): void {
   event.preventDefault();
 }
 
-/** With the list whose items are selected, and with each item's own number: the first may be left out. */
+/** With the list or table whose items or rows are selected, and each item's own number: the first may be left out. */
 function copyOf(range: Range, around: Element | null): HTMLElement {
   const items = [...(around?.querySelectorAll<HTMLLIElement>("ol > li") ?? [])];
   for (const item of items) {
     const list = item.parentElement;
     if (list instanceof HTMLOListElement) item.value = list.start + [...list.children].indexOf(item);
   }
-  const part = document.createElement("div");
-  const list = around?.matches("ol, ul") ? around.cloneNode() : null;
-  if (list) part.append(list);
-  (list ?? part).appendChild(range.cloneContents());
+  let copy: Node = range.cloneContents();
   for (const item of items) item.removeAttribute("value");
+  for (let outer = around; outer?.matches("ol, ul, table, thead, tbody, tr"); outer = outer.parentElement) {
+    const box = outer.cloneNode();
+    box.appendChild(copy);
+    copy = box;
+  }
+  const part = document.createElement("div");
+  part.append(copy);
   return part;
 }
 
