@@ -90,7 +90,7 @@ test("runs nothing, fills tokens, and takes a bad port for the usual one", () =>
   const { config, folder } = configIn({
     config:
       'Match exec "touch DIR/ran"\n User no\nHost web\n CanonicalizeHostName yes\n CanonicalDomains a b\n HostName %h-vm\n' +
-      ' User deploy\n Port 70000\n ProxyJump gate-%r\n LocalCommand echo "\n IdentityFile ~/.ssh/%h_%r_%u_%%h_%p',
+      ' User deploy\n Port 70000\n CertificateFile /c\n ProxyJump gate-%r\n LocalCommand echo "\n IdentityFile ~/.ssh/%h_%r_%u_%%h_%p',
   });
   expect(resolveHost(config, "web", "/home/me", "me")).toMatchObject({
     host: "web-vm",
@@ -98,7 +98,7 @@ test("runs nothing, fills tokens, and takes a bad port for the usual one", () =>
     user: "deploy",
     identityFiles: ["/home/me/.ssh/web-vm_deploy_me_%h_%p"],
     jumps: ["gate-deploy"],
-    notFollowed: [`"Match exec touch ${folder}/ran"`],
+    notFollowed: ["CertificateFile", `"Match exec touch ${folder}/ran"`],
   });
   expect(existsSync(join(folder, "ran"))).toBe(false);
 });

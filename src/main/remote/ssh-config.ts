@@ -17,6 +17,7 @@ const SPLIT = [
   "identityfile",
   "identitiesonly",
   "identityagent",
+  "certificatefile",
   "proxyjump",
 ];
 
@@ -241,6 +242,7 @@ export function resolveHost(config: SshConfig, name: string, home: string, local
     jumps: jumps.flatMap((hop) => expandTokens(hop.trim().replace(/^ssh:\/\//, ""), tokens) || []),
     notFollowed: [
       ...(isSet("proxycommand") ? ["ProxyCommand (ProxyJump works)"] : []),
+      ...(isSet("certificatefile") ? ["CertificateFile"] : []),
       ...[...open].map((criteria) => `"Match ${criteria}"`),
     ],
   };

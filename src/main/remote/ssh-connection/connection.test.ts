@@ -103,14 +103,14 @@ sshTest("asks three times for a password, and for no passphrase that is of no us
   const endpoint = await serverAsking((context) =>
     context.method === "password" && context.password === "right" ? context.accept() : context.reject(["password"]),
   );
-  const keyFile = join(tempFolder(), "locked");
+  const keyFile = join(tempFolder({ "locked-cert.pub": "" }), "locked");
   makeKey(keyFile, { passphrase: "unasked" });
   const tries = (...passwords: string[]) =>
     testConnection({ ...endpoint, identityFiles: [keyFile] }, { answers: [ACCEPT, ...passwords.map(secret)] });
 
   const wrong = tries("a", "b", "c");
   await expect(wrong.connection.connect()).rejects.toThrow(
-    `${SSH_USER}@127.0.0.1 could not sign in: the server took none of the keys or answers.`,
+    `${SSH_USER}@127.0.0.1 could not sign in: the server took none of the keys or answers. Tolvan cannot use the certificate ${keyFile}-cert.pub.`,
   );
   expect(wrong.asked.slice(1)).toMatchObject([false, true, true].map((retry) => ({ kind: "password", retry })));
   await tries("a", "right").connection.connect();

@@ -1,4 +1,5 @@
 // One hop from its first byte until it is signed in: the host key, the sign-in, and the time that it may take.
+import { existsSync } from "node:fs";
 import type { Duplex } from "node:stream";
 import { errorCode, errorMessage } from "@tolvan-ai/base";
 import type { AnyAuthMethod, Client, ClientErrorExtensions, ServerHostKeyAlgorithm } from "ssh2";
@@ -36,9 +37,13 @@ function knownTypesFirst(known: readonly KnownKey[]): ServerHostKeyAlgorithm[] {
   return HOST_KEY_ALGORITHMS.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)));
 }
 
-function describe(error: Error & ClientErrorExtensions, { user, host, port }: Endpoint): string {
-  if (error.level === "client-authentication")
-    return `${user}@${host} could not sign in: the server took none of the keys or answers.`;
+function describe(error: Error & ClientErrorExtensions, { user, host, port, identityFiles }: Endpoint): string {
+  if (error.level === "client-authentication") {
+    // `ssh` would use it unasked.
+    const certificate = identityFiles.map((file) => `${file}-cert.pub`).find(existsSync);
+    const hint = certificate === undefined ? "" : ` Tolvan cannot use the certificate ${certificate}.`;
+    return `${user}@${host} could not sign in: the server took none of the keys or answers.${hint}`;
+  }
   // The failure of a name with several addresses has no message of its own.
   if (error.level === "client-socket") return `Could not reach ${host}:${port}: ${error.message || errorCode(error)}`;
   return error.level === "protocol" && /before handshake/.test(error.message)
