@@ -84,12 +84,14 @@ test("the tree is browsed and searched, follows the disk, and opens a file at it
   await page.click({ label: "@ Mention" });
   await expect.poll(() => page.text(".composer textarea")).toContain("@src/payments/refund.ts:150-153");
 
-  await page.wheel(".cm-scroller", { y: -10_000 });
-  await page.see(inPanel(/^import/));
+  await page.wheel(".cm-scroller", { y: -500 });
+  const scrolled = () => page.evaluate<number>("document.querySelector('.cm-scroller').scrollTop");
+  const left = await scrolled();
+  expect(left).toBeGreaterThan(0);
   await page.click(panelTab("retry.ts"));
   await shownLines(app).toBe("changed");
   await page.click(panelTab("refund.ts"));
-  await page.see(inPanel(/^import/));
+  await expect.poll(scrolled).toBe(left);
 
   await page.click(panelTab("Files"));
   await page.fill({ label: "Search files" }, "");

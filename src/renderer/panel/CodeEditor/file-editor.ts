@@ -41,6 +41,8 @@ function keepPlace(key: string, place: Place): void {
 export class FileEditor {
   private readonly view: EditorView;
   private seq: number | null;
+  /** Where the text stood; new phrases make the view forget it, so it is scrolled there after them. */
+  private left: StateEffect<unknown> | undefined;
 
   constructor(
     parent: HTMLElement,
@@ -63,7 +65,8 @@ export class FileEditor {
       kept?.update({ effects: StateEffect.reconfigure.of(extensions) }).state ??
       EditorState.create({ doc: disk.doc, extensions });
     this.seq = place?.seq ?? null;
-    this.view = new EditorView({ parent, state, ...(place && { scrollTo: place.scroll }) });
+    this.left = place?.scroll;
+    this.view = new EditorView({ parent, state });
   }
 
   switch(part: keyof typeof SWITCHES, extension: Extension): void {
@@ -90,8 +93,10 @@ export class FileEditor {
     this.view.dispatch({ effects: undoHistory.reconfigure(history()) });
   }
 
-  /** Once for each opening of the file. */
+  /** Once for each opening of the file. Otherwise the text stands where it stood. */
   scrollTo(line: number | null, seq: number): void {
+    if (this.left) this.view.dispatch({ effects: this.left });
+    this.left = undefined;
     if (seq === this.seq) return;
     this.seq = seq;
     const { doc } = this.view.state;
