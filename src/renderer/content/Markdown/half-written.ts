@@ -9,9 +9,12 @@ const TABLE_RULE = /^[\s:|]*-[\s:|-]*$/;
 const BLOCK_START = /^[\s>]*(?:(?:[-*+]|\d+[.)]|#+|\[\^[^\]]+\]:)\s|\|)/;
 const HEADING = /^[\s>]*#+\s/;
 
-/** Its words may hold code and a whole image, and its address brackets. A bracket behind a word is an index. */
+/**
+ * Its words may hold code and a whole image, and its address brackets. A bracket behind a word is an index.
+ * No text fits it in two ways: a list of links in brackets would take time that doubles with each.
+ */
 const OPEN_LINK =
-  /(?<![\w\])])!?\[((?:[^[\]`]|`[^`]*`|!?\[[^[\]]*\](?:\([^()]*\))?)*)(?:\]\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?$/;
+  /(?<![\w\])])!?\[((?:[^[\]`]|`[^`]*`|\[[^[\]]*\](?:\([^()]*\)|(?!\([^()]*\))))*)(?:\]\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?$/;
 const OPEN_NOTE = /\[\^[^\]\s]*$/;
 /** Marks in these are no marks: an escape, code, a formula, an address. */
 const CLOSED = [

@@ -116,6 +116,7 @@ test.each([
   ["***both** and *", "paragraph(emphasis(strong(both) and))"],
   ["`list[0, [1", "paragraph(inlineCode(list[0, [1))"],
   ["for $5, $x^2 + \\fr", "paragraph(for $5,)"],
+  [`see [${"[1](u), ".repeat(40)}] a`, `paragraph(see [${"link(1), ".repeat(40)}] a)`],
   ["2 * 3 and src/**/*.ts and a[0", "paragraph(2 * 3 and src/**/*.ts and a[0)"],
   ["42", "paragraph(42)"],
   ["```\n**a\n``", "code(**a)"],
