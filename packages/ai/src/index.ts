@@ -5,7 +5,7 @@ export type * from "./messages";
 export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type RefreshResult } from "./model-runtime";
 export { cacheRenewal } from "./prompt-cache";
 export { thinkingWords } from "./providers";
-export { environmentProxy, fetchWithLookup, proxiedFetch, proxyVariables } from "./proxy";
+export { environmentProxy, fetchWithLookup, isDirect, proxiedFetch, proxyVariables } from "./proxy";
 export { transportFor } from "./requests";
 export { CredentialSynchronizationError } from "./sign-in";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";

@@ -42,12 +42,20 @@ test("the environment may name the proxy, and what to ask without it", async () 
   const site = await listen((_request, response) => response.end("."));
   const proxy = await proxyTo(site.url);
   vi.stubEnv("https_proxy", "socks5://127.0.0.1:1");
-  vi.stubEnv("HTTP_PROXY", proxy.url);
+  const { host } = new URL(proxy.url);
+  vi.stubEnv("HTTP_PROXY", host);
   vi.stubEnv("NO_PROXY", "other.test, .inner.test:80");
   const get = proxiedFetch(environmentProxy());
   await get("http://far.test/");
   for (const host of ["a.inner.test", "model-server.lan"]) await expect(get(`http://${host}/`)).rejects.toThrow();
   expect(proxy.asked).toEqual(["http://far.test/"]);
+  // Programs get what the user gave them, with this computer left out.
+  const variables = {
+    HTTP_PROXY: host,
+    https_proxy: "socks5://127.0.0.1:1",
+    NO_PROXY: expect.stringMatching("localhost"),
+  };
+  expect(proxyVariables(environmentProxy())).toMatchObject(variables);
 });
 
 test("fetch chooses its way anew at a redirect, and tunnels https", async () => {

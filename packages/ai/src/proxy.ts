@@ -20,7 +20,8 @@ export function isNearby(url: URL | null): boolean {
   return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
-function isDirect(url: URL, proxy: string): boolean {
+/** Whether a request to this address goes past the proxy. */
+export function isDirect(url: URL, proxy: string): boolean {
   const { hostname } = url;
   // A proxy that every program shares leads out of the network; a model server in the next room is not behind it.
   if (LOOPBACK.test(hostname) || (proxy === environmentProxy() && isNearby(url))) return true;
@@ -36,11 +37,15 @@ function isDirect(url: URL, proxy: string): boolean {
 /** The proxy that the user's environment names, as company networks have it. */
 export function environmentProxy(): string | undefined {
   const proxies = ["HTTPS_PROXY", "HTTP_PROXY"].map(environment);
-  return proxies.find((proxy) => /^https?:$/.test(URL.parse(proxy)?.protocol ?? ""));
+  return proxies.find((proxy) => /^https?:$/.test(URL.parse(withScheme(proxy))?.protocol ?? ""));
+}
+
+function withScheme(proxy: string): string {
+  return proxy.includes("://") ? proxy : `http://${proxy}`;
 }
 
 function proxyAddress(proxy: string): string {
-  const address = proxy.includes("://") ? proxy : `http://${proxy}`;
+  const address = withScheme(proxy);
   if (!URL.canParse(address)) throw new Error("The httpProxy setting is not a valid address.");
   return address;
 }
@@ -89,19 +94,17 @@ export function fetchWithLookup(lookup: LookupFunction): typeof fetch {
   };
 }
 
+const PROXY_VARIABLES = ["HTTP_PROXY", "http_proxy", "HTTPS_PROXY", "https_proxy"];
+
 /** What to lay over a program's environment so that it uses the proxy; nothing without one. */
 export function proxyVariables(proxy: string | undefined): Record<string, string> {
   if (!proxy) return {};
   const address = proxyAddress(proxy);
+  // The environment may name another proxy for http than for https, or none.
+  const isEnvironments = proxy === environmentProxy();
+  const proxies = PROXY_VARIABLES.map((name) => [name, isEnvironments ? process.env[name] : address]);
   const exempt = environment("NO_PROXY");
   const direct = exempt === "*" ? exempt : [exempt, "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
   // Programs differ in which spelling they read.
-  return {
-    HTTP_PROXY: address,
-    http_proxy: address,
-    HTTPS_PROXY: address,
-    https_proxy: address,
-    NO_PROXY: direct,
-    no_proxy: direct,
-  };
+  return { ...Object.fromEntries(proxies.filter(([, value]) => value)), NO_PROXY: direct, no_proxy: direct };
 }

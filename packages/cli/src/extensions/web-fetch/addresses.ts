@@ -2,7 +2,7 @@
 import dns, { type LookupAddress } from "node:dns";
 import type { LookupFunction } from "node:net";
 import os from "node:os";
-import { fetchWithLookup, proxiedFetch } from "@tolvan-ai/ai";
+import { fetchWithLookup, isDirect, proxiedFetch } from "@tolvan-ai/ai";
 import ipaddr from "ipaddr.js";
 
 const LOCAL_NAME = /^[^.]+\.?$|\.(localhost|local|lan|internal|home\.arpa)\.?$/;
@@ -53,7 +53,9 @@ export async function fetchPublic(url: URL, proxy: string | undefined, init: Req
   const host = url.hostname.replace(/^\[|\]$/g, "");
   const isName = !ipaddr.isValid(host);
   if (isName ? LOCAL_NAME.test(host) : !isPublic(host)) throw refusal(host);
+  const request: RequestInit = { ...init, redirect: "manual" };
+  if (!proxy || isDirect(url, proxy)) return directFetch(url, request);
   // A proxy looks the name up by itself, and behind one there may be no other name service.
-  if (proxy && isName) requirePublic(host, await dns.promises.lookup(host, { all: true }).catch(() => []));
-  return (proxy ? proxiedFetch(proxy) : directFetch)(url, { ...init, redirect: "manual" });
+  if (isName) requirePublic(host, await dns.promises.lookup(host, { all: true }).catch(() => []));
+  return proxiedFetch(proxy)(url, request);
 }

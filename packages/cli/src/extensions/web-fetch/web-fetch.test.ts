@@ -71,6 +71,15 @@ test("no address, redirect or answer of the name service leads to this computer 
     expect(redirected, url).toMatch(/^error: The page redirects to .* is a private address/);
   }
   expect(await resultOf(proxied, "web_fetch", { url: `${SITE}/file` })).toMatch(/^error: Only whole http/);
+  // Past the proxy, a name that fails at its check must not get a second try.
+  vi.stubEnv("NO_PROXY", "example.com");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  lookup.mockRejectedValue(new Error("It has no address."));
+  const late = (_host: string, _options: object, done: (error: null, answers: object[]) => void) => done(null, answers);
+  const unchecked = vi.spyOn(dns, "lookup").mockImplementation(late as never);
+  onTestFinished(() => unchecked.mockRestore());
+  const url = `http://rebound.example.com:${port}/`;
+  expect(await resultOf(proxied, "web_fetch", { url })).toBe("error: It has no address.");
   expect(reached).not.toHaveBeenCalled();
 });
 
