@@ -1,5 +1,15 @@
 // One file's diff, with git's actions on each hunk and the user's review comments between the lines.
-import { Fragment, type KeyboardEvent, memo, type ReactNode, useCallback, useMemo, useRef } from "react";
+import {
+  Fragment,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from "react";
 import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
 import { useT } from "../../i18n";
 import { request } from "../../request";
@@ -68,6 +78,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
     [comments, hunks],
   );
   const { root, span, pick, editor } = useDraft(props);
+  useKeptPlace(root, `${sessionId}\n${file.path}`);
   const remove = useCallback(
     (commentId: string) => void request("session.removeComment", { sessionId, commentId }).catch(report),
     [sessionId, report],
@@ -137,6 +148,18 @@ export function ChangesDiff(props: ChangesDiffProps) {
       )}
     </div>
   );
+}
+
+/** How far each comparison was scrolled when its tab left the screen. */
+const places = new Map<string, number>();
+
+function useKeptPlace(scroller: RefObject<HTMLElement | null>, key: string): void {
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    element.scrollTop = places.get(key) ?? 0;
+    return () => void places.set(key, element.scrollTop);
+  }, [scroller, key]);
 }
 
 function blocksOf({ lines }: Hunk): HunkLine[][] {
