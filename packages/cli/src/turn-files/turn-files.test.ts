@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -9,6 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join, resolve } from "node:path";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { SessionManager } from "../session-manager";
@@ -92,6 +94,13 @@ test("a run that was killed can be undone, unless others have changed its files 
   writeFiles(folder, { a: "a1" });
   expect(await (await reopen()).undo(turnId)).toMatchObject({ kind: "undone" });
   expect([read("a"), read("b"), existsSync(join(folder, "new"))]).toEqual(["a0", "b0", false]);
+});
+
+test("a turn is recorded also when its changes cannot be noted on the way", async () => {
+  allowErrors(/Failed to note what a run changes/);
+  const { file, turn } = project({ a: "a0" });
+  mkdirSync(join(snapshotDirOf(file), "running.jsonl"), { recursive: true });
+  expect(await turn("t1", { a: "a1" })).toMatchObject({ files: [{ kind: "modified" }] });
 });
 
 test("an undo that would lose something is refused and changes nothing", async () => {

@@ -125,13 +125,15 @@ export class TurnFiles {
   async recover(): Promise<void> {
     const folder = this.folder();
     const lines = folder ? await readJournal(folder) : [];
+    const lastLines = new Map(lines.map((line) => [comparablePath(line.path), line]));
     for (const { path, before } of lines) {
       if (!before) continue;
-      this.touched.set(comparablePath(path), {
+      const key = comparablePath(path);
+      this.touched.set(key, {
         path,
         before: { ...before, bytes: await this.read(before.version) },
         kept: before.version,
-        lastKnown: lines.findLast((line) => line.path === path)?.after,
+        lastKnown: lastLines.get(key)?.after,
       });
     }
     const turnId = lines.at(-1)?.turnId;
@@ -201,9 +203,11 @@ export class TurnFiles {
     return file && snapshotDirOf(file);
   }
 
-  private note(lines: Parameters<typeof writeJournal>[1]): void {
+  /** A run goes on, and ends well, also when this fails. */
+  private note(lines: Parameters<typeof writeJournal>[1], { anew = false } = {}): void {
     const folder = this.folder();
     try {
+      if (folder && anew) clearJournal(folder);
       if (folder && lines.length > 0) writeJournal(folder, lines);
     } catch (error) {
       console.error("Failed to note what a run changes", error);
@@ -212,10 +216,9 @@ export class TurnFiles {
 
   /** Anew, with what a subagent in the background has touched meanwhile. */
   private startJournal(): void {
-    const folder = this.folder();
-    if (folder) clearJournal(folder);
     const { turnId } = this;
-    this.note([...this.touched.values()].map(({ path, before }) => ({ turnId, path, before: markOf(before) })));
+    const lines = [...this.touched.values()].map(({ path, before }) => ({ turnId, path, before: markOf(before) }));
+    this.note(lines, { anew: true });
   }
 
   private async keep({ version, bytes }: FileState): Promise<FileVersion> {
