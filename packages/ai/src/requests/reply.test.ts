@@ -241,9 +241,13 @@ test("an address that refuses summaries and streams is asked for neither again",
   expect(server.requests).toHaveLength(4);
 });
 
-test("an image that the provider cannot read does not end the conversation", async () => {
+test.each([
+  [400, "messages.0.content.1: Could not process image"],
+  [404, "No endpoints found that support image input"],
+  [422, "unknown variant `image_url`, expected `text`"],
+])("an image that the provider refuses with %i does not end the conversation", async (status, message) => {
   const { server, ask } = await scriptedRuntime({ api: "anthropic-messages" });
-  const error = { status: 400, message: "messages.0.content.1: Could not process image" };
+  const error = { status, message };
   server.respond(({ messages }) => (messages.some(({ images }) => images) ? { error } : "Fine."));
   const shown: Message = { role: "user", content: [{ type: "text", text: "See" }, image], timestamp: 1 };
   expect(textOf(await ask({}, [shown]))).toBe("Fine.");

@@ -116,6 +116,9 @@ async function receive(
   await sendAmended(wire, request, { endpoint, builder, mostAmendments: 2 });
 }
 
+/** How providers refuse a request for what it holds. */
+const REFUSALS = [400, 404, 422];
+
 async function sendAmended(
   wire: Wire,
   request: WireRequest,
@@ -125,7 +128,7 @@ async function sendAmended(
     await send(wire, request, endpoint, builder);
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    const canAmend = mostAmendments > 0 && error.failure.status === 400;
+    const canAmend = mostAmendments > 0 && REFUSALS.includes(error.failure.status ?? 0);
     const amended = canAmend && (wire.amend?.(request, error.message) ?? withoutImages(request, error.message));
     if (!amended) throw withAdvice(error);
     await sendAmended(wire, amended, { endpoint, builder, mostAmendments: mostAmendments - 1 });
@@ -135,7 +138,7 @@ async function sendAmended(
 /** An image that the provider cannot read would else make it refuse every later message too. */
 function withoutImages(request: WireRequest, words: string): WireRequest | undefined {
   const hasImages = request.messages.some(({ content }) => content.some(({ type }) => type === "image"));
-  if (!hasImages || !/\bimages?\b/i.test(words)) return undefined;
+  if (!hasImages || !/\bimage/i.test(words)) return undefined;
   // Always the same, so that the next request begins like this one.
   const note = {
     type: "text",
