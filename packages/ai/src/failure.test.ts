@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { failureKind } from "./failure";
+import { failureKind, failureSentences } from "./failure";
+import type { AssistantMessage } from "./messages";
 
 test.each([
   ["This model's maximum context length is 128000 tokens. However, your messages resulted in 130000 tokens.", 400],
@@ -26,4 +27,19 @@ test.each<[string, string, number?]>([
   ['{"message": "Failed to call a function.", "code": "tool_use_failed"}', "transient", 400],
 ])("%j is %s", (text, kind, status = 429) => {
   expect(failureKind(text, status)).toBe(kind);
+});
+
+test("a stored failure is told by its English text where its sentences are not ours", () => {
+  const told = (sentence: unknown) => {
+    const diagnostics = [{ kind: "permanent", sentences: [sentence] }];
+    return failureSentences({ stopReason: "error", errorMessage: "It failed.", diagnostics } as AssistantMessage);
+  };
+  const known = { key: "failure.refused", values: { name: "Acme", reason: null } };
+  expect(told(known)).toEqual([known]);
+  const foreign = [
+    { key: "failure.ofTomorrow" },
+    { key: { toString: 1 } },
+    { ...known, values: { name: { toString: 1 } } },
+  ];
+  for (const sentence of [...foreign, 7]) expect(told(sentence)).toEqual(["It failed."]);
 });

@@ -2,9 +2,12 @@
 import { SENTENCES, type Sentence, type SentenceValues } from "./sentences";
 import { isRecord } from "./values";
 
+/** Also of what a session file or an extension gives. */
 export function isSentence(value: unknown): value is Sentence {
   if (!isRecord(value)) return typeof value === "string";
-  return Object.hasOwn(SENTENCES, String(value["key"])) && isRecord(value["values"] ?? {});
+  const { key, values = {} } = value;
+  if (typeof key !== "string" || !Object.hasOwn(SENTENCES, key) || !isRecord(values)) return false;
+  return Object.values(values).every((each) => each == null || ["string", "number"].includes(typeof each));
 }
 
 /** Fills placeholders once, from left to right; one without a value stays as written. */
