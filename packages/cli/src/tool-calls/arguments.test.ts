@@ -31,10 +31,11 @@ test("a server's tool whose schema cannot be read here is still called", async (
   await checkArguments({ definition, origin: "foreign" }, {});
 });
 
-test("a required argument with a default may be left out", async () => {
+test("a required argument with a default may be left out where a server fills it in", async () => {
   const schema = { properties: { scale: { default: "css" }, path: {} }, required: ["scale", "path"] };
   await check("mcp__a__b", { path: "a" }, schema);
   await expect(check("mcp__a__b", {}, schema)).rejects.toThrow(/again:\n- the arguments: .*'path'$/);
+  await expect(check("tool", { path: "a" }, schema)).rejects.toThrow("'scale'");
 });
 
 test("a server's schema cannot hold the event loop, nor put off its check", async () => {

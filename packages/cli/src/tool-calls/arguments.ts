@@ -44,8 +44,9 @@ async function compile({ definition: { name, parameters }, origin }: Tool): Prom
           });
   }
   const { Ajv2020 } = await import("ajv/dist/2020.js");
+  const isOnServer = name.startsWith("mcp__");
   // A server checks its own patterns, which may be written in another language's dialect.
-  const leavesPatterns = name.startsWith("mcp__") && JSON.stringify(parameters).includes('"pattern":');
+  const leavesPatterns = isOnServer && JSON.stringify(parameters).includes('"pattern":');
   const compileInTime = boundedMatcher((schema: object) => {
     const ajv = new Ajv2020(SCHEMA_OPTIONS);
     if (leavesPatterns) for (const keyword of PATTERN_KEYWORDS) ajv.removeKeyword(keyword);
@@ -55,11 +56,13 @@ async function compile({ definition: { name, parameters }, origin }: Tool): Prom
     // With "$async" the check would answer by a promise, whose failure nobody awaits.
     const validate = compileInTime({ ...parameters, $async: false });
     if (validate === TOO_SLOW) throw new Error(`The schema of the tool ${name} takes too long to read.`);
-    return (args) =>
-      validate(args) ? [] : (validate.errors ?? []).filter((error) => !isLeftToDefault(error)).map(problemOf);
+    return (args) => {
+      const errors = validate(args) ? [] : (validate.errors ?? []);
+      return errors.filter((error) => !(isOnServer && isLeftToDefault(error))).map(problemOf);
+    };
   } catch (error) {
-    // So does a server whose schema cannot be read here; its tool would else never run.
-    if (name.startsWith("mcp__")) return () => [];
+    // Nor is a server's tool refused whose schema cannot be read here: it would never run.
+    if (isOnServer) return () => [];
     throw error;
   }
 }
