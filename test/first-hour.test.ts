@@ -143,7 +143,7 @@ async function askAgainAndCloseTheWindow(app: DrivenProgram, { home, server, sho
   });
   await page.type("No default, please\n");
   await page.see(inTranscript("Then every item"));
-  expect(JSON.stringify(server.requests[asked]?.messages.slice(-2))).toMatch(/No default, please.*undid.*cart\.js/);
+  expect(JSON.stringify(server.requests[asked]?.messages.slice(-2))).toMatch(/undid.*cart\.js.*No default, please/);
 
   await page.press("CmdOrCtrl+W");
   await expect.poll(app.countWindows).toBe(0);
