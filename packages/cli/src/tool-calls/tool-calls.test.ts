@@ -33,8 +33,14 @@ test("a tool is declared in a form that every provider takes", async () => {
   const text = { type: "string" };
   const customTools = [
     tool("bare", {}),
-    tool("listing", { type: "object", properties: { all: { type: "array" } } }),
-    tool("either", { oneOf: [{ properties: { id: text } }, { properties: { name: text } }], required: ["id"] }),
+    tool("listing", { type: "object", properties: { all: { type: ["array", "null"] } } }),
+    tool("either", {
+      oneOf: [
+        { properties: { kind: { const: "add" }, at: text } },
+        { properties: { kind: { const: "drop" }, at: { type: "number" }, name: text } },
+      ],
+      required: ["kind"],
+    }),
   ];
   const dotted = 'export default (api) => api.registerTool({ name: "my.tool" });';
   const rig = await testRig({ customTools, agentFiles: { "extensions/dotted.js": dotted } });
@@ -45,8 +51,16 @@ test("a tool is declared in a form that every provider takes", async () => {
   const declared = rig.server.requests[0]?.tools.filter(({ name }) => customTools.some((each) => each.name === name));
   expect(declared?.map(({ parameters }) => parameters)).toEqual([
     { type: "object", properties: {} },
-    { type: "object", properties: { all: { type: "array", items: {} } } },
-    { type: "object", properties: { id: text, name: text }, required: ["id"] },
+    { type: "object", properties: { all: { type: ["array", "null"], items: {} } } },
+    {
+      type: "object",
+      properties: {
+        kind: { type: "string", enum: ["add", "drop"] },
+        at: { anyOf: [text, { type: "number" }] },
+        name: text,
+      },
+      required: ["kind"],
+    },
   ]);
   expect(rig.server.refusals).toEqual([]);
 });

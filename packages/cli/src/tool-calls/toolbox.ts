@@ -49,7 +49,8 @@ export function isReadOnly({ definition, origin }: Tool): boolean {
 /** A choice of texts becomes an enum: models follow that better, and some providers refuse "const". */
 function plainSchema(_key: string, schema: unknown): unknown {
   // OpenAI refuses a list that does not say of what.
-  if (isRecord(schema) && schema["type"] === "array" && !schema["items"]) return { ...schema, items: {} };
+  if (isRecord(schema) && [schema["type"]].flat().includes("array") && !schema["items"])
+    return { ...schema, items: {} };
   if (!KindGuard.IsUnion(schema) || !schema.anyOf.every(KindGuard.IsLiteralString)) return schema;
   const { anyOf, ...rest } = schema;
   return { ...rest, type: "string", enum: anyOf.map((choice) => choice["const"]) };
@@ -62,8 +63,23 @@ function plainSchema(_key: string, schema: unknown): unknown {
  */
 function declaredSchema(parameters: object): object {
   const { $schema: _draft, anyOf, oneOf, allOf, ...rest } = JSON.parse(JSON.stringify(parameters, plainSchema));
-  const parts = [anyOf, oneOf, allOf, rest].flat().filter(isRecord);
-  return { ...rest, type: "object", properties: Object.assign({}, ...parts.map(({ properties }) => properties)) };
+  const forms = new Map<string, unknown[]>();
+  for (const part of [anyOf, oneOf, allOf, rest].flat()) {
+    const properties = isRecord(part) && isRecord(part["properties"]) ? part["properties"] : {};
+    for (const [name, form] of Object.entries(properties)) forms.set(name, [...(forms.get(name) ?? []), form]);
+  }
+  const properties = Object.fromEntries([...forms].map(([name, all]) => [name, anyForm(all)]));
+  return { ...rest, type: "object", properties };
+}
+
+/** The objects of a choice often tell their kind by one argument, with another text in each. */
+function anyForm(forms: readonly unknown[]): unknown {
+  const different = [...new Map(forms.map((form) => [JSON.stringify(form), form])).values()];
+  if (different.length === 1) return different[0];
+  const texts = different.flatMap((form) => (isRecord(form) ? (form["enum"] ?? form["const"]) : undefined));
+  return texts.every((text) => typeof text === "string")
+    ? { type: "string", enum: [...new Set(texts)] }
+    : { anyOf: different };
 }
 
 export function declarationOf({ definition: { name, description, parameters } }: Tool): ToolDeclaration {
