@@ -70,12 +70,16 @@ export function SandboxFrame({ address, title, onMessage, onLoad, ref, ...rest }
 function useEarlyClick(frame: RefObject<HTMLIFrameElement | null>): () => void {
   const clicked = useRef(false);
   useEffect(() => {
-    // All that a window hears of a click into a frame.
-    const onBlur = () => {
-      clicked.current = document.activeElement === frame.current;
+    const listening = new AbortController();
+    const { signal } = listening;
+    const note = (isClicked: boolean) => {
+      clicked.current = isClicked;
     };
-    window.addEventListener("blur", onBlur);
-    return () => window.removeEventListener("blur", onBlur);
+    // All that a window hears of a click into a frame.
+    window.addEventListener("blur", () => note(document.activeElement === frame.current), { signal });
+    // Else a page that loads itself again would take the keys back.
+    window.addEventListener("pointerdown", () => note(false), { capture: true, signal });
+    return () => listening.abort();
   }, [frame]);
   return () => {
     if (clicked.current && document.activeElement === document.body) frame.current?.contentWindow?.focus();
