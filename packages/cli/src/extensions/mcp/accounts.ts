@@ -10,7 +10,9 @@ export interface Account {
   redirectUrl: string;
   client: OAuthClientInformationMixed;
   tokens: OAuthTokens;
-  /** What the server wants for a call that it refused under this sign-in; the next one asks for it. */
+  /** The rights that the sign-in asked for. */
+  askedScope?: string;
+  /** Those and what the server wants for a call that it refused since; the next sign-in asks for them. */
   neededScope?: string;
 }
 

@@ -152,10 +152,13 @@ test("signing in through the browser, renewing the token, and signing out", asyn
   await rig.session.prompt("Go");
   expect([resultTexts(rig), http.state.renewals]).toEqual([["echo: a", "echo: b"], 1]);
 
-  http.state.neededScope = "files:write";
-  expect(await call(rig, "mcp__web__echo", { text: "c" })).toContain("the user can widen it: /mcp login web");
-  await rig.session.prompt("/mcp login web");
-  expect(await call(rig, "mcp__web__echo", { text: "c" })).toBe("echo: c");
+  for (const scope of ["files:write", "files:share"]) {
+    http.state.neededScope = scope;
+    expect(await call(rig, "mcp__web__echo", { text: "c" })).toContain("the user can widen it: /mcp login web");
+    await rig.session.prompt("/mcp login web");
+    expect(await call(rig, "mcp__web__echo", { text: "c" })).toBe("echo: c");
+  }
+  expect(http.state.scope).toBe("files:write files:share");
 
   await rig.session.prompt("/mcp logout web");
   expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: web needs sign-in"]);

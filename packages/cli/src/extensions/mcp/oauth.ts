@@ -49,6 +49,13 @@ function flowOptions(serverUrl: string, refusal: Response, fetch: FetchLike, wan
   return { serverUrl, fetchFn, ...(resourceMetadataUrl && { resourceMetadataUrl }), ...(scope && { scope }) };
 }
 
+/** A server names only what the refused call needs, and a new token holds only what was asked for. */
+function needing(account: Account, scope: string): Account {
+  const { askedScope = "", neededScope = askedScope } = account;
+  const rights = new Set(`${neededScope} ${scope}`.split(" ").filter(Boolean));
+  return { ...account, neededScope: [...rights].join(" ") };
+}
+
 /**
  * Makes requests carry the server's access token. Renews under the file's lock: every session connects by itself, and a
  * refresh token may work only once.
@@ -63,8 +70,8 @@ export function fetchWithToken(serverUrl: string, store: AccountStore, secrets: 
   return async (url, init) => {
     const token = store.read()?.tokens.access_token;
     const response = await send(url, init, token);
-    const { scope: neededScope } = response.status === 403 ? extractWWWAuthenticateParams(response) : {};
-    if (token && neededScope) await store.update((account) => account && { ...account, neededScope });
+    const { scope } = response.status === 403 ? extractWWWAuthenticateParams(response) : {};
+    if (token && scope) await store.update((account) => account && needing(account, scope));
     if (response.status !== 401 || !token) return response;
     await store.update(async (account) => {
       if (account?.tokens.access_token !== token || !account.tokens.refresh_token) return account;
@@ -118,7 +125,8 @@ export async function signIn(request: SignIn): Promise<boolean> {
     await auth(provider, { ...options, authorizationCode });
     const { client, tokens } = draft;
     if (!client || !tokens) throw new Error("The server gave no token.");
-    await store.update(() => ({ redirectUrl, client, tokens }));
+    const askedScope = pages[0]?.searchParams.get("scope");
+    await store.update(() => ({ redirectUrl, client, tokens, ...(askedScope && { askedScope }) }));
     return true;
   } finally {
     callback.close();
