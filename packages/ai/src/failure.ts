@@ -22,7 +22,7 @@ export class RequestError extends UserError {
 }
 
 const TOO_LONG =
-  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum (prompt|model) length|exceeds max length|(input|prompt) token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.* must be <=/i;
+  /context[ _-]?(length|window|limit|size)|(prompt|input|request) (is )?too (long|large)|maximum (prompt|model) length|exceeds max length|(input|prompt) token count|range of input length|reduce the length|exceeded model token limit|max_new_tokens.{0,99} must be <=/i;
 /** Google gives an account a limit of 0 for a model that it may not use, and a time after which to try again. */
 const OUT_OF_CREDIT = /insufficient[_ ]quota|insufficient balance|\blimit: 0\b/i;
 /** What the model wrote was no call: another try most often is one. */

@@ -26,6 +26,8 @@ export interface Exchange {
 }
 
 const MAX_ERROR_BODY = 65_536;
+/** Some quote the whole request, and in a long text the search for known refusals takes minutes. */
+const MAX_ERROR_WORDS = 3000;
 
 export function secretsOf({ apiKey, headers }: Endpoint): (string | undefined)[] {
   return [apiKey, ...Object.values(headers).map((value) => value.replace(/^(Bearer|Basic) /i, ""))];
@@ -128,7 +130,7 @@ async function refusal(name: string, answer: Answer): Promise<RequestError> {
     text += piece;
     return text.length > MAX_ERROR_BODY;
   });
-  const words = providerWords(text);
+  const words = providerWords(text).slice(0, MAX_ERROR_WORDS);
   const retryAfterMs = retryDelay(String(headers["retry-after"]), text);
   const requestId = headers["request-id"] ?? headers["x-request-id"];
   const told: Sentence = { key: refusalKey(status, words), values: { name, status, words } };

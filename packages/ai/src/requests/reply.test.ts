@@ -235,9 +235,12 @@ test("an address that refuses summaries and streams is asked for neither again",
   });
   server.respond(({ body }) => {
     if (JSON.stringify(body["reasoning"]).includes("summary")) return refuse("generate reasoning summaries");
-    return body["stream"] ? refuse("stream this model") : "Fine.";
+    if (body["stream"]) return refuse("stream this model");
+    // A whole reply may take longer than a stream is ever silent.
+    return { text: "Fine.", delayMs: server.requests.length > 3 ? 1100 : 0 };
   });
-  for (let round = 0; round < 2; round++) expect(textOf(await ask({ thinkingLevel: "high" }))).toBe("Fine.");
+  const options = { thinkingLevel: "high", idleTimeoutMs: 1000 } as const;
+  for (let round = 0; round < 2; round++) expect(textOf(await ask(options))).toBe("Fine.");
   expect(server.requests).toHaveLength(4);
 });
 
@@ -277,6 +280,12 @@ test("silence ends the request at the idle time-out", async () => {
     "scripted sent nothing for 0.1 seconds.",
     "transient",
   ]);
+});
+
+test("a refusal that quotes a long request holds up nothing", async () => {
+  const { server, ask } = await scriptedRuntime({ api: "anthropic-messages" });
+  server.reply({ error: { status: 400, message: "thinking enabled ".repeat(3000) } });
+  expect((await ask()).errorMessage).toMatch(/^scripted answered 400: thinking enabled/);
 });
 
 test("a key that the provider quotes is hidden", async () => {

@@ -164,10 +164,13 @@ function withAdvice(error: RequestError): RequestError {
 
 /** Of a reply that is not streamed. */
 const MAX_WHOLE_LENGTH = 32_000_000;
+/** Such a reply is silent for as long as the model thinks and writes. */
+const WHOLE_REPLY_MS = 1_800_000;
 
 async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builder: ReplyBuilder): Promise<void> {
   const { model, options } = request;
   const { body, headers, notes } = wire.encode(request);
+  const isStreamed = !("stream" in body && body.stream === false);
   const reader = wire.reader(builder, model);
   builder.set({ ...notes });
   const events = new ServerEvents();
@@ -190,7 +193,7 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
       ...(options.attribution && model.compat?.["attribution"] ? ATTRIBUTION : {}),
     },
     body,
-    options,
+    options: isStreamed || options.idleTimeoutMs === 0 ? options : { ...options, idleTimeoutMs: WHOLE_REPLY_MS },
     onText,
   });
   if (!reader.isOver()) for (const data of events.end()) readEvent(data, reader, endpoint.name);
