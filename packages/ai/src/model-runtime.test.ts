@@ -83,6 +83,9 @@ test("a key of another region is sent there, and nowhere that is not one of the 
   expect(await store("sk-home")).toEqual({ type: "api_key", key: "sk-home", address: home.baseUrl() });
   expect(await store("sk-away")).toEqual({ type: "api_key", key: "sk-away", address: away.baseUrl() });
   await expect(store("sk-none")).rejects.toThrow("The key was refused");
+  await home.close();
+  expect(await store("sk-away")).toMatchObject({ address: away.baseUrl() });
+  expect(await store("sk-none")).toMatchObject({ address: home.baseUrl() });
 });
 
 test("a key that cannot be checked is stored", async () => {

@@ -50,11 +50,14 @@ type Options = Parameters<typeof listModels>[2];
 
 /** Where the key holds. Only a plain refusal counts: a provider that cannot be reached says nothing about the key. */
 async function addressFor(record: SignInPlace, apiKey: string, options: Options): Promise<string> {
-  if ((await tryKey(record, record.address, apiKey, options)) !== "refused") return record.address;
+  const first = await tryKey(record, record.address, apiKey, options);
+  if (first === "taken") return record.address;
+  // Where the one site is at home, the other may be out of reach.
   for (const address of record.elsewhere) {
     if ((await tryKey(record, address, apiKey, options)) === "taken") return address;
   }
-  throw new UserError({ key: "failure.keyRefused" });
+  if (first === "refused") throw new UserError({ key: "failure.keyRefused" });
+  return record.address;
 }
 
 async function tryKey(
