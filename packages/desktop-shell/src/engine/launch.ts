@@ -50,11 +50,20 @@ const DISABLED_FEATURES = [
   "WebUIOmniboxAimPopup",
 ];
 
-/** Five processes in the place of eleven; starting them is much of what a short run costs. */
+/** Five processes in the place of eleven, and no GPU to imitate: starting them is much of what a short run costs. */
 const LEAN = {
-  flags: ["--in-process-gpu", "--no-unsandboxed-zygote", "--disable-crashpad-for-testing"],
+  flags: [
+    "--in-process-gpu",
+    "--disable-gpu",
+    "--disable-software-rasterizer",
+    "--no-unsandboxed-zygote",
+    "--disable-crashpad-for-testing",
+    "--disable-component-extensions-with-background-pages",
+    "--disable-default-apps",
+    "--disable-field-trial-config",
+  ],
   enabled: ["NetworkServiceInProcess2"],
-  disabled: ["SpareRendererForSitePerProcess", "StorageServiceOutOfProcess"],
+  disabled: ["SpareRendererForSitePerProcess", "StorageServiceOutOfProcess", "MediaRouter", "OptimizationHints"],
 };
 
 const REFUSED_PERMISSIONS = [
