@@ -31,7 +31,9 @@ const image = { type: "image", ...PIXEL } as const;
 function everyKind() {
   return branchOf(
     asked([{ type: "text", text: 'A refund was paid twice.\n\n<file name="gateway.log">\nx\n</file>' }, image]),
-    answered([{ type: "thinking", thinking: "Two keys, one refund.\nLook at the retry first.\nThen at the tests." }]),
+    answered([{ type: "thinking", thinking: "Two keys, one refund.\nLook at the retry first.\nThen at the tests." }], {
+      stopReason: "toolUse",
+    }),
     ...step("read", { path: "src/refund.ts", offset: 10, limit: 20 }, "export function refund() {}"),
     ...edit(),
     ...edit(),

@@ -94,7 +94,9 @@ export class ItemMaker {
     if (content.some((block) => block.type === "toolCall")) return undefined;
     if (stopReason === "length") return this.notice("warning", t("notice.outputLimit"));
     // The run would seem to end in the middle of its work.
-    return messageText(content).trim() === "" ? this.notice("info", t("notice.emptyReply")) : undefined;
+    return stopReason === "stop" && messageText(content).trim() === ""
+      ? this.notice("info", t("notice.emptyReply"))
+      : undefined;
   }
 
   approval(record: ApprovalRecord): NoticeItem {
