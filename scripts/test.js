@@ -1,12 +1,18 @@
 // npm test: the checks, then every test. With arguments, which go to vitest, only the tests they name.
-import { run } from "./lib/project.js";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { ROOT, run } from "./lib/project.js";
 import { setUp } from "./lib/setup.js";
 import { buildApp } from "./lib/targets.js";
 
 const only = process.argv.slice(2);
 
 setUp({ forTests: true });
-if (only.length === 0) run("node", ["scripts/check.js"]);
+const checks = only.length === 0 && spawn(process.execPath, ["scripts/check.js"], { cwd: ROOT, stdio: "inherit" });
+const checked = checks && once(checks, "exit");
 await buildApp();
-run("node", ["scripts/build-test-pages.js"]);
-run("vitest", ["run", ...only]);
+const [failed] = (await checked) || [];
+if (failed) process.exit(failed);
+
+const pages = execFileSync(process.execPath, ["scripts/build-test-pages.js"], { cwd: ROOT, encoding: "utf8" });
+run("vitest", ["run", ...only], { TOLVAN_TEST_PAGES: pages.trim() });

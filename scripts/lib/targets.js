@@ -107,12 +107,17 @@ export function fingerprint(sources) {
   return hash.digest("hex").slice(0, 16);
 }
 
+/** @param {Pick<Target, "out" | "sources">} target */
+export function isFresh({ out, sources }, wanted = fingerprint(sources)) {
+  const stamp = join(ROOT, out, STAMP);
+  return existsSync(stamp) && readFileSync(stamp, "utf8") === wanted;
+}
+
 /** @param {Target} target */
 export async function ensureBuilt({ name, out, sources, build }) {
   const dir = join(ROOT, out);
   const wanted = fingerprint(sources);
-  const isFresh = () => existsSync(join(dir, STAMP)) && readFileSync(join(dir, STAMP), "utf8") === wanted;
-  if (isFresh()) return;
+  if (isFresh({ out, sources }, wanted)) return;
   console.error(`Building ${name}…`);
   // Built aside and moved into place, so that a failed or a second build never leaves half of one.
   const aside = join(ROOT, "dist", `.building-${process.pid}-${wanted}`);
@@ -120,7 +125,7 @@ export async function ensureBuilt({ name, out, sources, build }) {
     mkdirSync(aside, { recursive: true });
     await build(aside);
     writeFileSync(join(aside, STAMP), wanted);
-    if (isFresh()) return;
+    if (isFresh({ out, sources }, wanted)) return;
     rmSync(dir, { recursive: true, force: true });
     mkdirSync(join(dir, ".."), { recursive: true });
     renameSync(aside, dir);

@@ -22,7 +22,7 @@ export const ROOT = join(import.meta.dirname, "..", "..");
 export interface AppOptions extends Pick<StartOptions, "registerProviders" | "maker"> {
   /** True: as an installed app, not one that runs from its sources. */
   readonly installed?: boolean;
-  /** True: without endless animations, and where it has no display in fewer processes. */
+  /** True: without endless animations, and where it has no display in fewer processes and without a GPU. */
   readonly lean?: boolean;
   /** True: nobody has been through the first-run setup. */
   readonly firstRun?: boolean;
@@ -55,7 +55,9 @@ const HOLD_ENDLESS_ANIMATIONS = `addEventListener("animationstart", ({ target })
   for (const one of target.getAnimations()) if (one.effect.getTiming().iterations === Infinity) one.pause();
 })`;
 
-let built: Promise<string> | undefined;
+/** Named by `npm test`, so that not every file of tests has to ask. */
+const givenPages = process.env["TOLVAN_TEST_PAGES"];
+let built = givenPages ? Promise.resolve(givenPages) : undefined;
 
 /** The folder with the interface and the bridge as the sources stand now. */
 function builtPages(): Promise<string> {
