@@ -1,4 +1,4 @@
-import { describe, expect, onTestFinished, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { standInProgram, stubEnv } from "../../testing/git";
 import { printed, runTool, runToolThrough, type ToolRequest } from "./tool-runner";
@@ -42,8 +42,9 @@ describe("runTool", () => {
 
   test("does not wait for a process that was left holding the output", async () => {
     const result = await run("sleep 600 & echo $!");
-    onTestFinished(() => void process.kill(Number(printed(result))));
-    expect(result.kind).toBe("ok");
+    // Without a number, the signal would go to the whole run of the tests.
+    expect(result).toMatchObject({ kind: "ok", stdout: expect.stringMatching(/^\d+\n$/) });
+    process.kill(Number(printed(result)));
   });
 
   test("fails for an output without end, before it fills the memory", async () => {
