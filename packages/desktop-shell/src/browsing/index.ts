@@ -153,6 +153,7 @@ export class Browsing {
     helper.on("tabs.onZoomChange", ({ tabId, newZoomFactor }) => {
       if (newZoomFactor !== 1) helper.call("tabs.setZoom", tabId, 0).catch(logAs("Failed to undo a zoom"));
     });
+    await helper.refusePasswords();
     await this.profile.grant(engine);
     await serveDownloads(engine.browser, {
       folder: join(this.options.folder(), "Unfinished downloads"),

@@ -25,6 +25,11 @@ interface Open {
   shownIn?: ShellWindow;
 }
 
+interface Credentials {
+  readonly username: string;
+  readonly password: string;
+}
+
 function toQuestion(
   { type, url, message, defaultPrompt = "" }: PageDialog,
   again: boolean,
@@ -50,20 +55,26 @@ export class SiteDialogs {
   private open: Open | undefined;
   private lastClosed = 0;
   private silenced = false;
-  private asksForPassword = false;
+  /** The answers that servers wait for, by origin. One question stands at a time. */
+  private servers = new Map<string, Promise<Credentials | null>>();
+  private passwordAskedIn: ShellWindow | undefined;
+  private lastRefused = 0;
+  private refusesServers = false;
 
   constructor(private readonly options: SiteDialogsOptions) {}
 
   follow(session: Session): void {
     session.on("Page.javascriptDialogOpening", (dialog) => {
       this.withdraw();
-      const silenced = this.silenced && dialog.type !== "beforeunload";
+      // In the place of a question for a password, it would be given what the user still types.
+      const silenced = this.servers.size > 0 || (this.silenced && dialog.type !== "beforeunload");
       const timer = setTimeout(() => this.answer(false), silenced ? SILENCED_MS : UNSEEN_MS).unref();
       this.open = { session, dialog, timer };
       if (!silenced) this.show();
     });
     for (const event of ["Page.javascriptDialogClosed", "Inspector.targetCrashed", "ended"] as const)
       session.on(event, () => this.withdraw());
+    session.on("ended", () => this.withdrawPasswordQuestions());
   }
 
   /** Shows the one that waits, where the view has a window. */
@@ -86,11 +97,25 @@ export class SiteDialogs {
   }
 
   /** Null: the user gives none, or does not see the page. */
-  async askForPassword(origin: string): Promise<{ username: string; password: string } | null> {
-    const world = this.options.window()?.page.world;
-    if (!world) return null;
+  askForPassword(origin: string): Promise<Credentials | null> {
+    const { servers } = this;
+    const asked = servers.get(origin);
+    if (asked !== undefined) return asked; // by another frame
+    const before = [...servers.values()].at(-1);
+    const answer = Promise.resolve(before)
+      .then(() => this.putPasswordQuestion(origin, servers))
+      .finally(() => servers.delete(origin));
+    servers.set(origin, answer);
+    return answer;
+  }
+
+  private async putPasswordQuestion(origin: string, servers: SiteDialogs["servers"]): Promise<Credentials | null> {
+    const window = this.options.window();
+    if (!window || this.refusesServers || servers !== this.servers) return null;
     const texts = this.options.texts();
     const field = { value: "", secret: false };
+    // A page can ask again and again, by frames that it reloads.
+    const again = Date.now() - this.lastRefused < UNSEEN_MS;
     const question = {
       title: fillName(texts.signInTo, URL.canParse(origin) ? new URL(origin).host : origin),
       text: texts.signInDetail,
@@ -98,20 +123,32 @@ export class SiteDialogs {
         { ...field, label: texts.userName },
         { ...field, label: texts.password, secret: true },
       ],
-      buttons: [texts.cancel, texts.signIn],
+      buttons: [...(again ? [texts.noMoreDialogs] : []), texts.cancel, texts.signIn],
     };
-    this.asksForPassword = true;
-    const answer = await world.call("askForSite", this.options.viewId, question).catch(() => undefined);
-    this.asksForPassword = false;
+    this.passwordAskedIn = window;
+    const answer = await window.page.world.call("askForSite", this.options.viewId, question).catch(() => undefined);
+    if (servers !== this.servers) return null;
+    this.passwordAskedIn = undefined;
     const [username = "", password = ""] = answer?.typed ?? [];
-    return answer?.button === 1 ? { username, password } : null;
+    if (answer?.button === question.buttons.length - 1) return { username, password };
+    this.lastRefused = Date.now();
+    this.refusesServers = question.buttons[answer?.button ?? -1] === texts.noMoreDialogs;
+    return null;
   }
 
   /** The app takes the page elsewhere: what it asks now must not hold that up. */
   dismiss(): void {
-    if (this.asksForPassword) this.options.window()?.page.world.tell("withdrawQuestion", this.options.viewId);
+    this.withdrawPasswordQuestions();
     this.silenced ||= this.open !== undefined;
     this.answer(false);
+  }
+
+  private withdrawPasswordQuestions(): void {
+    this.servers = new Map();
+    this.refusesServers = false;
+    this.lastRefused = 0;
+    this.passwordAskedIn?.page.world.tell("withdrawQuestion", this.options.viewId);
+    this.passwordAskedIn = undefined;
   }
 
   /** A page that reloads itself stays silenced; one that the app has loaded may speak again. */

@@ -218,9 +218,11 @@ test("a site's questions are put to the user, who can stop them when they never 
   expect(await tab.evaluate("document.title")).toBe("/next");
 });
 
-test("a server's question for a password is put to the user, again after a wrong one", async () => {
+test("a server's question for a password is put to the user, again after a wrong one, but not without end", async () => {
   const { window, page, tab, overlay, site } = await show();
-  const server = createServer(({ headers }, response) => {
+  const parts = `<img src="a"><iframe src="b"></iframe><iframe src="c" onload="++name < 4 && (src = 'c?' + name)">`;
+  const server = createServer(({ url, headers }, response) => {
+    if (url === "/parts") return void response.setHeader("Content-Type", "text/html").end(parts);
     const given = Buffer.from(headers.authorization?.replace("Basic ", "") ?? "", "base64").toString();
     response.writeHead(given === "Ann:open sesame" ? 200 : 401, { "WWW-Authenticate": "Basic" }).end(`For:${given}`);
   });
@@ -238,6 +240,13 @@ test("a server's question for a password is put to the user, again after a wrong
   await page.load(`${site}/form`);
   await overlay.gone("dialog");
   await left;
+
+  // One question for both frames, a second as one loads again, and then no more. The image just does not show.
+  const loaded = page.load(`${address}parts`);
+  await driver.answer(window, 0);
+  await overlay.click({ text: "Stop these messages" });
+  await loaded;
+  await overlay.gone("dialog");
 
   const entered = page.load(address);
   for (const password of ["guess", "open sesame"]) {

@@ -14,7 +14,7 @@ export interface EngineOptions extends LaunchOptions {
   readonly icon: Uint8Array;
   /** Every document, and everything under ".invalid". */
   onRequest(request: PausedRequest, browser: Session): void;
-  /** Each must be answered. Without this, a page that needs a password fails to load. */
+  /** For documents; each must be answered. Without this, a page that needs a password fails to load. */
   onPasswordRequest?(request: PasswordRequest, browser: Session): void;
 }
 
@@ -144,9 +144,10 @@ export class Engine {
   }
 
   private async setUp(): Promise<void> {
-    const { profile, title, icon } = this.options;
+    const { profile, title, icon, onPasswordRequest } = this.options;
     const path = join(profile, "Helper");
-    writeHelper(path, title, icon);
+    const refusesPasswords = onPasswordRequest !== undefined;
+    writeHelper(path, { name: title, icon, refusesPasswords });
     const worker = this.claim((target) => target.url.endsWith(`/${HELPER_FILES.worker}`));
     const [session, { product, userAgent }] = await Promise.all([
       worker.session,
@@ -155,7 +156,7 @@ export class Engine {
       // On the browser's own session: a page's session would miss the first document of a new window.
       this.browser.send("Fetch.enable", {
         patterns: [{ urlPattern: "https://*.invalid/*" }, { urlPattern: "*", resourceType: "Document" }],
-        handleAuthRequests: this.options.onPasswordRequest !== undefined,
+        handleAuthRequests: refusesPasswords,
       }),
       this.browser.send("Target.setAutoAttach", {
         ...AUTO_ATTACH,

@@ -41,14 +41,27 @@ const EVENTS: readonly (keyof HelperEvents)[] = [
   "system.display.onDisplayChanged",
 ];
 
-export function writeHelper(folder: string, name: string, icon: Uint8Array): void {
+const PERMISSIONS = ["notifications", "tabs", "offscreen", "clipboardWrite", "clipboardRead", "system.display"];
+/** With these, every request takes a longer way through the browser. */
+const FOR_PASSWORDS = {
+  permissions: [...PERMISSIONS, "webRequest", "webRequestAuthProvider"],
+  host_permissions: ["<all_urls>"],
+};
+
+interface HelperOptions {
+  readonly name: string;
+  readonly icon: Uint8Array;
+  readonly refusesPasswords: boolean;
+}
+
+export function writeHelper(folder: string, { name, icon, refusesPasswords }: HelperOptions): void {
   const manifest = {
     manifest_version: 3,
     name,
     version: "1.0",
     key: KEY,
     icons: { 128: HELPER_FILES.icon },
-    permissions: ["notifications", "tabs", "offscreen", "clipboardWrite", "clipboardRead", "system.display"],
+    ...(refusesPasswords ? FOR_PASSWORDS : { permissions: PERMISSIONS }),
     externally_connectable: {},
     background: { service_worker: HELPER_FILES.worker },
   };
@@ -78,6 +91,16 @@ export class Helper extends Emitter<HelperEvents> {
       EVENTS.map(
         (event) => `chrome.${event}.addListener((value) => report(JSON.stringify(["${event}", value])));`,
       ).join(""),
+    );
+  }
+
+  /**
+   * A server that wants a password for an image or a script's request gets none: the browser would ask for it where
+   * nobody sees that, and the page would wait for ever. The questions for documents never come this far.
+   */
+  async refusePasswords(): Promise<void> {
+    await this.worker.evaluate(
+      `chrome.webRequest.onAuthRequired.addListener((_, answer) => answer({ cancel: true }), { urls: ["<all_urls>"] }, ["asyncBlocking"])`,
     );
   }
 
