@@ -14,17 +14,17 @@ const HEADING = /^[\s>]*#+\s/;
  * No text fits it in two ways: a list of links in brackets would take time that doubles with each.
  */
 const OPEN_LINK =
-  /(?<![\w\])])!?\[((?:[^[\]`]|`[^`]*`|\[[^[\]]*\](?:\([^()]*\)|(?!\([^()]*\))))*)(?:\]\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?$/;
+  /(?<![\w\])])!?\[(?!\^)((?:[^[\]`]|`[^`]*`|\[[^[\]]*\](?:\([^()]*\)|(?!\([^()]*\))))*)(?:\](?:\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?)?$/;
 const OPEN_NOTE = /\[\^[^\]\s]*$/;
 /** Marks in these are no marks: an escape, code, a formula, an address. */
 const CLOSED = [
   String.raw`\\.`,
   String.raw`(?<!\x60)(?<ticks>\x60+)(?!\x60)[^]*?(?<!\x60)\k<ticks>(?!\x60)`,
-  String.raw`\$\$[^$]+\$\$|\$(?![\s$])[^$]*(?<!\s)\$(?!\d)`,
+  String.raw`\$\$[^$]+\$\$|\$(?![\s$])[^$\x60]*(?<!\s)\$(?!\d)`,
   String.raw`(?<=\])\([^()]*(?:\([^()]*\)[^()]*)*\)`,
 ].join("|");
-/** No price and no variable holds a command or a power. */
-const HALF_FORMULA = String.raw`\$\$?(?=[^\s\d$])[^$]*(?:\\(?:[a-z]|$)|\^)[^$]*$`;
+/** A command, a power or an index comes before any word: behind a variable's name stand paths and footnotes as well. */
+const HALF_FORMULA = String.raw`\$\$?(?=[^\s\d$])(?:\\[^a-z]|(?![a-z]{3}|_\{)[^$\x60\\^])*(?:\\(?:[a-z]|$)|(?<!\[)\^|_\{)[^$\x60]*$`;
 const INLINE_MARK = new RegExp(String.raw`${CLOSED}|(?<mark>\x60+|\*+|~~|~$|\$+$|${HALF_FORMULA})`, "gi");
 /** Closing a text of nothing but marks costs the square of its length. */
 const LONGEST_CLOSED = 2000;

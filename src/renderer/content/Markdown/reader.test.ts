@@ -107,6 +107,7 @@ test("a text that is replaced is read from its start", () => {
 
 test.each([
   ["a **bold `co", "paragraph(a strong(bold inlineCode(co)))"],
+  ["see [the guide]", "paragraph(see the guide)"],
   ["see [the guide](https://exa", "paragraph(see the guide)"],
   ["参见[文档](https://a.org/wiki_(甲", "paragraph(参见文档)"],
   ["see [`src/a.ts`](src", "paragraph(see inlineCode(src/a.ts))"],
@@ -116,6 +117,9 @@ test.each([
   ["***both** and *", "paragraph(emphasis(strong(both) and))"],
   ["`list[0, [1", "paragraph(inlineCode(list[0, [1))"],
   ["for $5, $x^2 + \\fr", "paragraph(for $5,)"],
+  ["so $x_{total}", "paragraph(so)"],
+  ["set $HOME to C:\\Users\\me or $TMP[^1] and", "paragraph(set $HOME to C:\\Users\\me or $TMP[^1] and)"],
+  ["either $HOME or `$PATH` and", "paragraph(either $HOME or inlineCode($PATH) and)"],
   [`see [${"[1](u), ".repeat(40)}] a`, `paragraph(see [${"link(1), ".repeat(40)}] a)`],
   ["2 * 3 and src/**/*.ts and a[0", "paragraph(2 * 3 and src/**/*.ts and a[0)"],
   ["42", "paragraph(42)"],
