@@ -1,6 +1,8 @@
 // The end of a text that still streams, made to look like what it is about to become.
 
-const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))(.*)$/;
+const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$)|\\\[(?=\s*$))(.*)$/;
+/** Ends the lines of a formula that `\[` began. */
+const BRACKET_FENCE_END = /(?<!\\)\\\]\W*$/;
 /** Could still become a list, a heading, a rule, a fence, or the underline that makes a heading of the line above. */
 const MARKS_ALONE = /^[\s>]*(?:[-*+_=#`~$][-*+_=#`~$\s]*|\d+[.)]\s*|[-*+] \[[ xX]?\]?\s*)?$/;
 const TABLE_ROW = /^\s*\|/;
@@ -16,16 +18,22 @@ const HEADING = /^[\s>]*#+\s/;
 const OPEN_LINK =
   /(?<![\w\])])!?\[(?!\^)((?:[^[\]`]|`[^`]*`|\[[^[\]]*\](?:\([^()]*\)|(?!\([^()]*\))))*)(?:\](?:\([^()]*(?:\([^()]*\)[^()]*)*(?:\([^()]*)?)?)?$/;
 const OPEN_NOTE = /\[\^[^\]\s]*$/;
+/** From `\(` or `\[` up to the closing one; but a path has such folders too: `app\(shop)\[id]`. */
+const BRACKET_FORMULA = String.raw`\\[([](?![\w.-]+[)\]])(?:\\[^()[\]]|[^\x60\\]){0,300}`;
 /** Marks in these are no marks: an escape, code, a formula, an address. */
 const CLOSED = [
-  String.raw`\\.`,
+  String.raw`\\[^([]`,
+  String.raw`${BRACKET_FORMULA}\\[)\]]`,
   String.raw`(?<!\x60)(?<ticks>\x60+)(?!\x60)[^]*?(?<!\x60)\k<ticks>(?!\x60)`,
   String.raw`\$\$[^$]+\$\$|\$(?![\s$])[^$\x60]*(?<!\s)\$(?!\d)`,
   String.raw`(?<=\])\([^()]*(?:\([^()]*\)[^()]*)*\)`,
 ].join("|");
 /** A command, a power or an index comes before any word: behind a variable's name stand paths and footnotes as well. */
 const HALF_FORMULA = String.raw`\$\$?(?=[^\s\d$])(?:\\[^a-z]|(?![a-z]{3}|_\{)[^$\x60\\^])*(?:\\(?:[a-z]|$)|(?<!\[)\^|_\{)[^$\x60]*$`;
-const INLINE_MARK = new RegExp(String.raw`${CLOSED}|(?<mark>\x60+|\*+|~~|~$|\$+$|${HALF_FORMULA})`, "gi");
+const INLINE_MARK = new RegExp(
+  String.raw`${CLOSED}|(?<mark>\x60+|\*+|~~|~$|\$+$|${HALF_FORMULA}|${BRACKET_FORMULA}\\?$|\\$)`,
+  "gi",
+);
 /** Closing a text of nothing but marks costs the square of its length. */
 const LONGEST_CLOSED = 2000;
 
@@ -51,6 +59,7 @@ function paragraphStart(lines: readonly string[], last: string): number {
   for (let line = last; !BLOCK_START.test(line); from--) {
     const above = lines[from - 1];
     if (above === undefined || MARKS_ALONE.test(above) || HEADING.test(above) || FENCE.test(above)) break;
+    if (BRACKET_FENCE_END.test(above)) break;
     line = above;
   }
   return from;
@@ -59,6 +68,10 @@ function paragraphStart(lines: readonly string[], last: string): number {
 function openFence(lines: readonly string[]): string | null {
   let open: string | null = null;
   for (const line of lines) {
+    if (open === "\\[") {
+      if (BRACKET_FENCE_END.test(line)) open = null;
+      continue;
+    }
     const [, fence, rest = ""] = FENCE.exec(line.trimEnd()) ?? [];
     if (fence === undefined) continue;
     if (open === null) open = fence;

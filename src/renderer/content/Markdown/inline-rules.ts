@@ -129,11 +129,11 @@ function endData(effects: Effects, ok: State): State {
 }
 
 /** Tabs and line ends have codes below zero. */
-function isBlank(code: Code): boolean {
+export function isBlank(code: Code): boolean {
   return code === null || code <= SPACE;
 }
 
-function isLineEnd(code: number): boolean {
+export function isLineEnd(code: number): boolean {
   return code <= LINE_ENDS;
 }
 

@@ -6,6 +6,7 @@ import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
+import { bracketFormulas } from "./bracket-formulas";
 import { inlineRules } from "./inline-rules";
 import { STOP, withStops } from "./stops";
 
@@ -24,7 +25,7 @@ const parser = unified()
   .use(remarkCjkStrikethrough, { singleTilde: false })
   // What is added last is tried first.
   .use(function addInlineRules() {
-    this.data().micromarkExtensions?.push(inlineRules);
+    this.data().micromarkExtensions?.push(bracketFormulas, inlineRules);
   })
   .freeze();
 
@@ -100,6 +101,8 @@ function refine(parent: Parents, source: string, placed: (offset: number) => num
     } else if (node.type === "code" || node.type === "math") {
       node.data = { unclosed: isUnclosed(written) };
       node.value = node.value.replaceAll("\r\n", "\n");
+    } else if (node.type === "inlineMath") {
+      node.value = node.value.trim();
     } else if ("children" in node) refine(node, source, placed, depth + 1);
   }
 }
@@ -125,10 +128,11 @@ function endedAtStop(link: Link): RootContent[] {
 }
 
 function isFormulaAlone({ children }: Parents, written: string): boolean {
-  return children.length === 1 && children[0]?.type === "inlineMath" && written.startsWith("$$");
+  return children.length === 1 && children[0]?.type === "inlineMath" && /^(?:\$\$|\\\[)/.test(written);
 }
 
 function isUnclosed(written: string): boolean {
+  if (written.startsWith("\\[")) return !/(?<!\\)\\\]/.test(written);
   const fence = /^(?:`{3,}|~{3,}|\${2,})/.exec(written)?.[0];
   if (fence === undefined) return false;
   const block = written.trimEnd();

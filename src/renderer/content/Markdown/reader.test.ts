@@ -39,6 +39,10 @@ test.each([
   ["raw HTML", "<div>\na\n b\nc\nd\n\ne\n\n<pre>\r\nf\r\ng\r\n\r\nh\r\ni\r\nj\r\n</pre> k\r\nl\n\n<!--\nm\nn\no\np\n"],
   ["indented code", "    a\n     b\n\tc\n    d\n\n\n    ```\n    e\n    f\n    g\nh\n"],
   ["long lines of code", `> ~~~\n>  > ${"x😀\t~~~ ".repeat(70)}\n> a\n> ${"~".repeat(410)}\n> b\n`],
+  [
+    "formulas in brackets",
+    "a\n\\[\nx\n- 1\n=\n\\]\nb \\( c*d \\) *e*\n> \\[\n> f\n> \\]\n- g\n  \\[ h_1 \\]\n  i\n\nj \\[k\n\nl\n",
+  ],
   ["a label with a bracket", "[a\\]b]: /url\n\none\n\ntwo\n\n[a\\]b]\n"],
   ["a label of two lines", "[a\n b]: /url\n\none\n\ntwo\n\n[a b]\n"],
 ])("streamed in any pieces, %s reads as it does whole", (_, source) => {
@@ -120,6 +124,9 @@ test.each([
   ["so $x_{total}", "paragraph(so)"],
   ["set $HOME to C:\\Users\\me or $TMP[^1] and", "paragraph(set $HOME to C:\\Users\\me or $TMP[^1] and)"],
   ["either $HOME or `$PATH` and", "paragraph(either $HOME or inlineCode($PATH) and)"],
+  ["so \\(a*b\\) and \\[ x", "paragraph(so inlineMath(a*b) and)"],
+  ["in app\\(shop)\\[id]\\page", "paragraph(in app(shop)[id]\\page)"],
+  ["\\[\nx\n\\]\n**so", "math(x)paragraph(strong(so))"],
   [`see [${"[1](u), ".repeat(40)}] a`, `paragraph(see [${"link(1), ".repeat(40)}] a)`],
   ["2 * 3 and src/**/*.ts and a[0", "paragraph(2 * 3 and src/**/*.ts and a[0)"],
   ["42", "paragraph(42)"],
@@ -133,6 +140,19 @@ test.each([
   ["$x$2 and $x^2$", "paragraph($x$2 and inlineMath(x^2))"],
   ["- so $$ x $$1", "list(listItem(paragraph(so inlineMath(x)1)))"],
   ["$$x$$", "math(x)"],
+  [
+    "we get\n\\[\n\\frac{a}{b}\\\\[2pt]\n- 1\n\\]\nwith **\\( b*c*d \\)**",
+    "paragraph(we get)math(\\frac{a}{b}\\\\[2pt]\n- 1)paragraph(with strong(inlineMath(b*c*d)))",
+  ],
+  [
+    "1. 设\\(x\\)为\n   \\[ x_{total} = 1 \\]\n2. so \\[ x \\] is",
+    "list(listItem(paragraph(设inlineMath(x)为)math( x_{total} = 1 ))listItem(paragraph(so inlineMath(x) is)))",
+  ],
+  ["|a|\n|-|\n|\\(x\\)|", "table(tableRow(tableCell(a))tableRow(tableCell(inlineMath(x))))"],
+  [
+    "`\\(a\\)`, C:\\(b)\\c, \\[1\\], \\[ \\], \\[a\\](u), \\(see below\\) and \\(d\n\ne\\)",
+    "paragraph(inlineCode(\\(a\\)), C:(b)\\c, [1], [ ], [a](u), (see below) and (d)paragraph(e))",
+  ],
   ["$5 for **basic** and $10, or $x$", "paragraph($5 for strong(basic) and $10, or inlineMath(x))"],
   ["Use $HOME and `$PATH` here", "paragraph(Use $HOME and inlineCode($PATH) here)"],
   ["**注意：**这里**“引号”**之后", "paragraph(strong(注意：)这里strong(“引号”)之后)"],
