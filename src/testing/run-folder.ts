@@ -8,5 +8,6 @@ export function setup(): () => void {
   const folder = mkdtempSync(join(tmpdir(), "tolvan-"));
   chmodSync(folder, 0o1777); // some tests start programs as another user
   process.env[process.platform === "win32" ? "TEMP" : "TMPDIR"] = folder;
-  return () => rmSync(folder, { recursive: true, force: true });
+  // The browser of a program that the last test has killed ends within seconds, and writes until then.
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }
