@@ -27,12 +27,17 @@ const COMMAND_OR_INDEX = /\\[a-z]|[_^]\{/i;
 const WORD = /\p{L}\p{Ll}{3}|\p{Script=Han}/u;
 const SIGN_OR_ROOM = /[=^_+<>]|^\s.*\S.*\s$/s;
 
-/** The same backslashes also keep brackets from making a link, as in `\[1\]` and `\(see below\)`. */
-function isFormula(written: string): boolean {
+/** The same backslashes also keep brackets as they are, as in `\[1\]`, `\(see below\)` and, within a word, `file\(s\)`. */
+function isFormula(written: string, inWord = false): boolean {
   const inside = written.trim().slice(2, -2);
   if (COMMAND_OR_INDEX.test(inside)) return true;
-  if (WORD.test(inside)) return false;
+  if (inWord || WORD.test(inside)) return false;
   return written.startsWith("\\(") ? inside.trim() !== "" : SIGN_OR_ROOM.test(inside);
+}
+
+/** Not of Chinese, which has no blank before a formula. */
+function isLetter(code: Code): boolean {
+  return code !== null && code > 0 && /[a-z]/i.test(String.fromCodePoint(code));
 }
 
 /** It ends in its paragraph, and holds no code and no other formula: so a text full of openings is read only once. */
@@ -40,6 +45,7 @@ const inText: Construct = {
   name: "bracketFormula",
   tokenize(effects, ok, nok) {
     const start = this.now();
+    const inWord = isLetter(this.previous);
     let mark: Token;
     let closing: number | undefined;
     const opened: State = (code) => {
@@ -78,7 +84,7 @@ const inText: Construct = {
         effects.consume(code);
         effects.exit("mathTextSequence");
         effects.exit("mathText");
-        return isFormula(this.sliceSerialize({ start, end: this.now() })) ? ok : nok;
+        return isFormula(this.sliceSerialize({ start, end: this.now() }), inWord) ? ok : nok;
       }
       if (BRACKETS.has(code)) return nok(code);
       mark.type = "mathTextData";

@@ -150,8 +150,8 @@ test.each([
   ],
   ["|a|\n|-|\n|\\(x\\)|", "table(tableRow(tableCell(a))tableRow(tableCell(inlineMath(x))))"],
   [
-    "`\\(a\\)`, C:\\(b)\\c, \\[1\\], \\[ \\], \\[a\\](u), \\(see below\\) and \\(d\n\ne\\)",
-    "paragraph(inlineCode(\\(a\\)), C:(b)\\c, [1], [ ], [a](u), (see below) and (d)paragraph(e))",
+    "`\\(a\\)`, C:\\(b)\\c, \\[1\\], \\[ \\], \\[a\\](u), \\(see below\\), file\\(s\\) and \\(d\n\ne\\)",
+    "paragraph(inlineCode(\\(a\\)), C:(b)\\c, [1], [ ], [a](u), (see below), file(s) and (d)paragraph(e))",
   ],
   ["$5 for **basic** and $10, or $x$", "paragraph($5 for strong(basic) and $10, or inlineMath(x))"],
   ["Use $HOME and `$PATH` here", "paragraph(Use $HOME and inlineCode($PATH) here)"],
