@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { FILE_NAMES, openProject, panelControl } from "../src/testing/changes";
 import { standInProgram, writeScript } from "../src/testing/git";
 import { allowRefusal } from "../src/testing/open-app";
+import { panelTab } from "../src/testing/panes";
 import { DIALOG, focused, inDialog, NOTICE, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
@@ -279,7 +280,8 @@ test("each refusal of git leads to its way out, and the message that the user wr
 
 test("the docked panel is resized, covers the conversation, and moves into a window of its own", async () => {
   const { app, page, write, git, comeBack } = await openProject({ "a.txt": "a\n" });
-  write({ "a.txt": "b\n", "src/a folder/with a name that is longer than the panel is wide.test.ts": "new\n" });
+  const long = Array.from({ length: 300 }, (_, index) => `${index} ${"wraps ".repeat(index % 40)}\n`).join("");
+  write({ "a.txt": long, "src/a folder/with a name that is longer than the panel is wide.test.ts": "new\n" });
   await comeBack();
   const width = async () => Math.round((await page.box(".panel")).width);
   const edge = { label: "Resize the panel" };
@@ -295,6 +297,16 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   await page.click(panelControl("a.txt"));
   await page.see(".changes-diff-line");
   await app.screenshot("narrow-comparison");
+  await page.wheel(".changes-diff", { y: 9_000 });
+  const inSight = () =>
+    page.evaluate<string>(`(({ x, y }) => document.elementFromPoint(x + 100, y + 100).textContent)(
+      document.querySelector(".changes-diff").getBoundingClientRect())`);
+  await expect.poll(inSight).toMatch(/^\d\d/);
+  const left = await inSight();
+  await page.click(panelTab("Changes"));
+  await page.gone(".changes-diff");
+  await page.click(panelTab("a.txt"));
+  await expect.poll(inSight).toBe(left);
   await page.click({ ...panelControl("Changed files"), selector: "button" });
 
   await page.click({ label: "Maximize the panel" });

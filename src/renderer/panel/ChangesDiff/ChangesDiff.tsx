@@ -150,15 +150,26 @@ export function ChangesDiff(props: ChangesDiffProps) {
   );
 }
 
-/** How far each comparison was scrolled when its tab left the screen. */
-const places = new Map<string, number>();
+/** The first row in sight as each comparison's tab left the screen: how tall the rows above are is only guessed at first. */
+const places = new Map<string, { readonly row: number; readonly top: number }>();
 
 function useKeptPlace(scroller: RefObject<HTMLElement | null>, key: string): void {
   useLayoutEffect(() => {
     const element = scroller.current;
     if (!element) return;
-    element.scrollTop = places.get(key) ?? 0;
-    return () => void places.set(key, element.scrollTop);
+    const rows = element.getElementsByClassName("changes-diff-line");
+    const topOf = (row: Element) => row.getBoundingClientRect().top - element.getBoundingClientRect().top;
+    const place = places.get(key);
+    const left = place && rows[place.row];
+    if (left) {
+      left.scrollIntoView({ block: "nearest" });
+      element.scrollTop += topOf(left) - place.top;
+    }
+    return () => {
+      const row = [...rows].findIndex((one) => one.checkVisibility({ contentVisibilityAuto: true }) && topOf(one) >= 0);
+      const first = rows[row];
+      if (first) places.set(key, { row, top: topOf(first) });
+    };
   }, [scroller, key]);
 }
 
