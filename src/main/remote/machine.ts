@@ -1,4 +1,5 @@
 // Another computer, as everything that works there sees it: commands, terminals and files. All paths are POSIX paths.
+import { UserError } from "@tolvan-ai/base";
 import type { EntryKind } from "../../shared/servers";
 import type { TerminalProcess } from "../terminal/terminal-service";
 
@@ -83,11 +84,11 @@ export interface Machine {
   close(): void;
 }
 
-export class Disconnected extends Error {}
+export class Disconnected extends UserError {}
 
-export class NotFound extends Error {
+export class NotFound extends UserError {
   constructor(path: string) {
-    super(`${path} does not exist.`);
+    super({ key: "failure.noFolder", values: { folder: path } });
   }
 }
 
@@ -122,7 +123,7 @@ export async function follow(machine: Machine, path: string): Promise<(MachineSt
 }
 
 export function connectionLost(name: string): Error {
-  return new Error(`The connection to ${name} was lost; Tolvan is reconnecting.`);
+  return new UserError({ key: "ssh.lost", values: { name } });
 }
 
 /** Runs work for the model or for git, who are told of a lost connection in one sentence, whatever its reason. */

@@ -56,6 +56,7 @@ export function desktopSettingsHandlers(services: Services) {
     if (kind !== "language") return;
     services.applyLanguage();
     services.sessions.directory.stream.publishAll();
+    services.remote.servers.refresh();
     services.desktop.refreshTray();
   }
 

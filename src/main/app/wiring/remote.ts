@@ -16,7 +16,7 @@ import { defaultAgent, Servers } from "../../remote/servers";
 import type { RemoteTarget } from "../../session/session-host";
 import type { Frame } from "../frame";
 
-export function wireRemote({ shell, store, agentDir }: Frame, fileIndex: FileIndex) {
+export function wireRemote({ shell, store, agentDir, t }: Frame, fileIndex: FileIndex) {
   const home = shell.folder("home");
   const servers: Servers = new Servers({
     store,
@@ -24,6 +24,7 @@ export function wireRemote({ shell, store, agentDir }: Frame, fileIndex: FileInd
     sshDir: join(home, ".ssh"),
     agent: defaultAgent(process.platform),
     promptTimeoutMs: PROMPT_TIMEOUT_MS,
+    t,
     onChange: () => stream.publish(servers.view()),
   });
   const stream = new Stream<ServersView>("servers", null, () => servers.view());

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { ServerSpec } from "../../../shared/servers";
+import { type Translate, translate } from "../../../shared/strings";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { sshTest, testSshd } from "../../../testing/remote";
 import { SSH_USER, type Sshd } from "../../../testing/sshd";
@@ -12,7 +13,8 @@ function registry(files: Record<string, string>) {
   const sshDir = join(home, ".ssh");
   writeFiles(sshDir, files);
   const store = DesktopStore.open(join(home, "state.json"));
-  const servers = new Servers({ store, home, sshDir, agent: "/agent", promptTimeoutMs: 1, onChange() {} });
+  const t: Translate = (key, values) => translate("zh-CN", key, values);
+  const servers = new Servers({ store, home, sshDir, agent: "/agent", promptTimeoutMs: 1, t, onChange() {} });
   onTestFinished(() => servers.dispose());
   return { servers, home, sshDir };
 }
@@ -77,7 +79,7 @@ sshTest("a handle follows its server to a new address, and fails once the server
   expect(await servers.test(id)).toMatchObject({ home: first.home });
   servers.update(id, "atlas ", specOf(first));
   expect(servers.view().servers).toMatchObject([
-    { state: { kind: "connected" }, lastError: "Nobody answered in time." },
+    { state: { kind: "connected" }, lastError: "没有及时得到你的回答，连接已取消。" },
   ]);
 
   const machine = servers.handle(id);

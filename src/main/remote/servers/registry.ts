@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { UserError } from "@tolvan-ai/base";
 import {
   type ConnectionState,
   type DirListing,
@@ -12,6 +13,7 @@ import {
   type ServersView,
   type ServerTest,
 } from "../../../shared/servers";
+import { type Translate, tell } from "../../../shared/strings";
 import type { DesktopStore } from "../../frame/store";
 import { Disconnected, type Machine, runChecked } from "../machine";
 import { MachinePrompts } from "../machine-prompts";
@@ -25,6 +27,7 @@ const MAX_ENTRIES = 2_000;
 export interface ServersOptions extends SshHome {
   readonly store: DesktopStore;
   readonly promptTimeoutMs: number;
+  readonly t: Translate;
   /** The view has changed. */
   onChange(): void;
 }
@@ -39,7 +42,7 @@ export class Servers {
   readonly configFile: string;
   readonly prompts: MachinePrompts;
   private readonly machines = new Map<string, SshMachine>();
-  private readonly lastErrors = new Map<string, string>();
+  private readonly lastErrors = new Map<string, Disconnected>();
   private quitting = false;
 
   constructor(private readonly options: ServersOptions) {
@@ -49,14 +52,17 @@ export class Servers {
 
   view(): ServersView {
     const config = this.configForView();
-    const servers = this.stored.map(({ id, name, spec }) => ({
-      id,
-      name,
-      spec,
-      address: addressOf(spec, config, this.options.home),
-      state: this.machines.get(id)?.connection.state ?? NOT_CONNECTED,
-      lastError: this.lastErrors.get(id) ?? null,
-    }));
+    const servers = this.stored.map(({ id, name, spec }) => {
+      const lastError = this.lastErrors.get(id);
+      return {
+        id,
+        name,
+        spec,
+        address: addressOf(spec, config, this.options.home),
+        state: this.machines.get(id)?.connection.state ?? NOT_CONNECTED,
+        lastError: lastError ? tell(lastError.sentences, this.options.t) : null,
+      };
+    });
     return { servers, configFile: this.configFile, prompts: this.prompts.list() };
   }
 
@@ -175,7 +181,7 @@ export class Servers {
   route(spec: ServerSpec): Route {
     const { config } = this.readConfig();
     if (spec.kind === "alias" && !concreteAliases(config).includes(spec.alias)) {
-      throw new Error(`${spec.alias} is no longer a Host of ${this.configFile}.`);
+      throw new UserError({ key: "ssh.aliasGone", values: { alias: spec.alias, file: this.configFile } });
     }
     return routeOf(spec, config, this.options);
   }
@@ -196,12 +202,13 @@ export class Servers {
 
   private refuseSecond(id: string, spec: ServerSpec): void {
     if (spec.kind !== "alias") return;
-    if ((this.withAlias(spec.alias)?.id ?? id) !== id) throw new Error(`${spec.alias} is added already.`);
+    const { alias } = spec;
+    if ((this.withAlias(alias)?.id ?? id) !== id) throw new UserError({ key: "ssh.aliasAdded", values: { alias } });
   }
 
   private machine(serverId: string): SshMachine {
     const { name, spec } = this.require(serverId);
-    if (this.quitting && !this.isConnected(serverId)) throw new Disconnected("Disconnected.");
+    if (this.quitting && !this.isConnected(serverId)) throw new Disconnected({ key: "ssh.disconnected" });
     const machine =
       this.machines.get(serverId) ??
       new SshMachine(
@@ -211,7 +218,7 @@ export class Servers {
           route: () => this.route(spec),
           knownHosts: join(this.options.sshDir, "known_hosts"),
           prompts: this.prompts,
-          onState: (state) => this.stateChanged(serverId, state),
+          onState: (state, reason) => this.stateChanged(serverId, state, reason),
         }),
       );
     this.machines.set(serverId, machine);
@@ -222,8 +229,8 @@ export class Servers {
     return this.machines.get(id)?.connection.state.kind === "connected";
   }
 
-  private stateChanged(id: string, state: ConnectionState): void {
-    if ("reason" in state && state.reason !== null) this.lastErrors.set(id, state.reason);
+  private stateChanged(id: string, state: ConnectionState, reason?: Disconnected): void {
+    if (reason && "reason" in state && state.reason !== null) this.lastErrors.set(id, reason);
     this.options.onChange();
   }
 

@@ -1,6 +1,7 @@
 // The clients of one attempt, each reached through the one before it.
 import { connect, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { type Sentence, UserError } from "@tolvan-ai/base";
 import type { Client } from "ssh2";
 import type { Endpoint, Route } from "./endpoint";
 import { Handshake, type HandshakeOptions } from "./handshake";
@@ -12,7 +13,8 @@ const LINGER_MS = 1_000;
 function forward(client: Client, { host, port }: Endpoint): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     client.forwardOut("127.0.0.1", 0, host, port, (error, stream) => {
-      if (error) reject(new Error(`Could not reach ${host}:${port} through the jump host: ${error.message}`));
+      const values = { address: `${host}:${port}`, reason: error?.message };
+      if (error) reject(new UserError({ key: "ssh.unreachableByJump", values }));
       else resolve(stream);
     });
   });
@@ -21,12 +23,12 @@ function forward(client: Client, { host, port }: Endpoint): Promise<Duplex> {
 export class Chain {
   private readonly clients: Client[] = [];
   private socket: Socket | undefined;
-  private lastError: string | undefined;
+  private lastError: Sentence | undefined;
 
   /** `onClose` hears of every hop that closes or stops answering, also during the attempt and after `end`. */
   constructor(
     private readonly options: HandshakeOptions,
-    private readonly onClose: (reason: string) => void,
+    private readonly onClose: (reason: Sentence) => void,
   ) {}
 
   /** Gives the client of the target. */
@@ -46,15 +48,16 @@ export class Chain {
   private async hop(endpoint: Endpoint): Promise<Client> {
     const client = new (await sshLibrary()).Client();
     const before = this.clients.at(-1);
-    const closed = () => this.onClose(this.lastError ?? "The connection closed.");
+    const closed = () => this.onClose(this.lastError ?? { key: "ssh.closed" });
     this.clients.push(client);
     // A forwarded stream only ends when the other side has gone; it does not close by itself.
     client
       .on("end", closed)
       .on("close", closed)
       .on("error", (error) => {
-        this.lastError = error.message;
-        if (error.level === "client-timeout") closed();
+        const isSilent = error.level === "client-timeout";
+        this.lastError = isSilent ? { key: "ssh.silent" } : { key: "ssh.dropped", values: { words: error.message } };
+        if (isSilent) closed();
       });
     await new Handshake(client, endpoint, this.options).run(async () => {
       if (before) return forward(before, endpoint);

@@ -1,5 +1,5 @@
 // When a server is connected to: on demand, one attempt for all who wait, and not again at once after a failure.
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import { type ConnectionState, NOT_CONNECTED } from "../../../shared/servers";
 import { Disconnected } from "../machine";
 import type { MachinePrompts } from "../machine-prompts";
@@ -20,14 +20,15 @@ export interface SshConnectionOptions {
   route(): Route;
   readonly knownHosts: string;
   readonly prompts: MachinePrompts;
-  onState(state: ConnectionState): void;
+  /** `reason` is the state's own, for the user. */
+  onState(state: ConnectionState, reason?: Disconnected): void;
   readonly connectTimeoutMs?: number;
   readonly keepaliveIntervalMs?: number;
 }
 
 interface Attempt {
   readonly ready: Promise<Link>;
-  end(reason: string): void;
+  end(reason: Disconnected): void;
 }
 
 export class SshConnection {
@@ -47,7 +48,8 @@ export class SshConnection {
   link(): Promise<Link> {
     const seconds = Math.ceil((this.retryAt - Date.now()) / 1000);
     if (this.current.kind !== "failed" || seconds <= 0) return this.connect();
-    return Promise.reject(new Disconnected(`${this.current.reason} Trying again in ${seconds} s.`));
+    const { reason } = this.current;
+    return Promise.reject(new Disconnected({ key: "ssh.waiting", values: { reason, seconds } }));
   }
 
   /** For the user, who need not wait after a failure. */
@@ -61,7 +63,7 @@ export class SshConnection {
 
   disconnect(): void {
     this.failures = 0;
-    if (this.current.kind !== "disconnected") this.end("Disconnected.", NOT_CONNECTED);
+    if (this.current.kind !== "disconnected") this.end(new Disconnected({ key: "ssh.disconnected" }), NOT_CONNECTED);
   }
 
   private begin(): Attempt {
@@ -72,7 +74,7 @@ export class SshConnection {
     let link: Link | undefined;
     const ask = prompts.ask.bind(prompts, serverId, name);
     const chain = new Chain({ knownHosts, connectTimeoutMs, keepaliveIntervalMs, signal, ask }, (reason) => {
-      if (link && !signal.aborted) this.end(reason, { kind: "disconnected", reason });
+      if (link && !signal.aborted) this.endFor(new Disconnected(reason), "disconnected");
     });
 
     const open = async () => {
@@ -84,11 +86,11 @@ export class SshConnection {
       return link;
     };
     const fail = (error: unknown): never => {
-      if (signal.aborted) throw new Disconnected("Disconnected.");
-      const reason = errorMessage(error);
+      if (signal.aborted) throw new Disconnected({ key: "ssh.disconnected" });
+      const reason = new Disconnected(...sentencesOf(error));
       this.retryAt = Date.now() + Math.min(1000 * 2 ** this.failures++, MAX_BACKOFF_MS);
-      this.end(reason, { kind: "failed", reason });
-      throw new Disconnected(reason);
+      this.endFor(reason, "failed");
+      throw reason;
     };
     return {
       ready: open().catch(fail),
@@ -100,15 +102,19 @@ export class SshConnection {
     };
   }
 
-  private end(reason: string, state: ConnectionState): void {
+  private endFor(reason: Disconnected, kind: "disconnected" | "failed"): void {
+    this.end(reason, { kind, reason: reason.message });
+  }
+
+  private end(reason: Disconnected, state: ConnectionState): void {
     const { attempt } = this;
     this.attempt = undefined;
-    this.setState(state);
+    this.setState(state, reason);
     attempt?.end(reason);
   }
 
-  private setState(state: ConnectionState): void {
+  private setState(state: ConnectionState, reason?: Disconnected): void {
     this.current = state;
-    this.options.onState(state);
+    this.options.onState(state, reason);
   }
 }

@@ -1,7 +1,7 @@
 // One hop from its first byte until it is signed in: the host key, the sign-in, and the time that it may take.
 import { existsSync } from "node:fs";
 import type { Duplex } from "node:stream";
-import { errorCode, errorMessage } from "@tolvan-ai/base";
+import { errorCode, type Sentence, type SentenceKey, sentencesOf, UserError } from "@tolvan-ai/base";
 import type { AnyAuthMethod, Client, ClientErrorExtensions, ServerHostKeyAlgorithm } from "ssh2";
 import type { MachineAsk } from "../../../shared/servers";
 import { addHostKey, checkHostKey, type KnownKey, knownKeys } from "../known-hosts";
@@ -37,24 +37,37 @@ function knownTypesFirst(known: readonly KnownKey[]): ServerHostKeyAlgorithm[] {
   return HOST_KEY_ALGORITHMS.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)));
 }
 
-function describe(error: Error & ClientErrorExtensions, { user, host, port, identityFiles }: Endpoint): string {
+/** The frequent causes, which not every language leaves to the words of the system. */
+const UNREACHABLE = new Map<string | undefined, SentenceKey>([
+  ["ENOTFOUND", "ssh.unknownAddress"],
+  ["ECONNREFUSED", "ssh.refused"],
+]);
+
+function describe(
+  error: Error & ClientErrorExtensions,
+  { user, host, port, identityFiles }: Endpoint,
+): readonly Sentence[] {
   if (error.level === "client-authentication") {
     // `ssh` would use it unasked.
     const certificate = identityFiles.map((file) => `${file}-cert.pub`).find(existsSync);
-    const hint = certificate === undefined ? "" : ` Tolvan cannot use the certificate ${certificate}.`;
-    return `${user}@${host} could not sign in: the server took none of the keys or answers.${hint}`;
+    const refused: Sentence = { key: "ssh.signInRefused", values: { user, host } };
+    return certificate === undefined ? [refused] : [refused, { key: "ssh.certificate", values: { file: certificate } }];
   }
-  // The failure of a name with several addresses has no message of its own.
-  if (error.level === "client-socket") return `Could not reach ${host}:${port}: ${error.message || errorCode(error)}`;
+  if (error.level === "client-socket") {
+    const code = errorCode(error);
+    const key = UNREACHABLE.get(code) ?? "ssh.unreachable";
+    // The failure of a name with several addresses has no message of its own.
+    return [{ key, values: { address: `${host}:${port}`, reason: error.message || code } }];
+  }
   return error.level === "protocol" && /before handshake/.test(error.message)
-    ? `${host} closed the connection.`
-    : error.message;
+    ? [{ key: "ssh.closedByHost", values: { host } }]
+    : [error.message];
 }
 
 /** The failure of a hop that the user's own `ssh` may reach, with the reason why we do not. */
-function withHint(reason: string, { notFollowed = [] }: Endpoint): string {
+function withHint(reason: readonly Sentence[], { notFollowed = [] }: Endpoint): readonly Sentence[] {
   if (notFollowed.length === 0) return reason;
-  return `${reason.replace(/\.$/, "")}. Of the SSH configuration, Tolvan does not follow ${notFollowed.join(" and ")}.`;
+  return [...reason, { key: "ssh.notFollowed", values: { settings: notFollowed.join(" and ") } }];
 }
 
 export class Handshake {
@@ -62,7 +75,7 @@ export class Handshake {
   private readonly over = new AbortController();
   private timer: NodeJS.Timeout | undefined;
   /** The first one recorded wins. */
-  private reason: string | undefined;
+  private reason: readonly Sentence[] | undefined;
   private trusted: Buffer | undefined;
   private reject: (error: Error) => void = () => {};
 
@@ -75,19 +88,16 @@ export class Handshake {
   /** Settles when the hop is signed in. Ending the client after a failure is the caller's task. */
   async run(reach: () => Promise<Duplex>): Promise<void> {
     const { client, endpoint, options } = this;
-    const abort = () => this.fail("Disconnected.");
+    const abort = () => this.fail([{ key: "ssh.disconnected" }]);
     options.signal.throwIfAborted();
     options.signal.addEventListener("abort", abort);
     try {
       await new Promise<void>((resolve, reject) => {
         this.reject = reject;
-        const closed = () => this.fail(withHint(`${endpoint.host} closed the connection.`, endpoint));
+        const closed = () => this.failWithHint([{ key: "ssh.closedByHost", values: { host: endpoint.host } }]);
         client.once("ready", resolve).once("end", closed).once("close", closed);
         // An agent that is gone or refuses to sign is no failure: the next method follows.
-        client.on(
-          "error",
-          (error) => error.level === "agent" || this.fail(withHint(describe(error, endpoint), endpoint)),
-        );
+        client.on("error", (error) => error.level === "agent" || this.failWithHint(describe(error, endpoint)));
         this.startTimer();
         this.connect(reach).catch(reject);
       });
@@ -103,13 +113,13 @@ export class Handshake {
     const known = await knownKeys(options.knownHosts, endpoint.host, endpoint.port);
     this.over.signal.throwIfAborted();
     const sock = await reach().catch((error: unknown) => {
-      throw new Error(withHint(errorMessage(error), endpoint));
+      throw new UserError(...withHint(sentencesOf(error), endpoint));
     });
     const methods = signIn({
       endpoint,
       ask: (question) => this.ask(question),
       note: (reason) => {
-        this.reason ??= reason;
+        this.reason ??= [reason];
       },
     });
     this.client.connect({
@@ -135,22 +145,21 @@ export class Handshake {
   private whileOpen<Value>(work: Promise<Value>, use: (value: Value) => void): void {
     work
       .then((value) => this.over.signal.aborted || use(value))
-      .catch((error: unknown) => this.fail(errorMessage(error)));
+      .catch((error: unknown) => this.fail(sentencesOf(error)));
   }
 
   /** Fails with the reason for which the key is refused. */
   private async trust(known: readonly KnownKey[], key: Buffer): Promise<void> {
     const { host, port } = this.endpoint;
     const check = checkHostKey(known, key);
-    if (check.kind === "revoked") throw new Error(`The host key of ${host} is revoked in known_hosts.`);
+    if (check.kind === "revoked") throw new UserError({ key: "ssh.hostKeyRevoked", values: { host } });
     if (check.kind === "changed") {
-      throw new Error(
-        `The host key of ${host} has changed (${check.keyType} ${check.fingerprint}); known_hosts line ${check.line} holds another key. If the server was reinstalled, remove that line; otherwise someone may be intercepting the connection.`,
-      );
+      const { keyType: type, fingerprint, line } = check;
+      throw new UserError({ key: "ssh.hostKeyChanged", values: { host, type, fingerprint, line } });
     }
     if (check.kind === "unknown") {
       const reply = await this.ask({ ...check, kind: "host-key", host: port === 22 ? host : `${host}:${port}` });
-      if (reply.kind !== "accepted") throw new Error("Cancelled.");
+      if (reply.kind !== "accepted") throw new UserError({ key: "ssh.cancelled" });
       await addHostKey(this.options.knownHosts, host, port, key);
     }
     this.trusted = Buffer.from(key);
@@ -160,19 +169,23 @@ export class Handshake {
   private async ask(question: MachineAsk): Promise<PromptReply> {
     clearTimeout(this.timer);
     const reply = await this.options.ask(question, this.over.signal);
-    if (reply.kind === "cancelled") this.fail("Cancelled.");
-    else if (reply.kind === "timeout") this.fail("Nobody answered in time.");
+    if (reply.kind === "cancelled") this.fail([{ key: "ssh.cancelled" }]);
+    else if (reply.kind === "timeout") this.fail([{ key: "ssh.unanswered" }]);
     else if (!this.over.signal.aborted) this.startTimer();
     return reply;
   }
 
   private startTimer(): void {
-    const late = () => this.fail(withHint(`${this.endpoint.host} did not answer in time.`, this.endpoint));
+    const late = () => this.failWithHint([{ key: "ssh.late", values: { host: this.endpoint.host } }]);
     this.timer = setTimeout(late, this.options.connectTimeoutMs);
   }
 
-  private fail(reason: string): void {
+  private failWithHint(reason: readonly Sentence[]): void {
+    this.fail(withHint(reason, this.endpoint));
+  }
+
+  private fail(reason: readonly Sentence[]): void {
     this.reason ??= reason;
-    this.reject(new Error(this.reason));
+    this.reject(new UserError(...this.reason));
   }
 }

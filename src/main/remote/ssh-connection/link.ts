@@ -4,7 +4,7 @@
 // refused waits in line. The SFTP session always takes its place first, and lends it out for stopping a command, which
 // could otherwise wait for ever behind the very commands that it is to stop.
 import { EventEmitter, once, setMaxListeners } from "node:events";
-import { errorMessage, isRecord, rejectOnAbort, TaskQueue, within } from "@tolvan-ai/base";
+import { errorMessage, isRecord, rejectOnAbort, TaskQueue, UserError, within } from "@tolvan-ai/base";
 import type { Client, ClientChannel, ExecOptions, SFTPWrapper } from "ssh2";
 import { Disconnected } from "../machine";
 import { isLate } from "./late";
@@ -14,7 +14,6 @@ const CHANNEL_WAIT_MS = 30_000;
 /** A channel that the server refuses for so long while we hold none waits for nothing. */
 const LONE_WAIT_MS = 3_000;
 const SFTP_START_MS = 20_000;
-const SILENT = "its SFTP server did not answer in time";
 /** The server frees a place a moment after the channel has closed, without a word. */
 const RETRY_MS = 200;
 
@@ -51,8 +50,8 @@ export class Link {
     return this.ending.signal;
   }
 
-  end(reason: string): void {
-    this.ending.abort(new Disconnected(reason));
+  end(reason: Disconnected): void {
+    this.ending.abort(reason);
   }
 
   /**
@@ -120,11 +119,11 @@ export class Link {
     }
     if (this.sftp === session) this.sftp = undefined;
     sftp.end();
-    throw this.unreachable(SILENT);
+    throw this.silent();
   }
 
-  private unreachable(cause: string): Error {
-    return new Error(`The files on ${this.name} cannot be reached: ${cause}.`);
+  private silent(): Error {
+    return new UserError({ key: "ssh.filesSilent", values: { name: this.name } });
   }
 
   private async keepPlaceForSftp(): Promise<void> {
@@ -145,10 +144,10 @@ export class Link {
       }
       aloneSince = this.channels === 0 ? Math.min(aloneSince, Date.now()) : Number.POSITIVE_INFINITY;
       if (Date.now() - aloneSince >= LONE_WAIT_MS) {
-        throw new Error(`${this.name} allows too few open channels (MaxSessions): Tolvan needs at least two.`);
+        throw new UserError({ key: "ssh.tooFewChannels", values: { name: this.name } });
       }
       if (Date.now() >= deadline) {
-        throw new Error(`${this.name} allows no more open channels (MaxSessions). Close a terminal or stop a command.`);
+        throw new UserError({ key: "ssh.noMoreChannels", values: { name: this.name } });
       }
       await within(RETRY_MS, once(this.events, "channel-closed"));
     }
@@ -195,11 +194,11 @@ export class Link {
       );
     const sftp = await within(Math.min(SFTP_START_MS, this.silenceMs), starting).catch((error: unknown) => {
       if (isRefusal(error) || error instanceof Disconnected) throw error;
-      this.noSftp = this.unreachable(`it offers no SFTP (${errorMessage(error)})`);
+      this.noSftp = new UserError({ key: "ssh.noSftp", values: { name: this.name, reason: errorMessage(error) } });
       throw this.noSftp;
     });
     this.stalled = sftp ? undefined : starting;
-    if (!sftp) throw this.unreachable(SILENT);
+    if (!sftp) throw this.silent();
     return sftp;
   }
 

@@ -1,4 +1,5 @@
 // Signing in to one hop: which method is offered next, and what the user is asked for it.
+import type { Sentence } from "@tolvan-ai/base";
 import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ssh2";
 import type { MachineAsk } from "../../../shared/servers";
 import type { PromptReply } from "../machine-prompts";
@@ -13,7 +14,7 @@ export interface SignInOptions {
   /** The hop has failed already when the reply is no answer. */
   ask(question: MachineAsk): Promise<PromptReply>;
   /** Gets what may explain a refusal later. */
-  note(reason: string): void;
+  note(reason: Sentence): void;
 }
 
 async function readKey(keyFile: string, { ask, note }: SignInOptions): Promise<ParsedKey | "cancelled" | undefined> {
@@ -26,7 +27,7 @@ async function readKey(keyFile: string, { ask, note }: SignInOptions): Promise<P
     key = parse(reply.value);
   }
   if (!(key instanceof Error)) return key;
-  note(`${keyFile} could not be used: ${key.message}`);
+  note({ key: "ssh.keyUnusable", values: { file: keyFile, reason: key.message } });
   return undefined;
 }
 

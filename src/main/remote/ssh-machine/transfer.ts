@@ -1,7 +1,7 @@
 // Whole files over SFTP. Many requests are on their way at once, or each piece would cost a round trip.
 import { randomBytes } from "node:crypto";
 import { posix } from "node:path";
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, UserError } from "@tolvan-ai/base";
 import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2";
 import { FileTooLarge, NotFound } from "../machine";
 
@@ -34,7 +34,9 @@ export function call<Value = void>(
 /** The server's own words name no path; a write may be refused for its folder. */
 function withPath(error: Error, path: string): Error {
   if (statusOf(error) === NO_SUCH_FILE) return new NotFound(path);
-  return statusOf(error) === PERMISSION_DENIED ? new Error(`Permission denied for ${path}.`) : error;
+  return statusOf(error) === PERMISSION_DENIED
+    ? new UserError({ key: "ssh.permissionDenied", values: { path } })
+    : error;
 }
 
 function statusOf(error: unknown): unknown {
@@ -143,7 +145,7 @@ export async function upload(
   } catch (error) {
     await close().catch(() => {});
     // SFTP has one word for this and for every other failure without a code of its own.
-    throw statusOf(error) === FAILURE ? new Error(`Could not write ${path}; the server's disk may be full.`) : error;
+    throw statusOf(error) === FAILURE ? new UserError({ key: "ssh.notWritten", values: { path } }) : error;
   }
   await close();
 }

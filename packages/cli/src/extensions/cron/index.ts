@@ -74,7 +74,7 @@ export function cronExtension(api: ExtensionAPI): void {
     scheduler.clear();
     // The user may only have switched an extension, and would wait for the next start in vain.
     if (reason !== "reload" || loops.length === 0) return;
-    const ended = loops.length === 1 ? "this loop; schedule it" : "these loops; schedule them";
-    ctx.ui.notify(`Reloading the extensions ended ${ended} again to go on.\n${describeLoops(loops)}`, "warning");
+    const key = loops.length === 1 ? "notice.loopEnded" : "notice.loopsEnded";
+    ctx.ui.notify([{ key, values: { loops: describeLoops(loops) } }], "warning");
   });
 }
