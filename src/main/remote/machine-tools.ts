@@ -34,7 +34,9 @@ export function machineGitFiles(machine: Machine): GitFiles {
       return found?.kind === "file" ? found.size : null;
     },
     isFolder: async (path) => (await machine.stat(path))?.kind === "directory",
+    readsWhole: true,
     read: async (path, count) => (await machine.readFile(path, MAX_READ_BYTES)).subarray(0, count),
+    isUnreachable: (error) => error instanceof Disconnected,
     remove: (path) => unlessMissing(machine.remove(path, false)),
     realPath: (path) => machine.realPath(path).catch(() => path),
   };

@@ -283,16 +283,26 @@ sshTest("git spares a file that is not UTF-8, and designs stay inside the folder
   latin("caf\xe9\n");
   commit({});
   latin("caf\xe9\nth\xe9\n");
-  writeFiles(root, { "-new 'file'": "a\nb\n" });
-  const { target, home } = await onServer({}, { folder: root });
+  const long = "a\n".repeat(5_000);
+  writeFiles(root, { "-new 'file'": "a\nb\n", 'x\n"y"': `${long}\0b`, "x.bin": "a\0", "x.txt": "a\n".repeat(600_000) });
+  symlinkSync("latin.txt", join(root, "x-link"));
+  const { target, home, sshd } = await onServer({}, { folder: root });
   const remote = target();
   const scope = { kind: "uncommitted" } as const;
   expect(await remote.git.read(root, scope, [])).toMatchObject({
-    files: [{ path: "latin.txt" }, { path: "-new 'file'", additions: 2 }],
+    files: [
+      { path: "latin.txt" },
+      { path: "-new 'file'", additions: 2 },
+      { path: 'x\n"y"', additions: 5_001 },
+      ...["x-link", "x.bin", "x.txt"].map((path) => ({ path, additions: 0, binary: true })),
+    ],
   });
   const diff = await remote.git.diff(root, { kind: "unstaged" }, "latin.txt");
   const hunk = diff.kind === "text" ? diff.hunks[0]?.id : undefined;
   await expect(remote.git.stage(root, "latin.txt", hunk ?? "")).rejects.toThrow("whole file");
+  writeFiles(root, { "cut-off.txt": "a\n".repeat(500_000) });
+  sshd.cutAfter(200_000);
+  await expect(remote.git.read(root, scope, [])).rejects.toThrow();
   await remote.git.revertAll(root, scope, []);
   expect(git("status", "--porcelain")).toBe("");
 

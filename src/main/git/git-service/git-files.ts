@@ -10,8 +10,12 @@ export interface GitFiles {
   size(path: string): Promise<number | null>;
   /** False for a link to one. */
   isFolder(path: string): Promise<boolean>;
+  /** Whether a file's first bytes take as long to read as all of it. */
+  readonly readsWhole: boolean;
   /** The whole file, or at most `count` of its first bytes. */
   read(path: string, count?: number): Promise<Buffer>;
+  /** Whether a failure says nothing of the file, since the machine itself could not be reached. */
+  isUnreachable(error: unknown): boolean;
   /** Deletes a file or a link, never a folder. A missing one is no failure. */
   remove(path: string): Promise<void>;
   /** The path itself where it cannot be resolved. */
@@ -30,7 +34,9 @@ export const localGitFiles: GitFiles = {
     return found?.isFile() ? found.size : null;
   },
   isFolder: async (file) => (await lstat(file).catch(() => null))?.isDirectory() ?? false,
+  readsWhole: false,
   read: (file, count) => (count === undefined ? readRegularFile(file, MAX_FILE_BYTES) : readFileStart(file, count)),
+  isUnreachable: () => false,
   remove: (file) =>
     unlink(file).catch((error: unknown) => {
       if (!isMissing(error)) throw error;

@@ -1,3 +1,4 @@
+import { EventEmitter, once } from "node:events";
 import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -5,7 +6,7 @@ import type { ChangeScope } from "../../../shared/changes";
 import { tempFolder } from "../../../testing/folders";
 import { addBareRemote, stubEnv, tempRepository } from "../../../testing/git";
 import { runTool } from "../tool-runner";
-import { GitService } from ".";
+import { type GitFiles, GitService, localGitFiles } from ".";
 
 const service = new GitService(runTool);
 const UNCOMMITTED = { kind: "uncommitted" } as const;
@@ -67,6 +68,21 @@ describe("reading changes", () => {
     expect(await changedLines(repo.root, { kind: "staged" }, "fresh")).toBe("none");
     expect(await changedLines(repo.root, UNCOMMITTED, "fresh")).toEqual(["add a", "add b"]);
     expect(await changedLines(repo.root, UNCOMMITTED, "logo.png")).toBe("binary");
+  });
+
+  test("reads many new files at the same time, since a server takes long to answer for each", async () => {
+    const { root, write } = tempRepository({});
+    write(Object.fromEntries(Array.from({ length: 100 }, (_, at) => [`new${at}`, "a\n"])));
+    let asked = 0;
+    const asking = new EventEmitter();
+    const all = once(asking, "all");
+    const read: GitFiles["read"] = async (file) => {
+      if (++asked === 100) asking.emit("all");
+      await all;
+      return localGitFiles.read(file);
+    };
+    const slow = new GitService(runTool, { ...localGitFiles, read });
+    expect(await slow.read(root, UNCOMMITTED, [])).toMatchObject({ files: Array(100).fill({ additions: 1 }) });
   });
 
   test("shows neither in a diff nor to the model what a new link points to", async () => {
