@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Growing } from "./CodeBlock";
 import { copyAsText } from "./copying";
 import { definitionsIn } from "./definitions";
@@ -6,8 +6,6 @@ import { Blocks, Definitions, Footnotes } from "./Nodes";
 import { outline } from "./outline";
 import { createReader } from "./reader";
 import "./Markdown.css";
-
-document.addEventListener("copy", copyAsText);
 
 interface MarkdownProps {
   readonly text: string;
@@ -37,6 +35,8 @@ export const Markdown = memo(function Markdown({ text, growing = false, streamin
       if (heading.ariaLevel !== levels[index]) heading.ariaLevel = levels[index] ?? null;
     }
   }, [outlined, level]);
+  // Of the document, since a selection can reach over several texts. The same listener counts once.
+  useEffect(() => document.addEventListener("copy", copyAsText), []);
   return (
     <div ref={element} className="markdown" data-prose data-streaming={streaming || undefined}>
       <Growing value={growing}>
