@@ -32,8 +32,8 @@ export default defineConfig({
   test: {
     projects: [project("unit", [ALL_TESTS], APP_TESTS), project("app", APP_TESTS)],
     globalSetup: ["src/testing/run-folder.ts"],
-    // A test of the whole application keeps about one core at work.
-    maxWorkers: "75%",
+    // A test of the whole application waits for nearly half of its time.
+    maxWorkers: "100%",
     silent: "passed-only",
   },
 });
