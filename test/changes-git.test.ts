@@ -113,12 +113,14 @@ function pullRequest(state: string, tests: string): string {
   });
 }
 
-test("a commit message that is being typed outlasts the window, but not a Cancel", async () => {
+test("a commit message that is being typed outlasts Escape and the window, but not a Cancel", async () => {
   const { app, page, write, comeBack } = await openProject({ "a.txt": "a\n" });
   write({ "a.txt": "b\n" });
   await comeBack();
   await page.click(panelControl("Commit…"));
   await page.fill(inDialog("Message"), "Pay each refund once");
+  await page.press("Escape");
+  await page.click(panelControl("Commit…"));
   async function messageAfterRestart(): Promise<string> {
     await app.request("app.info", {}); // what the page has sent before has arrived
     await app.restart();

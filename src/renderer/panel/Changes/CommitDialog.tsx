@@ -26,7 +26,8 @@ interface CommitDialogProps {
   readonly sessionId: string;
   readonly repo: RepoState;
   readonly firstMessage: string;
-  readonly onClose: () => void;
+  /** `unfinished` is the text of a dialog that was closed by Escape or a press beside it, not by Cancel. */
+  readonly onClose: (unfinished?: string) => void;
   /** `written` is the user's own text, never a draft: that would be out of date by the next try. */
   readonly onDone: (notes: readonly GitNote[], written: string) => void;
 }
@@ -73,7 +74,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   const footer = (
     <>
       {busy && <Busy className="gap small">{t(STEPS[step])}</Busy>}
-      <Button disabled={busy} onClick={onClose}>
+      <Button disabled={busy} onClick={() => onClose()}>
         {t("common.cancel")}
       </Button>
       <Button type="submit" variant="primary" disabled={busy || !hasChanges}>
@@ -91,7 +92,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
       subtitle={branchText(repo, t)}
       footer={footer}
       onSubmit={start}
-      onClose={() => busy || onClose()}
+      onClose={() => busy || onClose(message)}
     >
       <Field label={t("commit.message")}>
         <TextArea

@@ -88,6 +88,11 @@ export function RepositoryView(props: RepositoryViewProps) {
     finish({ notes, refusedMessage: notes[0]?.kind === "committed" ? "" : written });
   }
 
+  function onCommitClosed(unfinished?: string): void {
+    close();
+    if (unfinished !== undefined) updateChangesView(sessionId, (view) => ({ ...view, refusedMessage: unfinished }));
+  }
+
   return (
     <>
       <Bar {...props} onOverlay={setOverlay} />
@@ -120,7 +125,7 @@ export function RepositoryView(props: RepositoryViewProps) {
           sessionId={sessionId}
           repo={overlay.repo}
           firstMessage={refusedMessage}
-          onClose={close}
+          onClose={onCommitClosed}
           onDone={onCommitted}
         />
       )}
