@@ -43,7 +43,13 @@ describe("naming files", () => {
       const files = [{ path: "a", kind: "modified", additions: 1, deletions: 0, undoable: true }] as const;
       return { kind: "turn_files", id, turnId: id, files, undone };
     };
+    const step: TranscriptItem = {
+      ...{ kind: "tool", id: "step", step: { kind: "edit", path: "a", change: null }, status: "done" },
+      ...{ output: "", cut: null, images: [], approval: null, startedAt: 0, durationMs: 1 },
+    };
     const user: TranscriptItem = { kind: "user", id: "u", text: "", images: [], files: [], skill: null, at: 0 };
+    expect(latestEdit(itemList([user, step]), "a")).toBe("step");
+    expect(latestEdit(itemList([user, step, turn("undone", true)]), "a")).toBeNull();
     expect(latestEdit(itemList([user, turn("kept", false), turn("undone", true)]), "a")).toBe("kept");
     expect(latestEdit(itemList([turn("earlier", false), user]), "a")).toBeNull();
   });

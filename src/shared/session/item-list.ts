@@ -53,17 +53,24 @@ export function itemById(list: ItemList, id: string): TranscriptItem | undefined
   return findLastItem(list, (item) => item.id === id);
 }
 
-function edits(item: TranscriptItem, path: string): boolean {
-  if (item.kind === "turn_files") {
-    return !item.undone && item.files.some((file) => file.path === path && file.kind !== "deleted");
-  }
+function stepEdits(item: TranscriptItem, path: string): boolean {
   if (item.kind !== "tool" || item.status !== "done") return false;
   return (item.step.kind === "edit" || item.step.kind === "write") && item.step.path === path;
 }
 
-/** The id of the item by which the latest turn edited the file. */
+function editStands(item: TranscriptItem, path: string): boolean {
+  if (item.kind !== "turn_files" || item.undone) return false;
+  return item.files.some((file) => file.path === path && file.kind !== "deleted");
+}
+
+/** The id of the item by which the latest turn edited the file. Once a turn has its record, that speaks for its steps. */
 export function latestEdit(items: ItemList, path: string): string | null {
-  const found = findLastItem(items, (item) => item.kind === "user" || edits(item, path));
+  const last = findLastItem(
+    items,
+    (item) => item.kind === "user" || item.kind === "turn_files" || stepEdits(item, path),
+  );
+  const found =
+    last?.kind === "turn_files" ? findLastItem(items, (item) => item.kind === "user" || editStands(item, path)) : last;
   return found && found.kind !== "user" ? found.id : null;
 }
 
