@@ -220,7 +220,7 @@ test("a site's questions are put to the user, who can stop them when they never 
 });
 
 test("a server's question for a password is put to the user, again after a wrong one, but not without end", async () => {
-  const { window, page, tab, overlay, site } = await show();
+  const { window, page, tab, around, overlay, site } = await show();
   const parts = `<img src="a"><iframe src="b"></iframe><iframe src="c" onload="++name < 4 && (src = 'c?' + name)">`;
   const server = createServer(({ url, headers }, response) => {
     if (url === "/parts") return void response.setHeader("Content-Type", "text/html").end(parts);
@@ -241,6 +241,17 @@ test("a server's question for a password is put to the user, again after a wrong
   await page.load(`${site}/form`);
   await overlay.gone("dialog");
   await left;
+
+  // It takes no words that the user is writing in the app.
+  await around.evaluate("before.outerHTML = '<textarea id=before></textarea>'");
+  await around.click("#before");
+  await around.type("My ");
+  const unasked = page.load(address).catch(() => {});
+  await overlay.see("dialog input");
+  await around.type("plan\n");
+  expect(await overlay.evaluate("shellRoot().querySelector('dialog input').value")).toBe("");
+  await driver.answer(window, 0);
+  await unasked;
 
   // One question for both frames, a second as one loads again, and then no more. The image just does not show.
   const loaded = page.load(`${address}parts`);

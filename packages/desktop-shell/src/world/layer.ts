@@ -5,11 +5,15 @@ import styles from "./layer.css";
 const KEPT_FROM_THE_PAGE =
   "pointerdown pointerup pointermove mousedown mouseup mousemove click dblclick auxclick wheel beforeinput input change copy cut paste focusin focusout";
 
+/** So long after a key the next one is likely on its way to the same field. */
+const TYPING_MS = 2000;
+
 type KeyListener = (event: KeyboardEvent) => void;
 
 let root: ShadowRoot | undefined;
 /** Of the open modal elements; the topmost comes last. */
 const keyListeners: KeyListener[] = [];
+let typedAt = Number.NEGATIVE_INFINITY;
 
 export function layer(): ShadowRoot {
   root ??= makeLayer();
@@ -41,6 +45,16 @@ export function showModal(dialog: HTMLDialogElement, onKey: KeyListener): () => 
   };
 }
 
+/** Whether the user is in the middle of writing something, wherever. An Enter ends it. */
+export function isTyping(): boolean {
+  return performance.now() - typedAt < TYPING_MS;
+}
+
+function followTyping({ key, isComposing, ctrlKey, metaKey }: KeyboardEvent): void {
+  if (isComposing || (key.length === 1 && !ctrlKey && !metaKey)) typedAt = performance.now();
+  else if (key === "Enter") typedAt = Number.NEGATIVE_INFINITY;
+}
+
 /**
  * Keeps keys from the page while a menu or dialog is open. Call before the page's scripts run: the first listener is
  * the only one that can keep an event from all others.
@@ -48,6 +62,7 @@ export function showModal(dialog: HTMLDialogElement, onKey: KeyListener): () => 
 export function catchModalKeys(): void {
   const hear = (event: KeyboardEvent) => {
     const onKey = keyListeners.at(-1);
+    if (event.type === "keydown") followTyping(event);
     if (!onKey) return;
     event.stopImmediatePropagation();
     if (event.type !== "keydown" || event.isComposing) return;

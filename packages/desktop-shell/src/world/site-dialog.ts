@@ -3,6 +3,7 @@
 import type { SiteAnswer, SiteQuestion } from "../world-messages";
 import { openDialog } from "./dialog";
 import { button, element } from "./elements";
+import { isTyping } from "./layer";
 
 /** By view. */
 const withdrawals = new Map<number, () => void>();
@@ -37,6 +38,13 @@ export function askForSite(view: number, { title, text, fields, buttons: labels 
       },
     });
     withdrawals.set(view, () => answer(-1));
+    const dialog = inputs[0]?.closest("dialog");
+    if (dialog && isTyping()) {
+      // A page can ask at any moment, and would be given what the user is writing elsewhere.
+      dialog.tabIndex = -1;
+      dialog.focus();
+      return;
+    }
     (inputs[0] ?? buttons[last])?.focus();
     inputs[0]?.select();
   });
