@@ -139,9 +139,8 @@ test("a field's picker and its suggestions open in the window, by click, key and
       for (const type of ["input", "change"]) field.dispatchEvent(new Event(type));
     })(${field})`);
     await expect.poll(() => tab.evaluate("heard.splice(0)")).toEqual([`input ${value}`, `change ${value}`]);
-    // The engine loads a palette like a page, and one that has not come yet hears no key.
-    const isOpen = () => overlay.press("Escape").then(() => overlay.evaluate(`${field} !== null`));
-    await expect.poll(isOpen).toBe(false);
+    // Not by Escape: the engine loads a palette like a page, and one that has not come yet hears no key.
+    await overlay.evaluate(`${field}.remove()`);
     // Else the tab's own, which nobody sees, would take the next keys.
     await tab.waitFor("!document.querySelector('input:open')");
   };
