@@ -244,9 +244,9 @@ test("a server's question for a password is put to the user, again after a wrong
   // It takes no words that the user is writing in the app.
   await around.evaluate("before.outerHTML = '<textarea id=before></textarea>'");
   await around.click("#before");
-  await around.type("My ");
   const unasked = page.load(address).catch(() => {});
-  await overlay.see("dialog input");
+  const isAsked = () => around.type("My ").then(() => overlay.evaluate("!!shellRoot().querySelector('dialog input')"));
+  await expect.poll(isAsked).toBe(true);
   await around.type("plan\n");
   expect(await overlay.evaluate("shellRoot().querySelector('dialog input').value")).toBe("");
   await driver.answer(window, 0);
