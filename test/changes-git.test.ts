@@ -345,6 +345,10 @@ test("of very many files the first thousand are listed, all are staged, and the 
   await comeBack();
   await page.see({ text: "1000 files staged", selector: "p" });
   await page.click({ text: "Stage all", selector: "button" });
+  await page.click(panelControl("Commit…"));
+  await page.see(DIALOG);
+  await page.gone({ text: /^Include \d+ unstaged/ });
+  await page.press("Escape");
   await page.see({ text: "1010 files staged", selector: "p" });
 });
 

@@ -53,7 +53,7 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
   const { scope } = useChangesView(sessionId);
   const work = useGitWork(report);
   const readMs = useRef(0);
-  const last = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs, report);
+  const { last, current } = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs, report);
   const listing = useMemo(() => listingOf(scope, turn, last), [scope, turn, last]);
   if (!last) return <Empty className="changes-first">{t("changes.loading")}</Empty>;
   const { read } = last;
@@ -66,21 +66,37 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
     case "turns":
       return <TurnsView listing={listing} refusal={read.refusal} {...session} />;
     case "repo":
-      return <RepositoryView repo={read.repo} listing={listing} work={work} readMs={readMs} {...session} />;
+      return (
+        <RepositoryView
+          repo={read.repo}
+          current={current && !work.busy}
+          listing={listing}
+          work={work}
+          readMs={readMs}
+          {...session}
+        />
+      );
     default:
       return unreachable(read);
   }
 });
 
-/** The last answer stays while the next is on its way, and when that fails. */
+interface PaneRead {
+  /** Stays while the next answer is on its way, and when that fails. */
+  readonly last: LastRead | null;
+  /** No answer is on its way. */
+  readonly current: boolean;
+}
+
 function useRead(
   sessionId: string,
   scope: ChangeScope,
   trigger: string,
   readMs: RefObject<number>,
   report: Report,
-): LastRead | null {
+): PaneRead {
   const [last, setLast] = useState<LastRead | null>(null);
+  const [answered, setAnswered] = useState("");
   useEffect(() => {
     let wanted = true;
     const asked = performance.now();
@@ -89,15 +105,20 @@ function useRead(
         readMs.current = performance.now() - asked;
         if (!wanted) return;
         setLast({ read, scope });
+        setAnswered(trigger);
         updateChangesView(sessionId, (view) => ({ ...view, count: countOf(read) }));
       },
-      (failure: unknown) => wanted && report(failure),
+      (failure: unknown) => {
+        if (!wanted) return;
+        setAnswered(trigger);
+        report(failure);
+      },
     );
     return () => {
       wanted = false;
     };
   }, [sessionId, scope, trigger, readMs, report]);
-  return last;
+  return { last, current: answered === trigger };
 }
 
 function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-git" | "not-repo"; work: GitWork }) {

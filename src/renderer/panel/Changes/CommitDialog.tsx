@@ -25,6 +25,8 @@ const STEPS = {
 interface CommitDialogProps {
   readonly sessionId: string;
   readonly repo: RepoState;
+  /** `repo` is up to date, and stays as it is from now on. Nothing is committed before. */
+  readonly settled: boolean;
   readonly firstMessage: string;
   /** `unfinished` is the text of a dialog that was closed by Escape or a press beside it, not by Cancel. */
   readonly onClose: (unfinished?: string) => void;
@@ -32,11 +34,12 @@ interface CommitDialogProps {
   readonly onDone: (notes: readonly GitNote[], written: string) => void;
 }
 
-export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }: CommitDialogProps) {
+export function CommitDialog({ sessionId, repo, settled, firstMessage, onClose, onDone }: CommitDialogProps) {
   const t = useT();
   const { staged, unstaged } = repo.counts;
   const [message, setMessage] = useState(firstMessage);
-  const [includeUnstaged, setIncludeUnstaged] = useState(staged === 0);
+  const [included, setIncluded] = useState<boolean | null>(null);
+  const includeUnstaged = included ?? staged === 0;
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
@@ -59,7 +62,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
   }
 
   function start(): void {
-    if (!hasChanges) return;
+    if (!settled || !hasChanges) return;
     run(async () => {
       const written = message.trim();
       const commit = { sessionId, message: written || (await draft()), includeUnstaged };
@@ -77,7 +80,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
       <Button disabled={busy} onClick={() => onClose()}>
         {t("common.cancel")}
       </Button>
-      <Button type="submit" variant="primary" disabled={busy || !hasChanges}>
+      <Button type="submit" variant="primary" disabled={busy || !settled || !hasChanges}>
         {t(AFTER[after])}
       </Button>
     </>
@@ -112,7 +115,7 @@ export function CommitDialog({ sessionId, repo, firstMessage, onClose, onDone }:
           label={t(unstaged === 1 ? "commit.includeOne" : "commit.include", { count: unstaged })}
           disabled={busy}
           checked={includeUnstaged}
-          onValue={setIncludeUnstaged}
+          onValue={setIncluded}
         />
       )}
       <Segments label={t("commit.after")} options={options} disabled={busy} value={after} onValue={setAfter} />

@@ -36,6 +36,8 @@ export interface SessionFacts {
 
 interface RepositoryViewProps extends SessionFacts {
   readonly repo: RepoState;
+  /** Nothing has touched the repository since `repo` was read, as far as the pane knows. */
+  readonly current: boolean;
   readonly listing: Listing;
   readonly work: GitWork;
   /** How long the last read took. */
@@ -45,10 +47,11 @@ interface RepositoryViewProps extends SessionFacts {
 type ChangesOverlay =
   | { readonly kind: "none" | "identity" | "remote" }
   | { readonly kind: "revert"; readonly target: RevertTarget; readonly revert: () => Promise<unknown> }
-  | { readonly kind: "commit"; readonly repo: RepoState };
+  /** The state to commit from; null until a read that is up to date has told it. */
+  | { readonly kind: "commit"; readonly repo: RepoState | null };
 
 export function RepositoryView(props: RepositoryViewProps) {
-  const { sessionId, repo, listing, work, readMs, running, remote, report } = props;
+  const { sessionId, repo, current, listing, work, readMs, running, remote, report } = props;
   const { act, busy, reload } = work;
   useDiskChanges(sessionId, readMs, reload, report);
   const { commitAsked, refusedMessage } = useChangesView(sessionId);
@@ -59,8 +62,13 @@ export function RepositoryView(props: RepositoryViewProps) {
   useEffect(() => {
     if (!commitAsked) return;
     updateChangesView(sessionId, (view) => ({ ...view, commitAsked: false }));
-    setOverlay({ kind: "commit", repo });
-  }, [sessionId, commitAsked, repo]);
+    setOverlay({ kind: "commit", repo: null });
+  }, [sessionId, commitAsked]);
+
+  const awaitsRead = overlay.kind === "commit" && overlay.repo === null;
+  useEffect(() => {
+    if (awaitsRead && current) setOverlay({ kind: "commit", repo });
+  }, [awaitsRead, current, repo]);
 
   const onStage = useCallback(
     (path: string, stage: boolean) =>
@@ -116,14 +124,15 @@ export function RepositoryView(props: RepositoryViewProps) {
         onIdentity={() => setOverlay({ kind: "identity" })}
         onRemote={() => setOverlay({ kind: "remote" })}
       />
-      <Foot {...props} pushing={pushing} onPush={push} onCommit={() => setOverlay({ kind: "commit", repo })} />
+      <Foot {...props} pushing={pushing} onPush={push} onCommit={() => setOverlay({ kind: "commit", repo: null })} />
       {overlay.kind === "revert" && (
         <RevertDialog target={overlay.target} onClose={close} onRevert={() => act(overlay.revert)} />
       )}
       {overlay.kind === "commit" && (
         <CommitDialog
           sessionId={sessionId}
-          repo={overlay.repo}
+          repo={overlay.repo ?? repo}
+          settled={overlay.repo !== null}
           firstMessage={refusedMessage}
           onClose={onCommitClosed}
           onDone={onCommitted}
