@@ -9,8 +9,7 @@ test("counts what was finished since the last message, however long ago that was
   const written = toolItem({ kind: "write", path: "b" });
   expect(runChanges(itemList([...before, ...reads]))).toBeNull();
   expect(runChanges(itemList([...before, written]))).toEqual({ files: 1, lines: null });
-  expect(runChanges(itemList([...before, editItem("a", 2, 0), ...reads, written, editItem("a", 1, 4)]))).toEqual({
-    files: 2,
-    lines: { added: 3, removed: 4 },
-  });
+  const edits = [...before, editItem("a", 2, 0), ...reads, editItem("b", 0, 1), editItem("a", 1, 3)];
+  expect(runChanges(itemList(edits))).toEqual({ files: 2, lines: { added: 3, removed: 4 } });
+  expect(runChanges(itemList([...edits, written]))).toEqual({ files: 2, lines: null });
 });
