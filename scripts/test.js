@@ -11,8 +11,8 @@ setUp({ forTests: true });
 const checks = only.length === 0 && spawn(process.execPath, ["scripts/check.js"], { cwd: ROOT, stdio: "inherit" });
 const checked = checks && once(checks, "exit");
 await buildApp();
-const [failed] = (await checked) || [];
-if (failed) process.exit(failed);
+await checked;
+if (checks && checks.exitCode !== 0) process.exit(checks.exitCode ?? 1);
 
 const pages = execFileSync(process.execPath, ["scripts/build-test-pages.js"], { cwd: ROOT, encoding: "utf8" });
 run("vitest", ["run", ...only], { TOLVAN_TEST_PAGES: pages.trim() });

@@ -105,6 +105,5 @@ export function proxyVariables(proxy: string | undefined): Record<string, string
   const proxies = PROXY_VARIABLES.map((name) => [name, isEnvironments ? process.env[name] : address]);
   const exempt = environment("NO_PROXY");
   const direct = exempt === "*" ? exempt : [exempt, "localhost,127.0.0.1,::1"].filter(Boolean).join(",");
-  // Programs differ in which spelling they read.
   return { ...Object.fromEntries(proxies.filter(([, value]) => value)), NO_PROXY: direct, no_proxy: direct };
 }

@@ -151,7 +151,9 @@ export class ApprovalGate {
       mode: this.options.mode(),
       classifyAllShell: context.settingsManager.getSettings().permissions?.autoMode?.classifyAllShell ?? false,
       allowedRoots: this.allowedRoots,
-      allowedTools: new Set(this.allowedTools.get(name) === declared(tool) ? [name] : []),
+      allowedTools: new Set(
+        this.allowedTools.has(name) && this.allowedTools.get(name) === declared(tool) ? [name] : [],
+      ),
     });
     return askedFor && verdict.kind !== "refuse" ? { kind: "ask", cause: { kind: "hook", ...askedFor } } : verdict;
   }

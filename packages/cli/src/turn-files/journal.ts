@@ -1,6 +1,6 @@
 // What the present run has changed so far, kept beside the session's snapshots. After a kill the run can be undone by it.
 import { appendFileSync, mkdirSync, rmSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { errorCode, readTextFile, tryParseJson } from "@tolvan-ai/base";
@@ -39,11 +39,14 @@ const journalIn = (folder: string) => join(folder, "running.jsonl");
 
 /** Synchronous, so that lines stand in the order of the changes. */
 export function writeJournal(folder: string, lines: readonly Omit<JournalLine, "pid">[]): void {
-  const file = journalIn(folder);
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  appendFileSync(file, lines.map((line) => `${JSON.stringify({ pid: process.pid, ...line })}\n`).join(""), {
-    mode: 0o600,
-  });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  appendFileSync(
+    journalIn(folder),
+    lines.map((line) => `${JSON.stringify({ pid: process.pid, ...line })}\n`).join(""),
+    {
+      mode: 0o600,
+    },
+  );
 }
 
 export function clearJournal(folder: string): void {

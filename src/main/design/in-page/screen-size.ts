@@ -9,6 +9,10 @@ const SCREEN_LENGTH = new RegExp(
   "gi",
 );
 
+const STYLED = UNIT.split("|")
+  .map((unit) => `[style*="${unit}" i]`)
+  .join();
+
 interface ScreenSize {
   readonly height: number;
   /** Without it, the screen is as wide as the page. */
@@ -23,7 +27,7 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
   function fixLengths(): void {
     const across = width ?? innerWidth;
     sides = { vh: height, vw: width, vmin: Math.min(across, height), vmax: Math.max(across, height) };
-    for (const { style } of document.querySelectorAll<HTMLElement>("[style]")) fixIn(style);
+    for (const { style } of document.querySelectorAll<HTMLElement>(STYLED)) fixIn(style);
     for (const sheet of document.styleSheets) {
       const rules = readable(sheet);
       if (rules) fixRules(rules);

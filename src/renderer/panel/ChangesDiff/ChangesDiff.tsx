@@ -11,6 +11,7 @@ import {
   useRef,
 } from "react";
 import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
+import { RecentlyUsed } from "../../../shared/recently-used";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { createSessionStore } from "../../session-store";
@@ -151,7 +152,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
 }
 
 /** The first row in sight as each comparison's tab left the screen: how tall the rows above are is only guessed at first. */
-const places = new Map<string, { readonly row: number; readonly top: number }>();
+const places = new RecentlyUsed<{ readonly row: number; readonly top: number }>(30);
 
 function useKeptPlace(scroller: RefObject<HTMLElement | null>, key: string): void {
   useLayoutEffect(() => {

@@ -4,6 +4,7 @@ import { indentUnit } from "@codemirror/language";
 import { Annotation, Compartment, EditorState, type Extension, StateEffect } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
 import type { LineRange } from "../../../shared/files";
+import { RecentlyUsed } from "../../../shared/recently-used";
 import { draftOf, keepDraft, keyOf } from "../../files/file-drafts";
 import { changeTo, type DiskText } from "./disk-text";
 import { type EditorActions, features } from "./features";
@@ -27,16 +28,8 @@ interface Place {
   readonly state: EditorState;
 }
 
-/** How each file stood when its tab left the screen; the last to leave comes last. */
-const places = new Map<string, Place>();
-const MAX_PLACES = 30;
-
-function keepPlace(key: string, place: Place): void {
-  places.delete(key);
-  places.set(key, place);
-  const [oldest] = places.keys();
-  if (places.size > MAX_PLACES && oldest !== undefined) places.delete(oldest);
-}
+/** How each file stood when its tab left the screen. */
+const places = new RecentlyUsed<Place>(30);
 
 export class FileEditor {
   private readonly view: EditorView;
@@ -111,7 +104,7 @@ export class FileEditor {
     const { sessionId, path, view } = this;
     const draft = draftOf(sessionId, path);
     if (draft) keepDraft(sessionId, path, { ...draft, state: view.state });
-    keepPlace(keyOf(sessionId, path), { seq: this.seq, scroll: view.scrollSnapshot(), state: view.state });
+    places.set(keyOf(sessionId, path), { seq: this.seq, scroll: view.scrollSnapshot(), state: view.state });
     view.destroy();
   }
 
