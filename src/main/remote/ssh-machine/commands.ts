@@ -93,7 +93,7 @@ export class Commands {
     const short = commandLine(script);
     const { line, input } =
       Buffer.byteLength(short) > MAX_LINE_BYTES ? throughInput(script) : { line: short, input: "" };
-    const stopProcess = (process: CommandProcess) => this.stop(link, process, stopScript(process));
+    const stopProcess = (process: CommandProcess, script = stopScript) => this.stop(link, process, script(process));
     const handOver = (process: CommandProcess) => onLeftBehind?.(this.hangUp.bind(this, link, process));
     async function ended(channel: ClientChannel): Promise<CommandEnd> {
       let process: CommandProcess | undefined;
@@ -114,6 +114,8 @@ export class Commands {
       const end = await ending;
       signal.removeEventListener("abort", stop);
       if (process && link.lost.aborted) owed.add(process);
+      // Some servers close what has been quiet for long, and leave the command running.
+      else if (process && end.kind === "disconnected") stopProcess(process, lateStopScript);
       else if (process?.watcher) handOver(process);
       output.end();
       return end;

@@ -157,7 +157,7 @@ sshTest("reads, replaces, lists and removes files", async () => {
   expect([readdirSync(home), await machine.stat(file)]).toEqual([[], undefined]);
 });
 
-sshTest("leaves a file whole when the link drops in the middle of a write, and clears the rest away", async () => {
+sshTest("leaves a file whole when the link drops in a write, and tells if it had gone well", async () => {
   const { machine, sshd, home } = await testMachine();
   const file = join(home, "secret.txt");
   await machine.writeFile(file, "before");
@@ -167,9 +167,15 @@ sshTest("leaves a file whole when the link drops in the middle of a write, and c
   expect(statSync(join(home, temporary)).mode & 0o777).toBe(0o600);
   expect(`${await machine.readFile(file, 10)}`).toBe("before");
   expect(readdirSync(home)).toEqual(["secret.txt"]);
+
+  const slow = await testMachine({ roundTripMs: 300 });
+  const inPlace = slow.machine.writeFile(join(slow.home, "a"), "after");
+  await expect.poll(() => readdirSync(slow.home), { interval: 5 }).toContain("a");
+  slow.sshd.cut();
+  await inPlace;
 });
 
-sshTest("ends a command that a drop has cut off once it is back, but no stranger with its number", async () => {
+sshTest("ends a command that a drop or an impatient server has cut off, but no stranger with its number", async () => {
   const { machine, sshd } = await testMachine();
   const stranger = await started(machine, "exec env -i sh -c 'echo $$; exec sleep 100'");
   const running = await started(machine, "echo $$; exec sleep 100");
@@ -178,6 +184,11 @@ sshTest("ends a command that a drop has cut off once it is back, but no stranger
   await machine.hasCommand("sh");
   await expect.poll(() => isAlive(running.pid)).toBe(false);
   expect(isAlive(stranger.pid)).toBe(true);
+
+  const strict = await testMachine({ config: ["ChannelTimeout session:command=1s"] });
+  const quiet = await started(strict.machine, "echo $$; exec sleep 100");
+  expect(await quiet.end).toEqual({ kind: "disconnected", reason: "The channel closed." });
+  await expect.poll(() => isAlive(quiet.pid)).toBe(false);
 });
 
 sshTest("hangs up on what commands have left running, when asked and when the link ends, but for nohup", async () => {

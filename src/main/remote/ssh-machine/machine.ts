@@ -77,7 +77,9 @@ export class SshMachine implements Machine {
     if (found) requireFile(path, found);
     try {
       await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found }));
-      await this.rename(temporary, path);
+      await this.rename(temporary, path).catch(async (error: unknown) => {
+        if (!(await this.hasGone(temporary, error))) throw error;
+      });
     } catch (error) {
       if (error instanceof Disconnected) this.leftOver.push(temporary);
       else await this.request(temporary, (sftp, done) => sftp.unlink(temporary, done)).catch(() => {});
@@ -147,6 +149,20 @@ export class SshMachine implements Machine {
     const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, home)).split("\n");
     const os = uname.trim().split(/\s/)[0]?.toLowerCase() || "unknown";
     return { os, shell: shell.trim() || "/bin/sh", pathStyle: "posix", home };
+  }
+
+  /**
+   * Whether the file was moved although the connection dropped before the answer. Told of a failure, a model would make
+   * its edit twice, and the user would meet his own text as somebody else's change.
+   */
+  private async hasGone(file: string, error: unknown): Promise<boolean> {
+    const { state } = this.connection;
+    const endedByUser = state.kind === "disconnected" && state.reason === null;
+    if (!(error instanceof Disconnected) || endedByUser) return false;
+    return this.stat(file).then(
+      (found) => found === undefined,
+      () => false,
+    );
   }
 
   private request<Value = void>(
