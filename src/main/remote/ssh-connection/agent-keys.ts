@@ -24,35 +24,35 @@ async function publicHalf(keyFile: string): Promise<string | undefined> {
 
 export interface AgentKeys {
   readonly agent: BaseAgent;
-  /** The key files whose keys the agent has offered, and could sign with. */
-  readonly offered: ReadonlySet<string>;
+  /** Whether the agent has offered a key file's key, and could sign with it. */
+  hasOffered(keyFile: string): boolean;
 }
 
 export async function agentKeys(path: string, { identityFiles, identitiesOnly }: Endpoint): Promise<AgentKeys> {
   const client = (await sshLibrary()).createAgent(path);
   const halves = await Promise.all(identityFiles.map(publicHalf));
+  /** Their public halves. */
   const offered = new Set<string>();
-  const fileOf = (key: ParsedKey) => identityFiles[halves.indexOf(nameOf(key))];
-  const isListed = (key: ParsedKey) => fileOf(key) !== undefined;
-  const place = (key: ParsedKey) => (isListed(key) ? halves.indexOf(nameOf(key)) : halves.length);
 
   const agent: BaseAgent = Object.assign(Object.create(client), {
     getIdentities(done: (error?: Error | null, keys?: ParsedKey[]) => void) {
       client.getIdentities((error, keys) => {
-        const held = ((keys ?? []) as ParsedKey[]).filter((key) => !identitiesOnly || isListed(key));
-        for (const key of held) offered.add(fileOf(key) ?? "");
+        const held = new Map(((keys ?? []) as ParsedKey[]).map((key) => [nameOf(key), key]));
+        const listed = halves.flatMap((half = "") => (held.has(half) ? half : []));
+        const names = new Set([...listed, ...(identitiesOnly ? [] : held.keys())]);
+        for (const name of names) offered.add(name);
         done(
           error,
-          held.toSorted((a, b) => place(a) - place(b)),
+          [...names].flatMap((name) => held.get(name) ?? []),
         );
       });
     },
     sign(key: ParsedKey, data: Buffer, options: object, done: SignCallback) {
       client.sign(key, data, options, (error, signature) => {
-        if (error) offered.delete(fileOf(key) ?? "");
+        if (error) offered.delete(nameOf(key));
         done(error, signature);
       });
     },
   });
-  return { agent, offered };
+  return { agent, hasOffered: (keyFile) => offered.has(halves[identityFiles.indexOf(keyFile)] ?? "") };
 }

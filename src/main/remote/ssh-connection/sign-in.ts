@@ -59,7 +59,7 @@ export async function* signIn(options: SignInOptions): AsyncGenerator<AnyAuthMet
   }
   for (const file of identityFiles) {
     // Offered twice, a key would use up the tries that the server allows.
-    const isDue = allowed.includes("publickey") && !held?.offered.has(file);
+    const isDue = allowed.includes("publickey") && !held?.hasOffered(file);
     const key = isDue ? await readKey(file, options) : undefined;
     if (key === "cancelled") return;
     if (key) allowed = yield { type: "publickey", username, key };
