@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createHold } from "@tolvan-ai/ai/testing";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { NO_MESSAGE, type WrittenMessage } from "../../../shared/session";
 import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
 
@@ -101,6 +101,22 @@ describe("during a run", () => {
     expect(session.conversation.image(imageId)).toEqual(PIXEL);
   });
 
+  test("gives a message its own image back, not that of one with the same words that a stopped run had taken", async () => {
+    const { server, create } = await hostProject();
+    const { session, runEnd } = await create();
+    const hold = createHold();
+    server.reply({ text: "Working.", hold });
+    const end = runEnd();
+    const other = { ...PIXEL, mimeType: "image/gif" } as const;
+    session.queue.prompt("Look", [PIXEL]);
+    await hold.reached;
+    session.queue.prompt("Look", [other]);
+    await session.queue.secure();
+    await session.agent.abort();
+    await end;
+    expect(session.queue.take({ kind: "take-all" })).toMatchObject([{ text: "Look", attachments: [{ image: other }] }]);
+  });
+
   test("stops the run before moving in the tree, and gives a user's message back", async () => {
     const { session, window } = await running();
     const [start] = session.agent.getForkPoints();
@@ -156,6 +172,28 @@ describe("during a compaction", () => {
       3,
     ]);
   });
+});
+
+test("gives back what waits when the provider will refuse all of it, and sends it after a passing failure", async () => {
+  const onGivenBack = vi.fn();
+  const { server, create } = await hostProject({ settings: { retry: { enabled: false } }, options: { onGivenBack } });
+  const { session, runEnd } = await create();
+  async function failWith(status: number) {
+    const hold = createHold();
+    server.reply({ error: { status, message: "No." }, hold }, "Fine.");
+    const end = runEnd();
+    session.queue.prompt("Start");
+    await hold.reached;
+    session.queue.prompt("Look", [PIXEL]);
+    session.queue.followUp("Later", []);
+    await session.queue.secure();
+    hold.release();
+    return textsOf(await end, "user");
+  }
+  expect(await failWith(401)).toEqual(["Start"]);
+  expect(onGivenBack.mock.calls).toMatchObject([[session.id, { text: "Look\n\nLater", attachments: [{ image: PIXEL }] }]]);
+  server.reply("Fine.");
+  expect(await failWith(503)).toEqual(["Start", "Start", "Look", "Later"]);
 });
 
 test("says in the conversation why a message was refused", async () => {

@@ -21,12 +21,22 @@ function imageParts(images: readonly Base64Image[]) {
   return images.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
 }
 
+/** With images the runtime runs no command: the text goes to the model. */
+const mayBeCommand = ({ attachments }: Message) => attachments.length === 0;
+
+function asWritten({ text, attachments }: Message): WrittenMessage {
+  return writtenMessage([{ type: "text", text }, ...imageParts(attachments)]);
+}
+
+function joined(messages: readonly WrittenMessage[]): WrittenMessage {
+  const text = messages.flatMap((message) => message.text || []).join("\n\n");
+  return { text, attachments: messages.flatMap((message) => message.attachments) };
+}
+
 export class MessageQueue {
   private held: Message[] = [];
-  /** What waits in the runtime's queue, which gives back only texts. */
-  private queued: Message[] = [];
-  /** Handed to the runtime, which has neither queued nor stored them yet: a hook or an image can take long. */
-  private readonly arriving = new Set<Message>();
+  /** Handed to the runtime, and not in the session's file yet. Oldest first. */
+  private unsent: readonly Message[] = [];
   private keepsSome = false;
 
   constructor(
@@ -42,7 +52,6 @@ export class MessageQueue {
   }
 
   publish(): void {
-    this.queued = this.queued.filter((message) => this.waits(message));
     const queue = this.state();
     this.session.publish({ kind: "queue", queue });
     // Not at once: a message that has left the queue is not in the session's file yet.
@@ -80,36 +89,55 @@ export class MessageQueue {
     this.publish();
   }
 
+  /** What waits goes back to the user: sent now, each message would fail like the one before it. */
+  giveBack(): void {
+    const taken = this.take({ kind: "take-all" });
+    if (taken.length > 0) this.session.options.onGivenBack?.(this.session.id, joined(taken));
+  }
+
   /** Gives the messages that go back into the message box. */
   take(action: QueueAction): WrittenMessage[] {
     const { agent, options } = this.session;
-    const { steering, followUp } = this.state();
+    const { queued } = this.waiting();
     if (action.kind === "take-all") {
-      const taken = [...this.written(steering, "steer"), ...this.written(followUp, "followUp")];
+      const taken = [...queued, ...this.held].map(asWritten);
       this.held = [];
+      this.forget(queued);
       agent.clearQueue();
       this.publish();
       return taken;
     }
     // The runtime empties its queue only as a whole, so one message can be taken only when no other waits.
-    const alone = steering.length + followUp.length === 1 && this.held.length === 0;
-    if (!alone || (action.steer ? steering : followUp)[0] !== action.text) throw new Error(options.t("queue.notAlone"));
-    const sent = this.queued.findLast(({ text }) => text === action.text);
-    const taken = this.written([action.text], action.steer ? "steer" : "followUp");
+    const [message, ...others] = [...queued, ...this.held];
+    const lane = action.steer ? agent.getSteeringMessages() : agent.getFollowUpMessages();
+    if (!message || others.length > 0 || lane[0] !== action.text) throw new Error(options.t("queue.notAlone"));
+    this.forget(queued);
     agent.clearQueue();
-    if (action.kind === "send-now") this.prompt(action.text, sent?.attachments, sent?.onRefused);
-    return action.kind === "edit" ? taken : [];
+    if (action.kind === "send-now") this.prompt(message.text, message.attachments, message.onRefused);
+    return action.kind === "edit" ? [asWritten(message)] : [];
   }
 
-  /** The waiting texts of one lane with their images. Of messages with the same text, the oldest have left first. */
-  private written(texts: readonly string[], lane: Message["streamingBehavior"]): WrittenMessage[] {
-    const sent = [...this.queued, ...this.arriving].filter(({ streamingBehavior }) => streamingBehavior === lane);
-    if (lane === "followUp") sent.push(...this.held);
-    return texts.map((text, place) => {
-      const fromEnd = texts.slice(place).filter((other) => other === text).length;
-      const images = sent.filter((message) => message.text === text).at(-fromEnd)?.attachments ?? [];
-      return writtenMessage([{ type: "text", text }, ...imageParts(images)]);
-    });
+  /** What waits in the runtime's queue, and what is still on its way there: a hook or an image can take long. */
+  private waiting(): { queued: Message[]; arriving: Message[] } {
+    const { agent } = this.session;
+    const arriving = [...this.unsent];
+    // The runtime gives back only texts. Of messages with the same one, the oldest came first. One that could not be
+    // stored waits to steer, whatever it was sent as.
+    const messageOf = (streamingBehavior: Message["streamingBehavior"]) => (text: string) => {
+      const same = arriving.filter((message) => message.text === text);
+      const message = same.find((each) => each.streamingBehavior === streamingBehavior) ?? same[0];
+      if (message) arriving.splice(arriving.indexOf(message), 1);
+      return message ?? { text, attachments: [], streamingBehavior, onRefused: undefined };
+    };
+    const queued = [
+      ...agent.getSteeringMessages().map(messageOf("steer")),
+      ...agent.getFollowUpMessages().map(messageOf("followUp")),
+    ];
+    return { queued, arriving };
+  }
+
+  private forget(messages: readonly Message[]): void {
+    this.unsent = this.unsent.filter((message) => !messages.includes(message));
   }
 
   private send(message: Message): void {
@@ -124,47 +152,37 @@ export class MessageQueue {
 
   private async deliver(message: Message): Promise<void> {
     const { text, attachments, streamingBehavior } = message;
-    // With images the runtime runs no command: the text goes to the model.
-    const mayBeCommand = attachments.length === 0;
-    const done = mayBeCommand ? this.goals.expect(text) : undefined;
+    const done = mayBeCommand(message) ? this.goals.expect(text) : undefined;
     const images = imageParts(attachments);
     const onStored = () => {
-      this.arriving.delete(message);
+      this.forget([message]);
       // Messages that left the queue together are stored in one go; the others' turn is yet to come.
       queueMicrotask(() => this.keep(true));
     };
-    // A command is never stored, and may work for as long as a run.
-    if (!(mayBeCommand && text.trimStart().startsWith("/"))) this.arriving.add(message);
+    this.unsent = [...this.unsent, message];
     try {
       await this.session.agent.prompt(text, { streamingBehavior, images, onStored });
-      if (this.waits(message)) this.queued.push(message);
     } catch (error) {
       this.session.notice("error", tell(sentencesOf(error), this.session.options.t));
       message.onRefused?.();
     } finally {
-      if (this.arriving.delete(message)) this.keep(false);
+      // Neither queued nor stored: it was refused, or a command or a hook has dealt with it.
+      if (this.waiting().arriving.includes(message)) {
+        this.forget([message]);
+        this.keep(false);
+      }
       done?.();
     }
   }
 
   private keep(atOnce: boolean): void {
-    const { steering, followUp } = this.state();
-    const arriving = [...this.arriving].filter((message) => !this.waits(message));
-    const messages = [
-      ...this.written(steering, "steer"),
-      ...this.written(followUp, "followUp"),
-      ...arriving.map(({ text, attachments }) => writtenMessage([{ type: "text", text }, ...imageParts(attachments)])),
-    ];
+    const { queued, arriving } = this.waiting();
+    // A command is never stored, and may work for as long as a run.
+    const isMessage = (message: Message) => !(mayBeCommand(message) && message.text.trimStart().startsWith("/"));
+    const messages = [...queued, ...this.held, ...arriving.filter(isMessage)].map(asWritten);
     // The usual message finds nothing kept, and its reply does not wait for the disk.
     if (messages.length === 0 && !this.keepsSome) return;
     if (atOnce || messages.length > 0) this.keepsSome = messages.length > 0;
-    const text = messages.flatMap((message) => message.text || []).join("\n\n");
-    const attachments = messages.flatMap((message) => message.attachments);
-    this.session.options.onUnsent?.(this.session.id, { text, attachments }, atOnce);
-  }
-
-  private waits({ text, streamingBehavior }: Message): boolean {
-    const { agent } = this.session;
-    return (streamingBehavior === "steer" ? agent.getSteeringMessages() : agent.getFollowUpMessages()).includes(text);
+    this.session.options.onUnsent?.(this.session.id, joined(messages), atOnce);
   }
 }
