@@ -1,6 +1,6 @@
 // Why a request failed, and whether asking again can help.
 
-import { isRecord, isSentence, type Sentence, UserError } from "@tolvan-ai/base";
+import { isRecord, isSentence, type Sentence, type SentenceKey, UserError } from "@tolvan-ai/base";
 import type { AssistantMessage } from "./messages";
 
 export interface Failure {
@@ -56,6 +56,23 @@ export function failureSentences(reply: AssistantMessage): readonly Sentence[] {
   const sentences: unknown = failureOf(reply)?.sentences;
   if (Array.isArray(sentences) && sentences.length > 0 && sentences.every(isSentence)) return sentences;
   return reply.errorMessage ? [reply.errorMessage] : [];
+}
+
+const NO_ACCESS: readonly SentenceKey[] = [
+  "failure.noCredentials",
+  "failure.noModel",
+  "failure.modelWithoutKey",
+  "failure.signInExpired",
+  "failure.signInNotRenewed",
+];
+
+/** Whether the next request will fail too unless the user does something about the key, the sign-in or the credit. */
+export function needsUser(reply: AssistantMessage): boolean {
+  const { kind, status = 0, sentences = [] } = failureOf(reply) ?? {};
+  if (kind !== "permanent") return false;
+  // The last of these passes, but for an account without credit.
+  if ([401, 402, 403, 429].includes(status) || /credit balance/i.test(reply.errorMessage ?? "")) return true;
+  return sentences.some((sentence) => typeof sentence !== "string" && NO_ACCESS.includes(sentence.key));
 }
 
 /** Shorter values are placeholders such as "none": hiding them would only garble the sentence. */

@@ -1,4 +1,4 @@
-export { type Failure, failureOf, failureSentences, presentable } from "./failure";
+export { type Failure, failureOf, failureSentences, needsUser, presentable } from "./failure";
 export { resolveFastModel } from "./fast-model";
 export { DEFAULT_KORRIN_GATEWAY, korrinGateway, normalizeKorrinGatewayUrl } from "./korrin";
 export type * from "./messages";

@@ -58,6 +58,12 @@ export class Recovery {
     this.wake(null);
   }
 
+  /** Puts a message into its session's box: now, or in the next window that opens. */
+  giveBack(sessionId: string, drafts: readonly KeptDraft[]): void {
+    for (const draft of drafts) this.drafts.leave(draft);
+    this.wake(sessionId);
+  }
+
   async resume(window: AppWindow): Promise<Resumption> {
     const { t, listed, sessionIds } = this.options;
     const inherited = this.resumed.has(window) ? undefined : this.inheritances.get(window);

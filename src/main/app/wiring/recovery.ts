@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { Value } from "@sinclair/typebox/value";
 import { errorMessage, readJsonObject, samePath } from "@tolvan-ai/base";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
-import { KeptDraftSchema } from "../../../shared/ipc";
+import { type KeptDraft, KeptDraftSchema } from "../../../shared/ipc";
+import type { WrittenMessage } from "../../../shared/session";
 import { dataLayout, LOCATION_FILE, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
@@ -27,12 +28,11 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
 
   // Should the process end first, it comes back in the session's message box.
-  events.on("unsent", (sessionId, { text, attachments }, atOnce) => {
-    const kept = { kind: "attachments", sessionId, attachments };
-    recovery.drafts.keep("queue", { kind: "text", sessionId, text: text ?? "" });
-    if (Value.Check(KeptDraftSchema, kept)) recovery.drafts.keep("queue", kept);
+  events.on("unsent", (sessionId, message, atOnce) => {
+    for (const draft of draftsOf(sessionId, message)) recovery.drafts.keep("queue", draft);
     if (atOnce) recovery.drafts.flush();
   });
+  events.on("given-back", (sessionId, message) => recovery.giveBack(sessionId, draftsOf(sessionId, message)));
   events.on("unsent-comments", (...unsent) => recovery.drafts.keepComments(...unsent));
   events.on("changed", () => {
     for (const { sessionId, comments } of recovery.drafts.takeComments((id) => host.find(id) !== undefined))
@@ -48,6 +48,12 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
 
   return recovery;
+}
+
+function draftsOf(sessionId: string, { text, attachments }: WrittenMessage): KeptDraft[] {
+  const written = { kind: "text", sessionId, text: text ?? "" } as const;
+  const attached = { kind: "attachments", sessionId, attachments };
+  return Value.Check(KeptDraftSchema, attached) ? [written, attached] : [written];
 }
 
 function dataNotices({ store: { opening }, defaultUserData, shell, t }: Frame): string[] {

@@ -21,6 +21,7 @@ interface SessionEvents {
   "run-end": [sessionId: string, end: RunEnd];
   "unseen-run": [sessionId: string];
   unsent: [sessionId: string, message: WrittenMessage, atOnce: boolean];
+  "given-back": [sessionId: string, message: WrittenMessage];
   "unsent-comments": [sessionId: string, comments: KeptComment[], text: string];
 }
 
@@ -65,6 +66,7 @@ export function wireSessions(
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
     onUnsentComments: (id, comments, text) => events.emit("unsent-comments", id, comments, text),
+    onGivenBack: (id, message) => events.emit("given-back", id, message),
     onUnsent: (id, unsent, atOnce) => events.emit("unsent", id, unsent, atOnce),
   });
 

@@ -26,6 +26,8 @@ export interface SessionHostOptions {
   onDecision(id: string, decision: Decision): void;
   /** All that waits in the queue now, as one message; empty for nothing. `atOnce`: it must be on disk now. */
   readonly onUnsent?: ((id: string, unsent: WrittenMessage, atOnce: boolean) => void) | undefined;
+  /** What waited in the queue, as one message for the session's message box. */
+  onGivenBack?(id: string, message: WrittenMessage): void;
   /** The comments that are not sent yet, and the message that they would make. */
   onUnsentComments?(id: string, comments: KeptComment[], text: string): void;
   onRunEnd?(id: string, end: RunEnd): void;

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createHold } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test, vi } from "vitest";
 import { NO_MESSAGE, type WrittenMessage } from "../../../shared/session";
 import { hostProject, itemsOf, PIXEL, textsOf } from "../../../testing/host-project";
@@ -180,19 +180,20 @@ test("gives back what waits when the provider will refuse all of it, and sends i
   const { session, runEnd } = await create();
   async function failWith(status: number) {
     const hold = createHold();
-    server.reply({ error: { status, message: "No." }, hold }, "Fine.");
+    server.reply({ ...toolCall("ls"), hold }, { error: { status, message: "No." } });
     const end = runEnd();
     session.queue.prompt("Start");
     await hold.reached;
-    session.queue.prompt("Look", [PIXEL]);
+    session.queue.followUp("Look", [PIXEL]);
     session.queue.followUp("Later", []);
     await session.queue.secure();
     hold.release();
     return textsOf(await end, "user");
   }
   expect(await failWith(401)).toEqual(["Start"]);
-  expect(onGivenBack.mock.calls).toMatchObject([[session.id, { text: "Look\n\nLater", attachments: [{ image: PIXEL }] }]]);
-  server.reply("Fine.");
+  expect(onGivenBack.mock.calls).toMatchObject([
+    [session.id, { text: "Look\n\nLater", attachments: [{ image: PIXEL }] }],
+  ]);
   expect(await failWith(503)).toEqual(["Start", "Start", "Look", "Later"]);
 });
 
