@@ -69,6 +69,12 @@ test("the agent mends a page of its dev server, and the user takes the tab and h
   expect(await agent.call("browser_console", { errors: true })).toContain(
     "[error] Uncaught ReferenceError: prise is not defined (basket.js:2)",
   );
+  const field = /\[(\w+)\] textbox “Name”/.exec(await agent.call("browser_read"))?.[1];
+  const typed = agent.call("browser_type", { ref: field, text: "Ada" });
+  await page.see({ text: `textbox “Name” (${field})` });
+  await app.screenshots("approval-browser");
+  await page.click({ text: "Allow once" });
+  expect(await typed).toContain("Typed into textbox “Name”.");
   await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "yolo" });
   await agent.call("edit", { path: "basket.js", edits: [{ oldText: "prise", newText: "price" }] });
   expect(await agent.call("browser_wait", { text: "Total 52", timeout: 30 })).toMatch(/^“Total 52” showed after/);
@@ -172,6 +178,11 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
       <input id=p name=p type=password style="font: 16px monospace; caret-color: transparent" onchange="console.log(JSON.stringify({ p: value }))"></form>
       <button id=show onmousedown="return false" onclick="p.type = 'text'">Show</button><button id=hide onclick="p.hidden = true">Hide</button>`,
     "/framed": `<iframe srcdoc="<input type=password>"></iframe>`,
+    "/locked": (response) => {
+      const { authorization: given = "" } = response.req.headers;
+      if (!given) response.writeHead(401, { "WWW-Authenticate": "Basic" });
+      response.end(`${given}, ${Buffer.from(given.slice("Basic ".length), "base64")}`);
+    },
   });
   const agent = await playAgent(app);
   await agent.finish(toolCall("browser_open", { url: local }));
@@ -193,7 +204,15 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
   expect(await agent.call("browser_evaluate", { expression: "localStorage.kept" })).toContain('"…"');
   await agent.call("browser_open", { url: `${local}/framed` });
   expect(await agent.call("browser_evaluate", { expression: "1" })).toContain("is a sign-in page");
-  expect(JSON.stringify(app.server.requests.at(-1)?.body)).not.toContain("hunter-2");
+
+  const opened = agent.call("browser_open", { url: `${local}/locked` });
+  const question = await app.driver.overlay(app.window);
+  await question.fill({ label: "User name" }, "ann");
+  await question.fill({ label: "Password" }, "hunter-3");
+  await question.press("Enter");
+  await opened;
+  expect(await agent.call("browser_read")).toContain("Basic …, ann:…");
+  expect(JSON.stringify(app.server.requests.at(-1)?.body)).not.toMatch(/hunter-[23]/);
 });
 
 test("a secret in a frame of another site stays from the model too", async () => {

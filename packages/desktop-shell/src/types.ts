@@ -257,10 +257,17 @@ export interface PageEvents {
   "new-document": undefined;
   /** None is ever opened. */
   "new-window": { address: string };
+  /** The user has answered a server's question for them. */
+  credentials: Credentials;
   /** Of the main frame, before it happens: what the page starts, and every redirect. */
   navigation: Navigation;
   /** Of the user's, before the page sees it. */
   key: KeyPress;
+}
+
+export interface Credentials {
+  readonly username: string;
+  readonly password: string;
 }
 
 export interface KeyPress {

@@ -217,7 +217,9 @@ export class Browsing {
     { requestId, frameId, authChallenge }: PasswordRequest,
     browser: Session,
   ): Promise<void> {
-    const answer = await this.viewWith(frameId)?.dialogs.askForPassword(authChallenge.origin);
+    const view = this.viewWith(frameId);
+    const answer = await view?.dialogs.askForPassword(authChallenge.origin);
+    if (answer) view?.page.emit("credentials", answer);
     const authChallengeResponse = answer ? { response: "ProvideCredentials", ...answer } : { response: "CancelAuth" };
     // The page may have been taken elsewhere meanwhile.
     browser.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {});

@@ -3,6 +3,7 @@
 import type { PageDialog, Session } from "../engine";
 import { logAs } from "../failures";
 import { fillName, type ShellTexts } from "../texts";
+import type { Credentials } from "../types";
 import type { ShellWindow } from "../windows";
 import type { SiteQuestion } from "../world-messages";
 
@@ -23,11 +24,6 @@ interface Open {
   readonly dialog: PageDialog;
   readonly timer: NodeJS.Timeout;
   shownIn?: ShellWindow;
-}
-
-interface Credentials {
-  readonly username: string;
-  readonly password: string;
 }
 
 function toQuestion(

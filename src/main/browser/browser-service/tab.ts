@@ -227,6 +227,11 @@ export class BrowserTab {
     view.page.onBrowse((event) => this.follow(event));
     view.page.on("navigation", (navigation) => this.guard(navigation));
     view.page.on("key", (key) => this.onKey(key));
+    view.page.on("credentials", ({ username, password }) => {
+      // A page may also show them in the form in which they were sent.
+      const sent = Buffer.from(`${username}:${password}`).toString("base64");
+      for (const secret of [sent, password]) this.options.onSecretTyped(secret);
+    });
     view.page.on("new-window", ({ address }) => {
       const url = webPage(address);
       if (url) this.options.onNewWindow(url, this.state.control.kind === "tolvan" ? "tolvan" : "user");
