@@ -31,8 +31,8 @@ test("files and hunks are staged and reverted, and every question says what will
   write({ "other.txt": "other\nlines\n" });
   await page.see({ text: "5 files · +7 −5" });
 
+  // Faster than git.
   await page.click(panelControl("Stage b.txt"));
-  await page.see(panelControl("Unstage b.txt"));
   await page.press("ArrowDown", "Space");
   await page.see({ text: "2 files staged" });
   expect(await focused(app)).toBe("Unstage gone.txt");
@@ -113,14 +113,14 @@ function pullRequest(state: string, tests: string): string {
   });
 }
 
-test("a commit message that is being typed outlasts Escape and the window, but not a Cancel", async () => {
-  const { app, page, write, comeBack } = await openProject({ "a.txt": "a\n" });
+test("a commit message, typed or drafted, outlasts Escape, a refusal and the window, but not a Cancel", async () => {
+  const { app, page, folder, write, comeBack } = await openProject({ "a.txt": "a\n" });
   write({ "a.txt": "b\n" });
   await comeBack();
   await page.click(panelControl("Commit…"));
   await page.fill(inDialog("Message"), "Pay each refund once");
   await page.press("Escape");
-  await page.click(panelControl("Commit…"));
+  const message = () => app.page.text(`${DIALOG} textarea`);
   async function messageAfterRestart(): Promise<string> {
     await app.request("app.info", {}); // what the page has sent before has arrived
     await app.restart();
@@ -128,11 +128,25 @@ test("a commit message that is being typed outlasts Escape and the window, but n
     await app.page.see({ text: "Ready." });
     await app.page.press("Control+Shift+D");
     await app.page.click(panelControl("Commit…"));
-    return app.page.text(`${DIALOG} textarea`);
+    return message();
   }
   expect(await messageAfterRestart()).toBe("Pay each refund once");
   await app.page.click(inDialog("Cancel"));
-  expect(await messageAfterRestart()).toBe("");
+  await app.page.click(panelControl("Commit…"));
+  expect(await message()).toBe("");
+
+  writeScript(folder, ".git/hooks/pre-commit", "exit 1");
+  app.server.reply("Drafted words", "Newer words");
+  await app.page.press("Control+Enter");
+  await app.page.see(note("A hook stopped the commit."));
+  expect(await messageAfterRestart()).toBe("Drafted words");
+  rmSync(join(folder, ".git/hooks/pre-commit"));
+  await app.page.fill(inDialog("Message"), "");
+  await app.page.press("Control+Enter");
+  await app.page.see(note(/^Committed \w+ · Newer words$/));
+  write({ "a.txt": "c\n" });
+  await app.page.click(panelControl("Commit…"));
+  expect(await message()).toBe("");
 });
 
 test("a drafted commit becomes a pull request, which is mended and merged", async () => {
@@ -262,7 +276,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   git("commit", "-q", "--amend", "-m", "Other words");
   await comeBack();
   await page.click(panelControl("Push 1 commit"));
-  await page.see(note("The remote has commits you don't have."));
+  await page.see(note("The remote has this branch as it was before you rewrote it."));
   await page.click(panelControl("Copy the git error"));
   await expect.poll(() => app.driver.clipboardText()).toContain("rejected");
 

@@ -1,8 +1,8 @@
 // The pane over a git repository: scope, files, notes, and the way to a commit and a push.
-import { type RefObject, useCallback, useEffect, useState } from "react";
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import type { RepoState } from "../../../shared/changes";
 import { joinSentences, type Translate } from "../../../shared/strings";
-import { type ChangesView, updateChangesView, useChangesView } from "../../git/changes-view";
+import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { conflictsText, emptyText, fileCountText, type GitNote, pushNote } from "../../git/git-text";
 import { PullRequestCard } from "../../git/PullRequestCard";
 import { refreshPullRequest } from "../../git/pull-request";
@@ -54,7 +54,7 @@ export function RepositoryView(props: RepositoryViewProps) {
   const { sessionId, repo, current, listing, work, readMs, running, remote, report } = props;
   const { act, busy, reload } = work;
   useDiskChanges(sessionId, readMs, reload, report);
-  const { commitAsked, refusedMessage } = useChangesView(sessionId);
+  const { commitAsked } = useChangesView(sessionId);
   const [overlay, setOverlay] = useState<ChangesOverlay>({ kind: "none" });
   const [pushing, setPushing] = useState(false);
   const close = () => setOverlay({ kind: "none" });
@@ -70,11 +70,7 @@ export function RepositoryView(props: RepositoryViewProps) {
     if (awaitsRead && current) setOverlay({ kind: "commit", repo });
   }, [awaitsRead, current, repo]);
 
-  const onStage = useCallback(
-    (path: string, stage: boolean) =>
-      act(() => request(stage ? "git.stage" : "git.unstage", { sessionId, path, hunk: null })),
-    [sessionId, act],
-  );
+  const onStage = useStaging(sessionId, work);
 
   function push(): void {
     close();
@@ -86,19 +82,10 @@ export function RepositoryView(props: RepositoryViewProps) {
     });
   }
 
-  function finish(change: Partial<ChangesView>): void {
+  function finish(notes: readonly GitNote[]): void {
     close();
-    updateChangesView(sessionId, (view) => ({ ...view, ...change }));
+    updateChangesView(sessionId, (view) => ({ ...view, notes }));
     reload();
-  }
-
-  function onCommitted(notes: readonly GitNote[], written: string): void {
-    finish({ notes, refusedMessage: notes[0]?.kind === "committed" ? "" : written });
-  }
-
-  function onCommitClosed(unfinished?: string): void {
-    close();
-    if (unfinished !== undefined) updateChangesView(sessionId, (view) => ({ ...view, refusedMessage: unfinished }));
   }
 
   return (
@@ -133,16 +120,39 @@ export function RepositoryView(props: RepositoryViewProps) {
           sessionId={sessionId}
           repo={overlay.repo ?? repo}
           settled={overlay.repo !== null}
-          firstMessage={refusedMessage}
-          onClose={onCommitClosed}
-          onDone={onCommitted}
+          onClose={close}
+          onDone={finish}
         />
       )}
       {overlay.kind === "identity" && (
-        <GitIdentityDialog sessionId={sessionId} onClose={close} onSaved={() => finish({ notes: [] })} />
+        <GitIdentityDialog sessionId={sessionId} onClose={close} onSaved={() => finish([])} />
       )}
       {overlay.kind === "remote" && <GitRemoteDialog sessionId={sessionId} onClose={close} onAdded={push} />}
     </>
+  );
+}
+
+/** Boxes are checked one after another, faster than git and the next read are. None of them may be forgotten. */
+function useStaging(sessionId: string, { act, busy }: GitWork): (path: string, stage: boolean) => void {
+  const waiting = useRef(new Map<string, boolean>());
+  const stageWaiting = useCallback(() => {
+    if (waiting.current.size === 0) return;
+    act(async () => {
+      for (const [path, stage] of waiting.current) {
+        waiting.current.delete(path);
+        await request(stage ? "git.stage" : "git.unstage", { sessionId, path, hunk: null });
+      }
+    });
+  }, [sessionId, act]);
+  useEffect(() => {
+    if (!busy) stageWaiting();
+  }, [busy, stageWaiting]);
+  return useCallback(
+    (path, stage) => {
+      waiting.current.set(path, stage);
+      stageWaiting();
+    },
+    [stageWaiting],
   );
 }
 
@@ -212,6 +222,7 @@ const OPERATIONS = {
   rebase: "git.rebasing",
   "cherry-pick": "git.cherryPicking",
   revert: "git.reverting",
+  am: "git.applying",
 } as const;
 
 function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
