@@ -119,7 +119,15 @@ test("without a repository the turns are the record, and an undo never overwrite
   project.write({ "a.txt": "mine\n" });
   await page.click(inDialog("Undo this turn"));
   await page.see({ text: /^a\.txt changed after this turn/ });
+  expect(await page.text(DIALOG)).toMatch(/overwrite those changes\.\s+Can't be restored\s+a\.txt/);
+  await app.screenshots("undo-refused");
   expect(await page.texts(`${DIALOG} button`)).toEqual(["Close"]);
   expect(await focused(app)).toBe("Close");
   expect(read("a.txt")).toBe("mine\n");
+
+  await page.press("Enter");
+  await page.click({ ...panelControl("Changed files"), selector: "button" });
+  await app.screenshots("no-repository");
+  await page.click(panelControl("Create a repository"));
+  await page.see(panelControl("Stage a.txt"));
 });

@@ -26,6 +26,8 @@ const PREVIEW_REFUSALS = {
 const RESTORES = { added: "undo.removed", modified: "undo.restored", deleted: "undo.recreated" } as const;
 const BLOCKS = { "later-turn": "undo.laterTurn", "no-version": "undo.noVersion" } as const;
 
+type Refusal = Extract<UndoResult, { kind: "refused" }>;
+
 interface UndoDialogProps {
   readonly sessionId: string;
   readonly turnId: string;
@@ -37,7 +39,7 @@ export function UndoDialog({ sessionId, turnId, onClose }: UndoDialogProps) {
   const loaded = useLoaded(
     useCallback(() => request("session.undoPreview", { sessionId, turnId }), [sessionId, turnId]),
   );
-  const [refused, setRefused] = useState<Extract<UndoResult, { kind: "refused" }> | null>(null);
+  const [refused, setRefused] = useState<Refusal | null>(null);
   const { run, busy, error } = useAction();
   const failure = loaded.error ?? error;
   const preview = failure === null ? loaded.value : undefined;
@@ -69,32 +71,44 @@ export function UndoDialog({ sessionId, turnId, onClose }: UndoDialogProps) {
       {failure !== null && <Note kind="err">{failure}</Note>}
       {refused && <Note kind="err">{t(REFUSALS[refused.reason], { files: refused.paths.join(", ") })}</Note>}
       {preview?.refusal && <Note kind="warn">{t(PREVIEW_REFUSALS[preview.refusal])}</Note>}
-      {preview && <Preview preview={preview} canUndo={canUndo} />}
+      {preview && <Preview preview={preview} canUndo={canUndo} refused={refused} />}
     </Dialog>
   );
 }
 
-function Preview({ preview: { files, designs, commands }, canUndo }: { preview: UndoPreview; canUndo: boolean }) {
+interface PreviewProps {
+  readonly preview: UndoPreview;
+  readonly canUndo: boolean;
+  /** Names what stopped the undo itself, and stands above with its reason. */
+  readonly refused: Refusal | null;
+}
+
+function Preview({ preview: { files, designs, commands }, canUndo, refused }: PreviewProps) {
   const t = useT();
+  const stopped = refused?.paths ?? [];
+  const byDesign = refused?.reason === "design-later-turn";
+  const [stoppedFiles, stoppedDesigns] = [byDesign ? [] : stopped, byDesign ? stopped : []];
+  const isStuck = ({ path, blocked }: UndoPreview["files"][number]) => blocked !== null || stoppedFiles.includes(path);
+  const isStuckDesign = ({ name, blocked }: UndoPreview["designs"][number]) => blocked || stoppedDesigns.includes(name);
   return (
     <>
       <Section
         title={t(canUndo ? "undo.willRestore" : "undo.wouldRestore")}
-        rows={files.flatMap(({ path, kind, blocked }) => (blocked ? [] : { name: path, fate: t(RESTORES[kind]) }))}
+        rows={files.flatMap((file) => (isStuck(file) ? [] : { name: file.path, fate: t(RESTORES[file.kind]) }))}
       >
         {canUndo && <p className="help">{t("undo.diskNote")}</p>}
       </Section>
       <Section
         title={t(canUndo ? "undo.willRestoreDesigns" : "undo.wouldRestoreDesigns")}
-        rows={designs.filter(({ blocked }) => !blocked)}
+        rows={designs.filter((design) => !isStuckDesign(design))}
       />
       <Section
         title={t("undo.cannotRestoreDesigns")}
-        rows={designs.flatMap(({ name, blocked }) => (blocked ? { name, fate: t("undo.laterTurn") } : []))}
+        rows={designs.filter(isStuckDesign).map(({ name }) => ({ name, fate: t("undo.laterTurn") }))}
       />
       <Section
         title={t("undo.cannotRestore")}
-        rows={files.flatMap(({ path, blocked }) => (blocked ? { name: path, fate: t(BLOCKS[blocked]) } : []))}
+        rows={files.filter(isStuck).map(({ path, blocked }) => ({ name: path, fate: blocked && t(BLOCKS[blocked]) }))}
       />
       <section>
         <h3 className="label">{t("undo.untracked")}</h3>
@@ -109,7 +123,7 @@ function Preview({ preview: { files, designs, commands }, canUndo }: { preview: 
 
 interface UndoRow {
   readonly name: string;
-  readonly fate?: string;
+  readonly fate?: string | null;
 }
 
 function Section({ title, rows, children }: { title: string; rows: readonly UndoRow[]; children?: ReactNode }) {
