@@ -33,9 +33,10 @@ export class SessionFiles {
     return this.changes;
   }
 
-  async open(path: string, lines: LineRange | null): Promise<void> {
-    const file = await this.service.file(path);
-    this.panel.open(this.keep({ path: file.path, lines }));
+  /** With unsaved edits, a file opens also when it is gone. */
+  async open(path: string, lines: LineRange | null, edited = false): Promise<void> {
+    const current = edited ? await this.currentPath(path) : (await this.service.file(path)).path;
+    this.panel.open(this.keep({ path: current ?? path, lines }));
   }
 
   /** For the agent. Gives the file's path in the folder. */
@@ -70,13 +71,20 @@ export class SessionFiles {
     this.session.publish({ kind: "files", files: { open: this.others(path) } });
   }
 
+  /** Nothing watches a folder on a server, where an open file would go on showing the text from before the agent's edit. */
+  agentWorked(): void {
+    if (!this.session.remote) return;
+    this.service.moved();
+    this.changes?.publish({ kind: "reset" });
+  }
+
   /** The session has another id, and maybe another folder. */
   moved(): void {
     this.changes = undefined;
     this.service.moved();
   }
 
-  /** A comparison still opens when its file is gone. */
+  /** Undefined for a file that is gone. */
   private async currentPath(path: string): Promise<string | undefined> {
     try {
       return (await this.service.file(path)).path;

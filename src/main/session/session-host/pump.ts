@@ -1,4 +1,5 @@
 // What each event of the runtime changes in a session's snapshot.
+import { needsUser } from "@tolvan-ai/ai";
 import type { AgentSessionEvent } from "@tolvan-ai/cli";
 import type { SessionEvent } from "../../../shared/session";
 import { cacheMissNotice, compactionNotice } from "../cost-notices";
@@ -6,16 +7,21 @@ import { summarizeCommand } from "../monitor";
 import { itemSource } from "../sources";
 import type { SessionApproval } from "./approval";
 import type { ConversationState } from "./conversation-state";
+import type { SessionFiles } from "./files";
 import { LOOP_TOOLS, type SessionGoals } from "./goals";
 import type { SessionModel } from "./model";
 import type { SessionCore } from "./options";
 import type { SessionPanel } from "./panel";
 import type { MessageQueue } from "./queue";
 
+/** Those that may change the folder's files. */
+const WORKING_TOOLS = ["write", "edit", "bash", "agent", "codemode"];
+
 /** The parts of a session that follow the runtime's events. */
 interface PumpedSession extends Pick<SessionCore, "mapper" | "publish"> {
   readonly approval: SessionApproval;
   readonly conversation: ConversationState;
+  readonly files: SessionFiles;
   readonly goals: SessionGoals;
   readonly model: SessionModel;
   readonly panel: SessionPanel;
@@ -55,11 +61,13 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       if (event.message.role === "assistant") {
         model.publishUsage();
         model.noticeCost(cacheMissNotice);
+        if (needsUser(event.message)) session.queue.giveBack();
       }
       if (event.message.role === "toolResult") designs.publish();
       break;
     case "tool_execution_end":
       if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
+      if (WORKING_TOOLS.includes(event.toolName)) session.files.agentWorked();
       break;
     case "entry_appended":
       if (event.entry.type === "usage") model.publishUsage();
@@ -81,6 +89,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       const command = summarizeCommand(event.command);
       session.publish({ kind: "command", command });
       panel.terminals.followCommand(command);
+      if (event.type === "background_command_end") session.files.agentWorked();
       break;
     }
     case "background_command_output":
