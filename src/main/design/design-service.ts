@@ -175,8 +175,11 @@ export class DesignService {
 
 async function writeCanvas(canvas: Canvas, folder: DesignFolder, path: string): Promise<void> {
   if (canvas.designs.length === 0) throw new Error(NO_DESIGNS);
-  // The manifest last, so that after a failure it names no file that is missing.
-  for (const [name, text] of [...canvasFiles(canvas)].reverse()) await folder.write(`${path}/${name}`, text);
+  const write = ([name, text]: readonly [string, string]) => folder.write(`${path}/${name}`, text);
+  const [manifest, ...pages] = canvasFiles(canvas);
+  // Together, since on a server each takes many round trips. The manifest last, so that it names no file that is missing.
+  await Promise.all(pages.map(write));
+  if (manifest) await write(manifest);
 }
 
 function namesOn({ store }: SessionCanvas): string[] {

@@ -8,6 +8,8 @@ import { Disconnected, type Machine, remoteCall, runCollected, shellQuote, unles
 
 /** The shell's exit code for a program that it cannot find. */
 const NOT_FOUND = 127;
+/** Git's. */
+const WRONG_USAGE = 129;
 const MAX_READ_BYTES = 8_388_608;
 
 /** Runs git; `gh` never runs on a machine. Unlike the local runner it fails as a call, when the connection is lost. */
@@ -21,6 +23,9 @@ export function machineToolRunner(machine: Machine, name: string): ToolRunner {
     const texts = { stdout: stdout.toString(), stderr: stderr.toString() };
     if (code === 0) return { kind: "ok", ...texts, ...(!isUtf8(stdout) && { lossy: true }) };
     if (code === NOT_FOUND && stdout.length === 0 && texts.stderr.includes("git")) return { kind: "missing" };
+    // Our own commands are misused or unknown only where git is older than they are, and its usage would say that to nobody.
+    const isOld = code === WRONG_USAGE || texts.stderr.includes("is not a git command");
+    if (isOld) texts.stderr = `Git on ${name} is too old: Tolvan needs 2.26 or later.`;
     return { kind: "failed", code, ...texts };
   };
 }
@@ -54,7 +59,9 @@ export function remoteDesignFolder(machine: Machine, folder: string): DesignFold
     read: (file) => machine.readFile(file, DESIGN_FILE_LIMIT),
     list: async (path) => (await machine.list(path)).map(({ name }) => name),
     async write(file, data) {
-      await machine.mkdir(posix.dirname(file));
+      const parent = posix.dirname(file);
+      // A command takes several round trips.
+      if (!(await machine.stat(parent))) await machine.mkdir(parent);
       await machine.writeFile(file, data);
     },
   });

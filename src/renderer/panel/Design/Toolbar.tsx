@@ -180,16 +180,19 @@ function SaveTool({ sessionId, selected, onNotice, report }: ToolProps & Pick<To
   const t = useT();
   const menu = useAnchor();
   const [existing, setExisting] = useState<{ readonly target: SaveTarget; readonly path: string } | null>(null);
+  const [saving, setSaving] = useState(false);
   const cancel = () => setExisting(null);
 
-  function save(target: SaveTarget, replace = false): void {
+  async function save(target: SaveTarget, replace = false): Promise<void> {
     setExisting(null);
     // The word of an earlier save would stand for this one, should it fail.
     onNotice(null);
-    request("design.save", { sessionId, target, replace }).then(
+    setSaving(true);
+    await request("design.save", { sessionId, target, replace }).then(
       ({ kind, path }) => (kind === "saved" ? onNotice(t("design.saved", { path })) : setExisting({ target, path })),
       report,
     );
+    setSaving(false);
   }
 
   const entries = (design: string): MenuEntry[] => [
@@ -204,7 +207,7 @@ function SaveTool({ sessionId, selected, onNotice, report }: ToolProps & Pick<To
   const label = t("design.save");
   return (
     <>
-      <Tool menu label={label} icon={<Save />} disabled={!selected} onClick={menu.open} />
+      <Tool menu label={label} icon={saving ? <Spinner /> : <Save />} disabled={!selected} onClick={menu.open} />
       {menu.anchor && selected && (
         <Menu anchor={menu.anchor} label={label} entries={entries(selected.design.name)} onClose={menu.close} />
       )}
@@ -216,7 +219,7 @@ function SaveTool({ sessionId, selected, onNotice, report }: ToolProps & Pick<To
               <Button data-autofocus onClick={cancel}>
                 {t("common.cancel")}
               </Button>
-              <Button variant="danger" onClick={() => save(existing.target, true)}>
+              <Button variant="danger" onClick={() => void save(existing.target, true)}>
                 {t("design.replaceAction")}
               </Button>
             </>
