@@ -98,6 +98,7 @@ async function letTheAgentWork(app: RunningApp): Promise<void> {
   await page.see({ text: "src/total.sh", within: SUGGESTIONS });
   await page.press("Enter", "Enter");
   await page.see({ text: "Edit src/total.sh?" });
+  await page.see({ text: /1 \+ 2/, within: DOCK });
   await page.click({ label: /^Allow once/, within: DOCK });
   await page.see({ text: /test\.sh/, within: DOCK });
   await page.click({ label: /^Allow once/, within: DOCK });

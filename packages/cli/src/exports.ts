@@ -113,6 +113,7 @@ export {
   type SettingsScope,
 } from "./settings";
 export {
+  approvalDiffWith,
   type BashOperations,
   createBashToolDefinition,
   createEditToolDefinition,

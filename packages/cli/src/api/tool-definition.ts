@@ -35,6 +35,8 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
   /** For a tool that edits files of another machine, where its path lands there. Only the application is believed. */
   placeOfFile?(path: string, ctx: ToolContext): Promise<"project" | "elsewhere" | "guarded">;
+  /** For such a tool, the patch that a call would make there. Likewise. */
+  approvalDiff?(args: Args, ctx: ToolContext): Promise<string | undefined>;
   /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */
   execute(
     callId: string,

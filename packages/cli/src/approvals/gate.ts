@@ -84,10 +84,13 @@ async function natureOf(subject: ApprovalSubject | undefined, { tool, context }:
   return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context) };
 }
 
-/** A replaced tool may work on another machine, so a diff of this computer's file would mislead. */
+/** A replaced tool may work on another machine: a diff of this computer's file would mislead, so it makes its own. */
 async function withDiff(subject: ApprovalSubject, { tool, args, context }: CallPermit): Promise<ApprovalSubject> {
-  if (subject.kind !== "edit" || tool.origin !== "built-in") return subject;
-  const diff = await approvalDiff(tool.definition.name, args, context.cwd);
+  if (subject.kind !== "edit" || tool.origin === "foreign") return subject;
+  const diff =
+    tool.origin === "built-in"
+      ? await approvalDiff(tool.definition.name, args, context.cwd)
+      : await tool.definition.approvalDiff?.(args, context);
   return diff === undefined ? subject : { ...subject, diff };
 }
 

@@ -1,4 +1,4 @@
-export { approvalDiff } from "./approval-diff";
+export { approvalDiff, approvalDiffWith } from "./approval-diff";
 export { BackgroundCommands } from "./background";
 export { createBuiltInTools } from "./built-in";
 export { createEditToolDefinition, type EditOperations } from "./edit";

@@ -2,6 +2,7 @@
 import { posix } from "node:path";
 import { errorMessage } from "@tolvan-ai/base";
 import {
+  approvalDiffWith,
   createBashToolDefinition,
   createEditToolDefinition,
   createFindToolDefinition,
@@ -14,7 +15,7 @@ import {
   placeOfFile,
   type ToolDefinition,
 } from "@tolvan-ai/cli";
-import { remoteCall } from "../machine";
+import { follow, remoteCall } from "../machine";
 import { withFileLock, writeTarget } from "../remote-files";
 import { remoteGrep } from "./grep";
 import { bashOperations, fileOperations, type RemoteToolOptions } from "./operations";
@@ -80,6 +81,11 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
       const { path, target } = await remoteCall(name, () => locate(given));
       return { kind: "edit", path: given, ...(target !== path && { target }) };
     },
+    approvalDiff: (args) =>
+      approvalDiffWith(tool.name, args, async (given, maxBytes) => {
+        const found = await follow(machine, (await locate(given)).path);
+        return found ? machine.readFile(found.path, maxBytes) : Buffer.alloc(0);
+      }),
     placeOfFile: (given, { agentDir }) =>
       remoteCall(name, async () => {
         const [{ path, target }, home] = await Promise.all([locate(given), machine.home()]);
