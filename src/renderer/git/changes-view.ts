@@ -11,8 +11,6 @@ export interface ChangesView {
   readonly turnId: string | null;
   /** The commit dialog opens as soon as the pane has read the repository. */
   readonly commitAsked: boolean;
-  /** What the user wrote for a commit that git refused, or in a dialog or window that has gone; the dialog starts with it. */
-  readonly refusedMessage: string;
   readonly notes: readonly GitNote[];
   /** The number of files of the last read, for the tab. */
   readonly count: number | null;
@@ -22,7 +20,6 @@ const FIRST: ChangesView = {
   scope: { kind: "uncommitted" },
   turnId: null,
   commitAsked: false,
-  refusedMessage: "",
   notes: [],
   count: null,
 };

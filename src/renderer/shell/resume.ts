@@ -7,7 +7,7 @@ import { numbered } from "../composer/attachments";
 import { onDraftChange, restoreDraft } from "../composer/drafts";
 import { keepText } from "../composer/kept-text";
 import { adoptEdits, editsOf, onEdits, takeAdopted } from "../files/file-drafts";
-import { updateChangesView } from "../git/changes-view";
+import { adoptUnfinishedMessage } from "../git/unfinished-message";
 import { keepDraft } from "../keep-draft";
 import { request } from "../request";
 import type { Report } from "../ui";
@@ -52,7 +52,7 @@ async function adopt(draft: KeptDraft): Promise<void> {
     case "attachments":
       return restoreDraft(draft.sessionId, { text: "", attachments: draft.attachments.map(numbered) });
     case "commit-message":
-      return updateChangesView(draft.sessionId, (view) => ({ ...view, refusedMessage: draft.text }));
+      return adoptUnfinishedMessage(draft.sessionId, draft.text);
     case "edits":
       if (draft.edits) await adoptEdits(draft.sessionId, draft.path, draft.edits);
       return;

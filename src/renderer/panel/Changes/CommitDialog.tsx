@@ -6,11 +6,11 @@ import type { RepoState } from "../../../shared/changes";
 import type { Translate } from "../../../shared/strings";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
+import { setUnfinishedMessage, useUnfinishedMessage } from "../../git/unfinished-message";
 import { useT } from "../../i18n";
 import { isModEnter } from "../../keys";
 import { request } from "../../request";
 import { Busy, Button, Checkbox, Dialog, ErrorLine, Field, Segments, TextArea, useAction } from "../../ui";
-import { useKeptCommitMessage } from "./use-kept-message";
 
 const MAX_MESSAGE_LENGTH = 20_000;
 const LAST_STEPS = ["commit", "push", "pull-request"] as const;
@@ -27,24 +27,21 @@ interface CommitDialogProps {
   readonly repo: RepoState;
   /** `repo` is up to date, and stays as it is from now on. Nothing is committed before. */
   readonly settled: boolean;
-  readonly firstMessage: string;
-  /** `unfinished` is the text of a dialog that was closed by Escape or a press beside it, not by Cancel. */
-  readonly onClose: (unfinished?: string) => void;
-  /** `written` is the user's own text, never a draft: that would be out of date by the next try. */
-  readonly onDone: (notes: readonly GitNote[], written: string) => void;
+  readonly onClose: () => void;
+  readonly onDone: (notes: readonly GitNote[]) => void;
 }
 
-export function CommitDialog({ sessionId, repo, settled, firstMessage, onClose, onDone }: CommitDialogProps) {
+export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: CommitDialogProps) {
   const t = useT();
   const { staged, unstaged } = repo.counts;
-  const [message, setMessage] = useState(firstMessage);
+  const message = useUnfinishedMessage(sessionId);
+  const setMessage = (text: string) => setUnfinishedMessage(sessionId, text);
   const [included, setIncluded] = useState<boolean | null>(null);
   const includeUnstaged = included ?? staged === 0;
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
   const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0) || repo.operation === "merge";
-  useKeptCommitMessage(sessionId, message);
 
   // The field lost the focus while it was disabled.
   const field = useRef<HTMLTextAreaElement>(null);
@@ -64,10 +61,18 @@ export function CommitDialog({ sessionId, repo, settled, firstMessage, onClose, 
   function start(): void {
     if (!settled || !hasChanges) return;
     run(async () => {
-      const written = message.trim();
-      const commit = { sessionId, message: written || (await draft()), includeUnstaged };
-      onDone(await runSteps(commit, after, setStep), written);
+      const commit = { sessionId, message: message.trim() || (await draft()), includeUnstaged };
+      const notes = await runSteps(commit, after, setStep);
+      // Git refused it: the next try starts with the same words, a draft's too.
+      if (notes[0]?.kind === "committed") setMessage("");
+      onDone(notes);
     });
+  }
+
+  /** Only this gives the message up. Escape or a press beside the dialog may be a slip. */
+  function cancel(): void {
+    setMessage("");
+    onClose();
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -77,7 +82,7 @@ export function CommitDialog({ sessionId, repo, settled, firstMessage, onClose, 
   const footer = (
     <>
       {busy && <Busy className="gap small">{t(STEPS[step])}</Busy>}
-      <Button disabled={busy} onClick={() => onClose()}>
+      <Button disabled={busy} onClick={cancel}>
         {t("common.cancel")}
       </Button>
       <Button type="submit" variant="primary" disabled={busy || !settled || !hasChanges}>
@@ -95,7 +100,7 @@ export function CommitDialog({ sessionId, repo, settled, firstMessage, onClose, 
       subtitle={branchText(repo, t)}
       footer={footer}
       onSubmit={start}
-      onClose={() => busy || onClose(message)}
+      onClose={() => busy || onClose()}
     >
       <Field label={t("commit.message")}>
         <TextArea
