@@ -24,7 +24,7 @@ export function inWorkingTree(scope: ChangeScope): scope is WorkingScope {
 
 export type FileStatus = "added" | "modified" | "deleted" | "untracked" | "conflicted";
 export type StagedState = "none" | "partly" | "all";
-export type GitOperation = "rebase" | "merge" | "cherry-pick" | "revert";
+export type GitOperation = "rebase" | "merge" | "cherry-pick" | "revert" | "am";
 
 export interface ChangedFile {
   /** Relative to the repository's root, with "/" between parts. */
@@ -67,8 +67,14 @@ export type GitRead =
   | { readonly kind: "no-git" | "not-repo"; readonly refusal?: string }
   | { readonly kind: "folder-gone"; readonly folder: string }
   | { readonly kind: "repo"; readonly repo: RepoState; readonly files: readonly ChangedFile[]; readonly more: number }
-  /** `refusal`: why git would not open the repository that is there. */
-  | { readonly kind: "turns"; readonly files: readonly ChangedFile[]; readonly refusal?: string };
+  | {
+      readonly kind: "turns";
+      readonly files: readonly ChangedFile[];
+      /** Why git has nothing to say here. */
+      readonly missing: "no-git" | "not-repo";
+      /** Why git would not open the repository that is there. */
+      readonly refusal?: string;
+    };
 
 export interface HunkLine {
   readonly kind: "add" | "del" | "ctx";
@@ -109,6 +115,10 @@ export type GitFailure =
   | { readonly kind: "detached" }
   | { readonly kind: "no-remote" }
   | { readonly kind: "rejected"; readonly output: string }
+  /** The remote has the branch as it was before an amend or a rebase. */
+  | { readonly kind: "rewritten"; readonly output: string }
+  /** The push ended before git knew the remote's branches: no connection, or a question that nobody could answer. */
+  | { readonly kind: "unreached"; readonly output: string }
   | { readonly kind: "no-gh" }
   | { readonly kind: "gh-signed-out"; readonly output: string }
   | { readonly kind: "failed"; readonly output: string };

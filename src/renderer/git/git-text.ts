@@ -91,6 +91,8 @@ const FAILURES = {
   detached: ["git.detached", "git.detachedDetail"],
   "no-remote": ["git.noRemote", "git.noRemoteDetail"],
   rejected: ["git.rejected", "git.rejectedDetail"],
+  rewritten: ["git.rewritten", "git.rewrittenDetail"],
+  unreached: ["git.pushFailed", "git.unreachedDetail"],
   "no-gh": ["git.noGh", "git.noGhDetail"],
   "gh-signed-out": ["git.ghSignedOut", "git.ghSignedOutDetail"],
 } as const;

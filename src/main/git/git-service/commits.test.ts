@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { writeFiles } from "../../../testing/folders";
 import { addBareRemote, stubEnv, tempRepository, writeScript } from "../../../testing/git";
 import { runTool } from "../tool-runner";
 import { GitService } from ".";
@@ -14,12 +15,14 @@ describe("committing", () => {
     await service.setIdentity(repo.root, "--Grace", "grace@example.com");
     expect(await service.commit(repo.root, "x", false)).toMatchObject({ failure: { kind: "nothing-to-commit" } });
 
-    const outcome = await service.commit(repo.root, "Mend 漢\n\nBecause.", true);
+    repo.git("config", "commit.cleanup", "strip");
+    repo.git("config", "i18n.commitEncoding", "ISO-8859-1");
+    const outcome = await service.commit(repo.root, "#12 Mend 漢\n\nBecause.", true);
     expect(outcome).toEqual({
       kind: "done",
-      value: { short: repo.git("log", "-1", "--format=%h"), subject: "Mend 漢" },
+      value: { short: repo.git("log", "-1", "--format=%h"), subject: "#12 Mend 漢" },
     });
-    expect(repo.git("log", "-1", "--format=%an|%b")).toBe("--Grace|Because.");
+    expect(repo.git("log", "-1", "--encoding=UTF-8", "--format=%an|%B")).toBe("--Grace|#12 Mend 漢\n\nBecause.");
   });
 
   test("lets a hook find its files by wildcard, and keeps what was staged when it refuses", async () => {
@@ -57,6 +60,31 @@ describe("committing", () => {
     expect(await service.commit(repo.root, "x", true)).toMatchObject({ failure: { output: advice } });
   });
 
+  test("keeps the words of a commit that is picked, and tells that others are still to come", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    repo.git("switch", "-q", "-c", "side");
+    repo.commit({ a: "2\n" }, "#7 First\n\nIts reason.");
+    repo.commit({ b: "2\n" }, "Second");
+    repo.git("switch", "-q", "main");
+    repo.commit({ a: "3\n" });
+    expect(await service.preparedMessage(repo.root)).toBeNull();
+    const state = () => service.read(repo.root, { kind: "staged" }, []);
+    for (const command of ["cherry-pick", "revert"] as const) {
+      expect(() => repo.git(command, "side~1", "side")).toThrow();
+      repo.write({ a: `${command}\n` });
+      await service.stage(repo.root, "a", null);
+      const message = (await service.preparedMessage(repo.root)) ?? "";
+      expect(message).toMatch(command === "revert" ? /^Revert "#7 First"/ : /^#7 First\n\nIts reason\.$/);
+      expect((await service.commit(repo.root, message, false)).kind).toBe("done");
+      expect(await state()).toMatchObject({ repo: { operation: command } });
+      repo.git(command, "--quit");
+      expect(await state()).toMatchObject({ repo: { operation: null } });
+    }
+    writeFiles(repo.root, { patch: repo.git("format-patch", "-1", "--stdout", "side~1") });
+    expect(() => repo.git("am", "patch")).toThrow("does not apply");
+    expect(await state()).toMatchObject({ repo: { operation: "am" } });
+  });
+
   test("describes the change for a message, with new files only when they will be committed", async () => {
     const repo = tempRepository({ a: "1\n" });
     repo.write({ a: "2\n", fresh: "x\ny\n" });
@@ -81,6 +109,12 @@ describe("pushing", () => {
     expect(await service.read(repo.root, { kind: "staged" }, [])).toMatchObject({
       repo: { pushTo: "hub/main", ahead: 1 },
     });
+    expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rewritten" } });
+    repo.git("branch", "-f", "other", "hub/main");
+    repo.git("switch", "-q", "other");
+    repo.commit({ b: "" }, "By someone else");
+    repo.git("push", "-q", "hub", "other:main");
+    repo.git("switch", "-q", "main");
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rejected" } });
     repo.git("switch", "--detach");
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "detached" } });
@@ -102,6 +136,39 @@ describe("pushing", () => {
     repo.commit({ a: "3\n" });
     expect(await service.push(repo.root)).toMatchObject({
       failure: { kind: "failed", output: expect.stringContaining("Protected") },
+    });
+  });
+
+  test("a branch made from the remote's main goes to one of its own, and others' refusals are not its own", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const remote = addBareRemote(repo);
+    const state = () => service.read(repo.root, { kind: "staged" }, []);
+    repo.git("push", "-q", "origin", "main");
+    repo.git("switch", "-q", "-c", "feat", "origin/main");
+    repo.commit({ a: "2\n" });
+    expect(await state()).toMatchObject({ repo: { pushTo: "origin/feat", ahead: null } });
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/feat" } });
+    expect(await state()).toMatchObject({ repo: { pushTo: "origin/feat", ahead: 0 } });
+    expect(repo.git("rev-parse", "--abbrev-ref", "@{upstream}")).toBe("origin/main");
+
+    repo.git("config", "push.default", "matching");
+    repo.git("branch", "-f", "main", repo.git("commit-tree", "-m", "Rewritten", "HEAD^{tree}"));
+    repo.commit({ a: "3\n" });
+    expect((await service.push(repo.root)).kind).toBe("done");
+
+    repo.git("config", "remote.origin.push", "HEAD:refs/for/main");
+    repo.commit({ a: "4\n" });
+    expect((await service.push(repo.root)).kind).toBe("done");
+    expect(repo.git("-C", remote, "for-each-ref", "--format=%(refname) %(contents:subject)", "refs/for")).toBe(
+      "refs/for/main Change",
+    );
+  });
+
+  test("tells a remote that git did not get through to", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    repo.git("remote", "add", "origin", "http://127.0.0.1:1/app");
+    expect(await service.push(repo.root)).toMatchObject({
+      failure: { kind: "unreached", output: expect.stringContaining("Failed to connect") },
     });
   });
 

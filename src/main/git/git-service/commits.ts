@@ -11,6 +11,8 @@ const MAX_MESSAGE_DIFF_CHARS = 20_000;
 const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg"];
 /** Hooks inherit our literal paths, and one that checks "*.js" would find nothing to check and pass. */
 const FOR_HOOKS = "--no-literal-pathspecs";
+/** The user's settings may take a line such as "#12 Mend it" for a comment, or our text for one in another encoding. */
+const COMMIT = [FOR_HOOKS, "-c", "i18n.commitEncoding=UTF-8", "commit", "-q", "--cleanup=whitespace", "-F", "-"];
 
 /** What a commit would record, for drafting its message. */
 export interface CommitChange {
@@ -60,8 +62,7 @@ export async function changeForMessage(repository: Repository, includeUnstaged: 
     includeUnstaged ? newFilesText(repository) : "",
     base === "HEAD" ? readLog(repository, 10, "%s") : "",
   ]);
-  const isBareMerge = tracked + untracked === "" && (await repository.operation()) === "merge";
-  const whole = isBareMerge ? await repository.mergeMessage() : tracked + untracked;
+  const whole = tracked + untracked;
   const diff = whole.length > MAX_MESSAGE_DIFF_CHARS ? `${whole.slice(0, MAX_MESSAGE_DIFF_CHARS)}\n[truncated]` : whole;
   return { stat: stat.trim(), diff, recent: nonBlankLines(subjects) };
 }
@@ -92,7 +93,7 @@ export async function commit(
     return failed({ kind: "nothing-to-commit" });
 
   const options = { input: message, timeoutMs: COMMIT_TIMEOUT_MS };
-  const run = await repository.attempt([FOR_HOOKS, "commit", "-q", "-F", "-"], options);
+  const run = await repository.attempt(COMMIT, options);
   if (run.kind === "missing") return failed({ kind: "no-git" });
   if (run.kind === "failed") {
     // Git ends with 1 when a hook refuses, and with 128 for a failure of its own, such as signing.
@@ -107,24 +108,36 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   const { branch } = await repository.status();
   const { head, upstream } = branch;
   if (head === null) return failed({ kind: "detached" });
-  const { remote } = await repository.pushTarget(branch);
+  const { remote, name, plain } = await repository.pushTarget(branch);
   if (remote === null) return failed({ kind: "no-remote" });
 
   // The branch goes by its full name: a leading "+" would force the push.
-  const destination = upstream === null ? ["--set-upstream", "--", remote, `refs/heads/${head}`] : [];
-  const run = await repository.attempt([FOR_HOOKS, "push", "--porcelain", ...destination], {
+  const destination = plain ? [] : ["--", remote, `refs/heads/${head}`];
+  const follow = upstream === null ? ["--set-upstream"] : [];
+  const run = await repository.attempt([FOR_HOOKS, "push", "--porcelain", ...follow, ...destination], {
     timeoutMs: PUSH_TIMEOUT_MS,
   });
   if (run.kind === "missing") return failed({ kind: "no-git" });
+  const output = printed(run);
+  const found = pushedRef(run.stdout, head);
+  // Without a line for any branch, git has not got as far as the remote's branches.
+  if (!found) return failed({ kind: run.kind === "failed" && run.code === 128 ? "unreached" : "failed", output });
   // "[remote rejected]" is the server's own refusal, which pulling does not help.
-  if (/^!\t.*\t\[rejected\]/m.test(run.stdout)) return failed({ kind: "rejected", output: printed(run) });
-  const target = run.kind === "ok" ? pushedRef(run.stdout, head) : undefined;
-  if (target === undefined) return failed({ kind: "failed", output: printed(run) });
-  return { kind: "done", value: { pushedTo: `${remote}/${target.replace(/^refs\/heads\//, "")}` } };
+  if (found.refused && !found.summary.startsWith("[rejected]")) return failed({ kind: "failed", output });
+  if (found.refused) {
+    const rewritten = name !== null && (await repository.wasAt(head, `refs/remotes/${name}`));
+    return failed({ kind: rewritten ? "rewritten" : "rejected", output });
+  }
+  return { kind: "done", value: { pushedTo: `${remote}/${found.to.replace(/^refs\/heads\//, "")}` } };
 }
 
-/** Where the branch went, by the lines of `git push --porcelain`; nothing when the user's settings left it out. */
-function pushedRef(output: string, head: string): string | undefined {
-  const pairs = [...output.matchAll(/^.\t([^:\t]+):([^\t]+)\t/gm)];
-  return pairs.find(([, from]) => from === "HEAD" || from === `refs/heads/${head}`)?.[2];
+/**
+ * What became of the branch, by the lines of `git push --porcelain`; nothing when the user's settings left it out. They
+ * can also send other branches along, and one of those may be refused alone.
+ */
+function pushedRef(output: string, head: string) {
+  for (const [, flag, from, to = "", summary = ""] of output.matchAll(/^(.)\t([^:\t]+):([^\t]+)\t(.*)/gm)) {
+    if (from === "HEAD" || from === `refs/heads/${head}`) return { refused: flag === "!", to, summary };
+  }
+  return undefined;
 }

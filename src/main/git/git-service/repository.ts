@@ -4,7 +4,7 @@ import { isInside } from "@tolvan-ai/base";
 import type { GitOperation } from "../../../shared/changes";
 import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
-import type { GitFiles } from "./git-files";
+import { type GitFiles, holdsRepository } from "./git-files";
 import { type GitPurpose, safeGitOptions } from "./safe-options";
 
 /** The options keep the user's configuration from changing what a diff looks like. */
@@ -22,11 +22,14 @@ export const DIFF = [
   "--src-prefix=a/",
   "--dst-prefix=b/",
 ];
-const MERGE_MESSAGE_BYTES = 2_000;
+const MAX_MESSAGE_BYTES = 20_000;
+/** Git names them in a comment, below the message that it has prepared. */
+const CONFLICTED_FILES = /^. Conflicts:\n(.\t.*\n?)*/m;
 const PLACES = ["--show-toplevel", "--absolute-git-dir"];
 const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
 
 const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
+  ["rebase-apply/applying", "am"],
   ["rebase-merge", "rebase"],
   ["rebase-apply", "rebase"],
   ["MERGE_HEAD", "merge"],
@@ -36,7 +39,7 @@ const OPERATION_MARKERS: readonly (readonly [string, GitOperation])[] = [
 
 export interface NoRepository {
   readonly kind: "no-git" | "not-repo";
-  /** Git's own advice where there is a repository, but another user's. */
+  /** Git's own words where there is a repository that it will not open. */
   readonly refusal?: string;
 }
 
@@ -46,6 +49,8 @@ export interface PushTarget {
   readonly name: string | null;
   /** Null before the first push there. */
   readonly ahead: number | null;
+  /** Whether a `git push` without arguments goes there; otherwise remote and branch have to be named. */
+  readonly plain: boolean;
 }
 
 export interface DefaultBranch {
@@ -56,6 +61,12 @@ export interface DefaultBranch {
 
 export function nonBlankLines(text: string): string[] {
   return text.split("\n").filter((line) => line.trim() !== "");
+}
+
+async function liesInRepository(files: GitFiles, folder: string): Promise<boolean> {
+  if (await holdsRepository(files, folder)) return true;
+  const above = files.path.dirname(folder);
+  return above !== folder && liesInRepository(files, above);
 }
 
 export class Repository {
@@ -71,8 +82,8 @@ export class Repository {
 
   static async find(run: ToolRunner, files: GitFiles, folder: string): Promise<Repository | NoRepository> {
     const found = await run("git", { cwd: folder, args: ["rev-parse", ...PLACES] });
-    // The setting's name stands in the advice in every language.
-    if (found.kind === "failed" && found.stderr.includes("safe.directory")) {
+    // Such as one of another owner, with a damaged configuration, or a worktree whose repository has moved.
+    if (found.kind === "failed" && found.stderr !== "" && (await liesInRepository(files, folder))) {
       return { kind: "not-repo", refusal: found.stderr.trim() };
     }
     if (found.kind !== "ok") return { kind: found.kind === "missing" ? "no-git" : "not-repo" };
@@ -127,24 +138,59 @@ export class Repository {
     return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
   }
 
-  /** Where a plain push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
+  /**
+   * Whether git refuses a plain push of a branch that follows one of another name, as a topic branch made from
+   * "origin/main" does. With other settings it may well go elsewhere, such as to a review.
+   */
+  private async pushesOnlyNamesakes(): Promise<boolean> {
+    const settings = await this.answer(["config", "--get-regexp", "^(push[.]default|remote[.].*[.]push)$"]);
+    const lines = nonBlankLines(settings ?? "");
+    const byDefault = lines.findLast((line) => line.startsWith("push.default "))?.replace("push.default ", "");
+    return ["simple", "nothing", undefined].includes(byDefault) && !lines.some((line) => line.startsWith("remote."));
+  }
+
+  /** Where a push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
   async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget> {
     if (head === null || upstream === null) {
       const remote = await this.pushRemote();
-      return { remote, name: remote && head && `${remote}/${head}`, ahead: null };
+      return { remote, name: remote && head && `${remote}/${head}`, ahead: null, plain: false };
     }
     const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)";
     const [remote = "", ref = "", name = ""] = (await this.git(["for-each-ref", format, `refs/heads/${head}`]))
       .trim()
       .split("\0");
-    if (name === "" || name === upstream) return { remote: remote || null, name: upstream, ahead };
-    const count = await this.answer(["rev-list", "--count", `${ref}..HEAD`, "--"]);
-    return { remote, name, ahead: count === null ? null : Number(count) };
+    const aheadOf = async (pushed: string) => {
+      const count = await this.answer(["rev-list", "--count", `${pushed}..HEAD`, "--"]);
+      return count === null ? null : Number(count);
+    };
+    if (name === "" && (await this.pushesOnlyNamesakes())) {
+      const chosen = remote === "." ? await this.pushRemote() : remote;
+      const namesake = chosen && `${chosen}/${head}`;
+      return { remote: chosen, name: namesake, ahead: await aheadOf(`refs/remotes/${namesake}`), plain: false };
+    }
+    if (name === "" || name === upstream) return { remote: remote || null, name: upstream, ahead, plain: true };
+    return { remote, name, ahead: await aheadOf(ref), plain: true };
   }
 
-  /** The message that git has prepared for the merge in progress. */
-  async mergeMessage(): Promise<string> {
-    return (await this.files.read(this.files.path.join(this.gitFolder, "MERGE_MSG"), MERGE_MESSAGE_BYTES)).toString();
+  /** With which git itself would open its editor: that of a merge, or of the commit that is being picked or reverted. */
+  async preparedMessage(): Promise<string | null> {
+    const text = await this.startOf("MERGE_MSG", MAX_MESSAGE_BYTES);
+    return text.replace(CONFLICTED_FILES, "").trim() || null;
+  }
+
+  /** Of a file in the git folder; empty when it is not there. */
+  private async startOf(name: string, bytes: number): Promise<string> {
+    const file = this.files.path.join(this.gitFolder, name);
+    return (await this.files.exists(file)) ? (await this.files.read(file, bytes)).toString() : "";
+  }
+
+  /** Whether the branch once stood at that commit: pulling it again would only bring back what was rewritten. */
+  async wasAt(branch: string, ref: string): Promise<boolean> {
+    const [commit, stations] = await Promise.all([
+      this.answer(["rev-parse", "--verify", "-q", ref]),
+      this.answer(["log", "--walk-reflogs", "--no-show-signature", "--format=%H", `refs/heads/${branch}`, "--"]),
+    ]);
+    return commit !== null && (stations ?? "").split("\n").includes(commit);
   }
 
   async defaultBranch(): Promise<DefaultBranch | null> {
@@ -190,7 +236,10 @@ export class Repository {
     for (const [marker, operation] of OPERATION_MARKERS) {
       if (await this.files.exists(this.files.path.join(this.gitFolder, marker))) return operation;
     }
-    return null;
+    // Between two of several commits that are picked or reverted, only the list of the others is there.
+    const next = await this.startOf("sequencer/todo", "revert".length);
+    if (next === "revert") return next;
+    return next.startsWith("pick") ? "cherry-pick" : null;
   }
 
   /** The full path of one that is relative to `folder` and has to lie below it. */

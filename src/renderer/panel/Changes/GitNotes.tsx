@@ -74,8 +74,8 @@ function FailureNote({
   const { kind } = failure;
   const { title, detail } = failureText(step, failure, t);
   const output = failureOutput(failure);
-  const showsOutput = output !== null && (kind === "hook" || kind === "failed");
-  const fixable = output !== null && (showsOutput || kind === "rejected");
+  const showsOutput = output !== null && ["hook", "failed", "unreached"].includes(kind);
+  const fixable = output !== null && (showsOutput || ["rejected", "rewritten"].includes(kind));
   const copyLabel = t(step === "pull-request" ? "git.copyGhError" : "git.copyError");
   const fix = () =>
     request("session.followUp", { sessionId, text: t("git.fixMessage", { title, output }), images: [] }).catch(report);
