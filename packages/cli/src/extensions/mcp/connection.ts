@@ -14,6 +14,7 @@ import { type CallTool, toolDefinitions } from "./tools";
 
 const CONNECTION_CLOSED = -32000;
 const TIMED_OUT = -32001;
+const RELIST_PAUSE_MS = 500;
 
 export type ConnectionState =
   | { kind: "connecting" }
@@ -39,6 +40,7 @@ export class Connection {
   private readonly underWay = new Set<Promise<unknown>>();
   private toolNames: string[] = [];
   private secrets: string[] = [];
+  private listing: NodeJS.Timeout | undefined;
 
   constructor(
     readonly configured: ConfiguredServer,
@@ -103,8 +105,7 @@ export class Connection {
       this.secrets = launch.secrets;
       const client: McpClient = new McpClient(launch, this.configured.server.oauth ? this.account().store : undefined, {
         log: (level, logger, message) => this.log(level, logger, message),
-        onToolsChanged: () =>
-          void this.listTools(client).catch((error) => this.log("warning", "client", this.describe(error))),
+        onToolsChanged: () => this.listToolsSoon(client),
         onClosed: () =>
           isConnected() &&
           this.fail(new Error(`The server closed the connection. To start it again: /mcp reconnect ${this.name}`)),
@@ -117,6 +118,14 @@ export class Connection {
       this.fail(startFailure(error));
       await this.close();
     }
+  }
+
+  /** Some servers tell of a change at each listing, which would go on without a pause. */
+  private listToolsSoon(client: McpClient): void {
+    this.listing ??= setTimeout(() => {
+      this.listing = undefined;
+      this.listTools(client).catch((error) => this.log("warning", "client", this.describe(error)));
+    }, RELIST_PAUSE_MS).unref();
   }
 
   private async listTools(client: McpClient): Promise<void> {

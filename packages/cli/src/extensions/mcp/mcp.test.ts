@@ -57,9 +57,10 @@ test("a stdio server's tools are declared and called, and ask for approval whate
   expect(await call(rig, "mcp__my_tools__refuse")).toBe("Not today.");
   expect(rig.toolResults().map(({ isError }) => isError)).toEqual([false, false, true]);
 
-  const large = await call(rig, "mcp__my_tools__large");
+  // As a large file comes, which some servers send twice in one message.
+  const large = await call(rig, "mcp__my_tools__large", { text: "12000000" });
   const whole = /Full output: (.+)\]$/.exec(large)?.[1] ?? "";
-  expect([large.indexOf("\n"), statSync(whole).size]).toEqual([51_200, 200_000]);
+  expect([large.indexOf("\n"), statSync(whole).size]).toEqual([51_200, 12_000_000]);
   rmSync(whole);
 
   await call(rig, "mcp__my_tools__echo", { text: "an image" });
@@ -177,16 +178,22 @@ test("a pasted address finishes the sign-in only when it belongs to it", async (
   expect(mcpTools(rig)).toContain("mcp__web__echo");
 });
 
-/** A server that knows no more of the protocol than this, and answers with what JSON.stringify makes of it. */
+/**
+ * A server that knows no more of the protocol than this, and answers with what JSON.stringify makes of it. It tells of a
+ * change at each listing.
+ */
 function plainServer(tools: object[]) {
   const info = {
     protocolVersion: "2025-06-18",
     capabilities: { tools: {} },
     serverInfo: { name: "plain", version: "1" },
   };
-  const script = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+  const change = { jsonrpc: "2.0", method: "notifications/tools/list_changed" };
+  const script = `let listings = 0;
+    require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
     const { id, method, params } = JSON.parse(line);
-    const text = JSON.stringify(params?.arguments);
+    const text = params?.name === "listings" ? String(listings) : JSON.stringify(params?.arguments);
+    if (method === "tools/list" && ++listings) console.log(${JSON.stringify(JSON.stringify(change))});
     const results = { initialize: ${JSON.stringify(info)}, "tools/list": ${JSON.stringify({ tools, nextCursor: null })} };
     const result = results[method] ?? { content: params?.name === "bare" ? "Done" : [{ type: "text", text }] };
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
@@ -194,13 +201,19 @@ function plainServer(tools: object[]) {
   return { command: process.execPath, args: ["-e", script] };
 }
 
-test("one odd tool does not cost a server the others, nor an odd result its call", async () => {
+test("odd tools, results and reports of changes cost a server neither its other tools nor us our time", async () => {
   const object = { type: "object", properties: { any: true, text: { type: "string" } }, required: null };
-  const tools = [{ name: "go", description: null, inputSchema: object }, { title: "nameless" }, { name: "bare" }];
+  const tools = [
+    { name: "go", description: null, inputSchema: object },
+    { title: "nameless" },
+    { name: "bare" },
+    { name: "listings" },
+  ];
   const rig = await rigWith({ plain: plainServer(tools) });
-  expect(mcpTools(rig)).toEqual(["mcp__plain__go", "mcp__plain__bare"]);
+  expect(mcpTools(rig)).toEqual(["go", "bare", "listings"].map((name) => `mcp__plain__${name}`));
   expect(await call(rig, "mcp__plain__go", { any: [1] })).toBe('{"any":[1]}');
   expect(await call(rig, "mcp__plain__bare")).toBe('"Done"');
+  expect(Number(await call(rig, "mcp__plain__listings"))).toBeLessThan(20);
 });
 
 test("500 tools that come late change nothing that was sent, stay within the budget, and can all be called", async () => {

@@ -1,7 +1,7 @@
 // Speaks with a server over its standard input and output. The library's own transport would start it by itself.
 import { once } from "node:events";
 import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js";
-import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
+import { deserializeMessage, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
 import {
@@ -16,6 +16,8 @@ import {
 
 /** How long a server has to end by itself once its input is closed. */
 const GOODBYE_MS = 2000;
+/** The library's own buffer ends a server at 10 MB. A large file is more, above all as servers that send one send it twice. */
+const MAX_MESSAGE_LENGTH = 64 * 1024 ** 2;
 
 interface ServerProgram {
   readonly command: string;
@@ -29,7 +31,8 @@ export class ProgramTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
-  private readonly buffer = new ReadBuffer();
+  /** The beginning of a message. */
+  private begun = "";
   private program: PipedProgram | undefined;
   private closed: Promise<unknown> = Promise.resolve();
 
@@ -46,7 +49,12 @@ export class ProgramTransport implements Transport {
       this.onclose?.();
     });
     for (const source of [child, child.stdin, child.stdout]) source.on("error", (error) => this.report(error));
-    child.stdout.on("data", (chunk: Buffer) => this.receive(chunk));
+    child.stdout.setEncoding("utf8").on("data", (text: string) => {
+      this.receive(text);
+      // A server that says too much would else hold up everything with the many pieces that are read in one go.
+      child.stdout.pause();
+      setImmediate(() => child.stdout.resume());
+    });
     const errorLines = recordSplitter("\n", (lines) => {
       for (const line of lines) onErrorLine(line);
     });
@@ -74,23 +82,25 @@ export class ProgramTransport implements Transport {
     await program.end();
   }
 
-  private receive(chunk: Buffer): void {
-    try {
-      this.buffer.append(chunk);
-    } catch (error) {
-      this.report(error);
-      void this.close();
-      return;
+  private receive(text: string): void {
+    const [first = "", ...others] = text.split("\n");
+    this.begun += first;
+    for (const next of others) {
+      this.read(this.begun);
+      this.begun = next;
     }
-    for (;;) {
-      try {
-        const message = this.buffer.readMessage();
-        if (!message) return;
-        this.onmessage?.(message);
-      } catch (error) {
-        // A line that is no message costs only itself.
-        this.report(error);
-      }
+    if (this.begun.length <= MAX_MESSAGE_LENGTH) return;
+    this.begun = "";
+    this.report(new Error("It sent a message without an end."));
+    void this.close();
+  }
+
+  private read(line: string): void {
+    try {
+      this.onmessage?.(deserializeMessage(line));
+    } catch (error) {
+      // A line that is no message costs only itself.
+      this.report(error);
     }
   }
 
