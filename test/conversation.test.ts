@@ -141,6 +141,22 @@ test("rows that come and go move nothing, and keep their folds, the selection an
   await page.gone({ text: "Contents of number 300." });
   await page.press("End");
   await page.see({ text: "Contents of number 300." });
+
+  // A copy takes all that is selected, drawn or not; but a pointer that scrolls by leaving the box selects no further.
+  const copied = async () => {
+    await page.press("Control+C");
+    return app.driver.clipboardText();
+  };
+  await page.drag({ text: "Question 300", selector: ".item-said p" }, "h1");
+  await expect.poll(copied).toContain("Answer 299 is here");
+  expect(await copied()).not.toContain("Question 1\n");
+  await page.press("Home");
+  await page.click({ text: "Question 2", selector: ".item-said p" }, { modifiers: ["Shift"] });
+  await expect.poll(copied).toContain("\nQuestion 150\n");
+  expect(await copied()).not.toContain("Question 1\n");
+  await page.evaluate("document.activeElement.blur()");
+  await page.press("Control+A");
+  await expect.poll(copied).toMatch(/^Question 1\n\nAnswer 1 .*\nAnswer 300 is \*\*here/s);
 });
 
 test("the reader's place outlives the panel that covers it", async () => {

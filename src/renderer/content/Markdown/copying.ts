@@ -16,6 +16,22 @@ export function copyAsText(event: ClipboardEvent): void {
   const part = copyOf(range, around);
   if (!around?.closest(".markdown") && !part.querySelector(".markdown")) return;
 
+  const { text, html } = contentOf(part);
+  event.clipboardData.setData("text/plain", text);
+  event.clipboardData.setData("text/html", html);
+  event.preventDefault();
+}
+
+/** The lines that a part of the page shows. */
+export function shownLines(selected: Range): string {
+  const range = withWholeFormulas(selected);
+  const around = elementAt(range.commonAncestorContainer);
+  const part = copyOf(range, around);
+  if (around) part.style.whiteSpace = getComputedStyle(around).whiteSpace;
+  return contentOf(part).text;
+}
+
+function contentOf(part: HTMLElement): { readonly text: string; readonly html: string } {
   // Frames would load their pages again, and drawings are no text.
   for (const element of part.querySelectorAll("iframe, svg")) element.remove();
   // The engine tells what can be selected, and how words lie in lines, only of what is on the page.
@@ -29,9 +45,7 @@ export function copyAsText(event: ClipboardEvent): void {
   // biome-ignore lint/performance/useDomNodeTextContent: the clipboard needs the lines as they are drawn
   const text = part.innerText;
   part.remove();
-  event.clipboardData.setData("text/plain", text.replace(/^\n+|\n+$/g, ""));
-  event.clipboardData.setData("text/html", html);
-  event.preventDefault();
+  return { text: text.replace(/^\n+|\n+$/g, ""), html };
 }
 
 /** With the list or table whose items or rows are selected, and each item's own number: the first may be left out. */

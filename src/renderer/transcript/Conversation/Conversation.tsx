@@ -24,6 +24,7 @@ import { Scroller } from "../scroller";
 import { Transcript } from "../Transcript";
 import { FindBar } from "./FindBar";
 import { Rail } from "./Rail";
+import { useLongCopy } from "./use-long-copy";
 import "./Conversation.css";
 
 export interface ConversationHandle {
@@ -48,6 +49,7 @@ export const Conversation = memo(function Conversation({ ref, items, detail, ...
   const [scroller] = useState(() => new Scroller(blocks, redraw));
   const [folds] = useState<FoldChoices>(() => new Map());
   const find = useFind(box);
+  useLongCopy(blocks, scroller, { detail, folds, t: useT() });
   const reveal = useCallback((index: number) => void scroller.reveal(index), [scroller]);
 
   useImperativeHandle(ref, () => ({ follow: () => scroller.follow() }), [scroller]);

@@ -1,1 +1,2 @@
+export { indices } from "./rows";
 export { type Plan, Scroller } from "./scroller";

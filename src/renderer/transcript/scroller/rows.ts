@@ -2,7 +2,7 @@
 import type { Span } from "./heights";
 
 /** A selection of more rows than this keeps only its ends drawn: drawing all would stall the page. */
-const SELECTED_ROWS = 1000;
+const SELECTED_ROWS = 300;
 
 export function drawnRows(list: Element): Map<number, HTMLElement> {
   const rows = new Map<number, HTMLElement>();
@@ -18,12 +18,34 @@ export function rowOf(list: Element, node: EventTarget | null | undefined): numb
   return row ? Number(row.dataset["index"]) : undefined;
 }
 
-/** The rows that the selection needs: a copy takes its text from the page. */
-export function selectedRows(list: Element): number[] {
+/** All that the selection reaches over, drawn or not; undefined where it lies elsewhere. */
+export function selectedSpan(list: Element, count: number): Span | undefined {
   const selection = getSelection();
-  const ends = [selection?.anchorNode, selection?.focusNode].flatMap((node) => rowOf(list, node) ?? []);
-  const [from, to] = [Math.min(...ends), Math.max(...ends) + 1];
-  return ends.length > 0 && to - from <= SELECTED_ROWS ? indices({ from, to }) : ends;
+  const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
+  if (!range?.intersectsNode(list)) return undefined;
+  return { from: rowOf(list, range.startContainer) ?? 0, to: (rowOf(list, range.endContainer) ?? count - 1) + 1 };
+}
+
+/** The rows that the selection needs: a copy takes its text from the page. */
+export function selectedRows(list: Element, count: number): number[] {
+  const span = selectedSpan(list, count);
+  if (!span) return [];
+  return span.to - span.from <= SELECTED_ROWS ? indices(span) : [span.from, span.to - 1];
+}
+
+/** The pointer scrolls the box by leaving it, and would then select whatever lies outside and all rows up to there. */
+export function keepSelectionInside(box: Element, list: Element): void {
+  const selection = getSelection();
+  const { anchorNode, focusNode } = selection ?? {};
+  if (!selection || !focusNode || list.contains(focusNode) || rowOf(list, anchorNode) === undefined) return;
+  const { top, bottom } = box.getBoundingClientRect();
+  const inView = [...drawnRows(list).values()].filter((row) => {
+    const edges = row.getBoundingClientRect();
+    return edges.bottom > top && edges.top < bottom;
+  });
+  const upward = list.compareDocumentPosition(focusNode) & Node.DOCUMENT_POSITION_PRECEDING;
+  const row = upward ? inView[0] : inView.at(-1);
+  if (row) selection.extend(row, upward ? 0 : row.childNodes.length);
 }
 
 export function indices({ from, to }: Span): number[] {

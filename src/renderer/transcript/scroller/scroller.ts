@@ -5,7 +5,7 @@ import { flushSync } from "react-dom";
 import { type BlockList, blockAt, type TranscriptBlock, turnAt, turnCount } from "../blocks";
 import { Heights, lastWhere, type Span } from "./heights";
 import { type Passage, passageAt, shiftOf } from "./passage";
-import { drawnRows, indices, rowOf, selectedRows } from "./rows";
+import { drawnRows, indices, keepSelectionInside, rowOf, selectedRows, selectedSpan } from "./rows";
 
 const FOLLOW_DISTANCE = 80;
 const END_SLACK = 2;
@@ -127,6 +127,11 @@ export class Scroller {
     return this.page ? drawnRows(this.page.list) : new Map();
   }
 
+  /** The blocks that the selection reaches over. */
+  selectedSpan(): Span | undefined {
+    return this.page && selectedSpan(this.page.list, this.blocks.length);
+  }
+
   /** The block at the top edge. */
   get topIndex(): number {
     return this.anchor.index;
@@ -138,7 +143,8 @@ export class Scroller {
     const onFocus = () => this.noteFocus(list);
     const onSelection = () => {
       const known = this.selected.length;
-      this.selected = selectedRows(list);
+      if (this.pressed) keepSelectionInside(box, list);
+      this.selected = selectedRows(list, this.blocks.length);
       if (this.selected.length > Math.max(1, known)) this.redraw();
     };
     // Nothing moves between a press and its release; what is opened or selected then stays where it is.
@@ -148,6 +154,7 @@ export class Scroller {
     const onRelease = () => {
       if (!this.pressed) return;
       this.pressed = false;
+      keepSelectionInside(box, list);
       if (getSelection()?.type === "Range" && this.selected.length > 0) this.setFollowing(false);
       this.rest();
     };

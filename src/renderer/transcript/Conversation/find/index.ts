@@ -1,2 +1,3 @@
 export { MATCH_LIMIT } from "./ranges";
 export { Search, type Searched } from "./search";
+export { copiedText, type Showing } from "./shown-text";

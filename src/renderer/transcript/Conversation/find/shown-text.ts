@@ -42,10 +42,24 @@ interface InBlock {
 }
 
 /** Markdown that cannot hold `query` is left out. */
-export function shownText(block: TranscriptBlock, { detail, folds, t }: Showing, query: string): string {
-  const isOpen = (fold: string, opened: boolean, scope = block.id) => folds.get(foldKey(scope, fold)) ?? opened;
+export function shownText(block: TranscriptBlock, showing: Showing, query: string): string {
   const markdown = (item: TranscriptItem, source: string) => shownMarkdown(item, source, query);
-  return linesOf(block, { verbose: detail === "verbose", isOpen, markdown, t }).join("\n");
+  return linesOf(block, viewOf(block, showing, markdown)).join("\n");
+}
+
+/** What can be selected of it, with Markdown as it was written. */
+export function copiedText(block: TranscriptBlock, showing: Showing): string {
+  if (block.kind === "actions" || (block.kind === "item" && block.item.kind === "agent")) return "";
+  const lines = linesOf(
+    block,
+    viewOf(block, showing, (_item, source) => source),
+  );
+  return (block.kind === "group" ? lines.slice(1) : lines).filter(Boolean).join("\n");
+}
+
+function viewOf(block: TranscriptBlock, { detail, folds, t }: Showing, markdown: InBlock["markdown"]): InBlock {
+  const isOpen = (fold: string, opened: boolean, scope = block.id) => folds.get(foldKey(scope, fold)) ?? opened;
+  return { verbose: detail === "verbose", isOpen, markdown, t };
 }
 
 function linesOf(block: TranscriptBlock, view: InBlock): readonly string[] {
