@@ -86,7 +86,7 @@ test("the guard holds where a service worker would answer without any request", 
 test("no window opens: one address is told for each click, and none without", async () => {
   const { site, asked } = await sampleSite({
     "/": `<a href="/new-target" target="_blank">target</a> <a id="plain" href="/new-plain">plain</a>
-      <button onclick="for (let n = 0; n < 20; n++) window.open('/new-script')">script</button>
+      <button onclick="for (let n = 0; n < 20; n++) document.title = window.open('/new-script')">script</button><iframe name=inner></iframe>
       <script>for (let n = 0; n < 20; n++) open("/new-unasked"), plain.dispatchEvent(new MouseEvent("click", { ctrlKey: true }))</script>`,
   });
   const { page, tab } = await showSite(app, site);
@@ -97,6 +97,9 @@ test("no window opens: one address is told for each click, and none without", as
   await tab.click({ text: "script" });
   await page.evaluateIsolated(7, "document.links[0].click()", { asUser: true });
   await expect.poll(() => opened).toEqual(["target", "plain", "script", "target"]);
+  expect(
+    await tab.evaluate("[document.title, open('/in', 'inner') === frames[0], open('#', '_self') === self]"),
+  ).toEqual(["null", true, true]);
   expect(asked.filter((path) => path.startsWith("/new"))).toEqual([]);
 });
 

@@ -10,6 +10,7 @@ import { runInDocuments } from "./frames";
 import { CHOOSE, PICK, type TabNotice } from "./messages";
 import type { TabState } from "./wakefulness";
 import worldScript from "./world/index?script";
+import refusedWindowsScript from "./world/refused-windows?script";
 
 const LONGEST_SILENCE_MS = 2000;
 const LONGEST_CRASH_MS = 10_000;
@@ -172,6 +173,7 @@ export class Tab extends Emitter<TabEvents> {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: WORLD_BINDING, executionContextName: WORLD_NAME });
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source: worldScript, worldName: WORLD_NAME });
+    session.tell("Page.addScriptToEvaluateOnNewDocument", { source: refusedWindowsScript });
     for (const script of this.scripts) runInDocuments(session, script);
     session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
   }
