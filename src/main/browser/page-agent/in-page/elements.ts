@@ -12,6 +12,9 @@ const TAG_ROLES = new Map([
   ...["iframe", "frame", "object", "embed"].map((tag) => [tag, "frame"] as const),
 ]);
 
+/** What only the page's script makes a control, as the last read found it. */
+export const scripted = new WeakSet<Element>();
+
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 export function clean(text: string | null | undefined): string {
@@ -106,7 +109,8 @@ function roleOf(element: Element): string {
   if (role) return role;
   const type = inputType(element);
   if (/^(submit|button|reset|image)$/.test(type)) return "button";
-  return /^(checkbox|radio|range|file|color|password)$/.test(type) ? type : "textbox";
+  if (/^(checkbox|radio|range|file|color|password)$/.test(type)) return type;
+  return scripted.has(element) ? "button" : "textbox";
 }
 
 function nameOf(element: Element): string {
