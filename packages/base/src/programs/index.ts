@@ -1,4 +1,5 @@
 // The one way to find, start and end a program.
+export { processAge } from "./age";
 export { keepFromPrograms, withoutDescriptors } from "./descriptors";
 export { findProgram, isProgram, pathCandidates } from "./find";
 export { adoptGroup, type ProcessGroup } from "./groups";

@@ -1,9 +1,10 @@
 // What the present run has changed so far, kept beside the session's snapshots. After a kill the run can be undone by it.
 import { appendFileSync, mkdirSync, rmSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { errorCode, readTextFile, tryParseJson } from "@tolvan-ai/base";
+import { errorCode, processAge, readTextFile, tryParseJson } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
 import { VersionSchema } from "../turn-records";
 
@@ -34,6 +35,8 @@ const Line = Type.Object({
 });
 
 const MAX_JOURNAL_BYTES = 64 * 1024 ** 2;
+/** The system tells an age in whole seconds. */
+const AGE_STEP_MS = 1000;
 
 const journalIn = (folder: string) => join(folder, "running.jsonl");
 
@@ -61,6 +64,14 @@ function isRunning(pid: number): boolean {
   }
 }
 
+/** Whether the process that wrote the journal still runs: one that started later has only its id. */
+async function isWriterRunning(folder: string, pid: number): Promise<boolean> {
+  if (pid === process.pid || !isRunning(pid)) return false;
+  const { mtimeMs } = await stat(journalIn(folder));
+  const age = await processAge(pid);
+  return age === undefined || Date.now() - age * 1000 <= mtimeMs + AGE_STEP_MS;
+}
+
 /** What a run has noted that cannot go on: another instance of the application may have the session open too. */
 export async function readJournal(folder: string): Promise<JournalLine[]> {
   const text = await readTextFile(journalIn(folder), MAX_JOURNAL_BYTES).catch(() => "");
@@ -69,5 +80,7 @@ export async function readJournal(folder: string): Promise<JournalLine[]> {
     .split("\n")
     .map(tryParseJson)
     .filter((line) => Value.Check(Line, line));
-  return lines.some(({ pid }) => pid !== process.pid && isRunning(pid)) ? [] : lines;
+  const writers = [...new Set(lines.map(({ pid }) => pid))];
+  const running = await Promise.all(writers.map((pid) => isWriterRunning(folder, pid)));
+  return running.includes(true) ? [] : lines;
 }

@@ -7,6 +7,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join, resolve } from "node:path";
@@ -85,7 +86,8 @@ test("a run that was killed can be undone, unless others have changed its files 
   const lines = readFileSync(journal, "utf8");
   writeFileSync(journal, lines.replaceAll(`"pid":${process.pid}`, `"pid":${process.ppid}`));
   expect((await reopen()).list()).toEqual([]);
-  writeFileSync(journal, lines);
+  // A process that is younger than the journal only has its writer's id.
+  utimesSync(journal, 1, 1);
   const recovered = await reopen();
   expect(recovered.list()).toMatchObject([
     { turnId, files: [{ kind: "modified" }, { kind: "modified" }, { kind: "added" }] },
