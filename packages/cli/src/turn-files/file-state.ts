@@ -1,6 +1,6 @@
 // What lies at a path at one moment, and putting several paths back together.
 import { randomUUID } from "node:crypto";
-import { chmod, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isMissing, readRegularFile } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
@@ -48,8 +48,8 @@ export async function restoreAll(files: readonly Restoration[]): Promise<void> {
   const beside = (path: string) => join(dirname(path), `.tolvan-undo-${randomUUID()}`);
   const steps = files.map((file) => ({ ...file, fresh: beside(file.path), aside: beside(file.path) }));
   const moved: [from: string, to: string][] = [];
-  const move = async (from: string, to: string) => {
-    await rename(from, to);
+  const move = async (from: string, to: string, way = rename) => {
+    await way(from, to);
     moved.unshift([from, to]);
   };
   try {
@@ -60,7 +60,8 @@ export async function restoreAll(files: readonly Restoration[]): Promise<void> {
       if (mode !== undefined) await chmod(fresh, mode);
     }
     for (const { path, bytes, replaces, fresh, aside } of steps) {
-      if (replaces) await move(path, aside);
+      // A file that gets another content is never away: a kill may come between the two steps.
+      if (replaces) await move(path, aside, bytes ? copyFile : rename);
       if (bytes) await move(fresh, path);
     }
   } catch (error) {
