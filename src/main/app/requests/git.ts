@@ -30,6 +30,8 @@ export function gitHandlers(services: Services) {
       withGit(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId))),
     "git.commits": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.commits(cwd)),
     "git.draftMessage": async ({ sessionId, includeUnstaged }) => {
+      const prepared = await withGit(sessionId, (git, cwd) => git.preparedMessage(cwd));
+      if (prepared !== null) return prepared;
       const change = await withGit(sessionId, (git, cwd) => git.changeForMessage(cwd, includeUnstaged));
       return host.session(sessionId).draftCommitMessage(change);
     },
@@ -71,8 +73,10 @@ async function readChanges(services: Services, sessionId: string, scope: ChangeS
   const { turns, remote } = services.sessions.host.session(sessionId);
   if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
-  if (read.kind !== "repo") return { ...read, kind: "turns", files: turns.changes(scope).map(changedFile) };
-  if (remote) return read;
+  if (read.kind === "no-git" || read.kind === "not-repo") {
+    return { ...read, kind: "turns", missing: read.kind, files: turns.changes(scope).map(changedFile) };
+  }
+  if (remote || read.kind !== "repo") return read;
   const files = turns.changes({ kind: "last-turn" }).map(changedFile);
   const repo = { ...read.repo, counts: { ...read.repo.counts, lastTurn: files.length } };
   return scope.kind === "last-turn" ? { kind: "repo", repo, files, more: 0 } : { ...read, repo };

@@ -117,6 +117,11 @@ export class GitService {
     return recentCommits(await this.open(folder));
   }
 
+  /** The message that git has ready for the commit, such as that of a commit being picked; null for an ordinary one. */
+  async preparedMessage(folder: string): Promise<string | null> {
+    return (await this.open(folder)).preparedMessage();
+  }
+
   async changeForMessage(folder: string, includeUnstaged: boolean): Promise<CommitChange> {
     return changeForMessage(await this.look(folder), includeUnstaged);
   }
