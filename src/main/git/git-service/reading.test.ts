@@ -169,6 +169,12 @@ describe("reading changes", () => {
     expect(await service.read(folder, UNCOMMITTED, [])).toEqual({ kind: "not-repo" });
     expect(await service.commit(folder, "x", true)).toEqual({ kind: "failed", failure: { kind: "not-repo" } });
     await expect(service.stage(folder, "a", null)).rejects.toThrow("This folder is not in a git repository.");
+    const damaged = tempRepository({ "src/a": "" });
+    damaged.write({ ".git/config": "[core" });
+    expect(await service.read(join(damaged.root, "src"), UNCOMMITTED, [])).toEqual({
+      kind: "not-repo",
+      refusal: expect.stringContaining("bad config"),
+    });
     stubEnv("PATH", folder);
     expect(await service.read(folder, UNCOMMITTED, [])).toEqual({ kind: "no-git" });
     await expect(service.init(folder)).rejects.toThrow("Git is not installed.");
