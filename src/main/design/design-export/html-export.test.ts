@@ -4,11 +4,16 @@ import { htmlExport } from "./html-export";
 
 const FILES: Record<string, string | Buffer> = {
   "css/a.css": `a{b:url( '../img/my%20bg.png' );c:url(f.woff2?v=2#x);d:url(https://x/y);e:url(/r);f:url(#g)}/*</style>*/`,
+  "css/b.css": `@import 'more/c.css' print;`,
+  "css/more/c.css": `@import "../b.css";g{h:url(../f.woff2)}`,
   "img/my bg.png": "png",
   "css/f.woff2": "font",
   "app.js": `"</SCRIPT>" + "$&"`,
   "large.mp4": Buffer.alloc(20 * 1024 * 1024),
 };
+
+const FONT = `g{h:url("data:font/woff2;base64,Zm9udA==")}`;
+const cssData = (css: string) => `data:text/css;base64,${btoa(css)}`;
 
 async function exportedBody(html: string) {
   const reads: string[] = [];
@@ -24,6 +29,10 @@ test.each([
   [
     `<LINK rel="stylesheet" href='files/css/a.css'>`,
     `<style>a{b:url("data:image/png;base64,cG5n");c:url("data:font/woff2;base64,Zm9udA==#x");d:url(https://x/y);e:url(/r);f:url(#g)}/*<\\/style>*/</style>`,
+  ],
+  [
+    `<style>@import "files/css/more/c.css"</style>`,
+    `<style>@import "${cssData(`@import url("${cssData(`@import url("${cssData(`@import url("files/css/b.css");${FONT}`)}") print;`)}");${FONT}`)}"</style>`,
   ],
   [`<script type="module" src="files/app.js"></script>`, `<script type="module">"<\\/SCRIPT>" + "$&"</script>`],
   [`<img src=files/css/../img/my%20bg.png>`, `<img src=data:image/png;base64,cG5n>`],

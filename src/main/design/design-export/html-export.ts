@@ -8,6 +8,8 @@ import { decodedParts } from "../sandboxed-page";
 const INLINE_LIMIT = 50 * 1024 * 1024;
 /** What a byte may come to as text. */
 const BYTE_COST = 1.4;
+/** A sheet grows by a third with each that it is packed into. */
+const IMPORT_DEPTH = 3;
 
 // No part of a tag may pass a "<": a page of openings that never close would take quadratic time.
 const STYLESHEET = /<link(?=\s)(?=[^<>]*>)[^<>]*?\shref\s*=\s*(["'])files\/([^"'?#<>]+\.css)\1[^<>]*>/gi;
@@ -16,9 +18,11 @@ const SCRIPT =
 /** With its query, which would become a part of the data. */
 const FILE_LINK = /(?<=["'(=\s])files\/([^"'()\s?#<>]+)(?:\?[^"'()\s#<>]*)?/g;
 const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"'()]+))\s*\)/gi;
+const CSS_IMPORT = /@import\s*("[^"]*"|'[^']*')/gi;
 const NOT_RELATIVE = /^(?:[a-z]+:|[/#]|$)/i;
 
 type Files = Pick<DesignFolder, "read">;
+type Take = (link: string) => Promise<Buffer | undefined>;
 
 export async function htmlExport(design: Design, folder: Files, theme: DesignTheme): Promise<string> {
   return standalonePage(await inlineFiles(design.html, folder), design.title, design.kind === "deck", theme);
@@ -35,9 +39,17 @@ async function inlineFiles(html: string, folder: Files): Promise<string> {
     const code = (await take(link))?.toString();
     return code === undefined ? code : `<script${before}${after}>${code.replace(/<\/(?=script)/gi, "<\\/")}</script>`;
   });
-  return replaceAsync(scripted, FILE_LINK, async ([, link = ""]) => {
-    const bytes = await take(link);
-    return bytes && `data:${fileType(link).replace(/;.*/, "")};base64,${bytes.toString("base64")}`;
+  return inlineLinks(scripted, take);
+}
+
+/** `depth`: how many sheets import one another around the text. */
+function inlineLinks(text: string, take: Take, depth = 0): Promise<string> {
+  return replaceAsync(text, FILE_LINK, async ([, link = ""]) => {
+    const isSheet = /\.css$/i.test(link);
+    const bytes = isSheet && depth === IMPORT_DEPTH ? undefined : await take(link);
+    if (!bytes) return undefined;
+    const data = isSheet ? Buffer.from(await inlineLinks(rebased(bytes.toString(), link), take, depth + 1)) : bytes;
+    return `data:${fileType(link).replace(/;.*/, "")};base64,${data.toString("base64")}`;
   });
 }
 
@@ -48,7 +60,7 @@ function leaveLinked(error: unknown): undefined {
 }
 
 /** Gives a linked file's bytes while the room lasts. Each is read once, and paid for at every link. */
-function fileTaker(folder: Files, room: number): (link: string) => Promise<Buffer | undefined> {
+function fileTaker(folder: Files, room: number): Take {
   const known = new Map<string, Buffer | undefined>();
   let left = room;
   return async (link) => {
@@ -65,12 +77,14 @@ function fileTaker(folder: Files, room: number): (link: string) => Promise<Buffe
 /** What a style sheet links is relative to the sheet; inside the page it has to be relative to the page. */
 function rebased(css: string, sheet: string): string {
   const folder = sheet.slice(0, sheet.lastIndexOf("/") + 1);
-  return css.replace(CSS_URL, (whole, double?: string, single?: string, bare?: string) => {
-    const target = (double ?? single ?? bare ?? "").trim();
-    if (NOT_RELATIVE.test(target)) return whole;
-    const path = decodePath(folder + target)?.replace(/[%"'() ]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
-    return `url("files/${path ?? target}")`;
-  });
+  return css
+    .replace(CSS_IMPORT, "@import url($1)")
+    .replace(CSS_URL, (whole, double?: string, single?: string, bare?: string) => {
+      const target = (double ?? single ?? bare ?? "").trim();
+      if (NOT_RELATIVE.test(target)) return whole;
+      const path = decodePath(folder + target)?.replace(/[%"'() ]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+      return `url("files/${path ?? target}")`;
+    });
 }
 
 /** Nothing for a path that is broken, empty, or leads out of the folder. */
