@@ -23,16 +23,35 @@ interface ScreenSize {
 
 export function holdScreen({ height, width, leastHeight = height }: ScreenSize): void {
   let sides: Readonly<Record<string, number | undefined>> = {};
+  const replaced = new Set<CSSRule>();
 
   function fixLengths(): void {
     const across = width ?? innerWidth;
     sides = { vh: height, vw: width, vmin: Math.min(across, height), vmax: Math.max(across, height) };
     for (const { style } of document.querySelectorAll<HTMLElement>(STYLED)) fixIn(style);
-    for (const sheet of document.styleSheets) {
+    for (const sheet of [...document.styleSheets]) {
       const rules = readable(sheet);
       if (rules) fixRules(rules);
       else reopen(sheet.ownerNode);
+      for (const rule of rules ?? []) if (rule instanceof CSSImportRule) replaceImport(rule, sheet);
     }
+  }
+
+  /**
+   * A sheet that another one imports is closed likewise, and no import can ask for it. A link in front of the importing
+   * sheet can, and counts as much. It has no layers, so an import into one stays.
+   */
+  function replaceImport(rule: CSSImportRule, sheet: CSSStyleSheet): void {
+    const { styleSheet, layerName, media } = rule;
+    if (!styleSheet?.href || layerName !== null || readable(styleSheet) || replaced.has(rule)) return;
+    replaced.add(rule);
+    const link = document.createElement("link");
+    Object.assign(link, { rel: "stylesheet", crossOrigin: "anonymous", media: media.mediaText, href: styleSheet.href });
+    link.addEventListener("load", () => {
+      sheet.deleteRule([...sheet.cssRules].indexOf(rule));
+      fixLengths();
+    });
+    if (sheet.ownerNode instanceof Element) sheet.ownerNode.before(link);
   }
 
   /** The rules of a linked sheet are closed to a page without an origin, unless it is asked for like this. */
