@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { BOX, DOCK, IDLE } from "../src/testing/composer";
 import { branchWithVisuals } from "../src/testing/designs";
 import { openApp } from "../src/testing/open-app";
-import { popOut, showProjectSession } from "../src/testing/panes";
+import { panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
 
@@ -46,8 +46,45 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
   })()`);
   await app.screenshots("panel-tabs");
 
+  // A tab that the agent opens shows beside the user's own, wherever that stands.
+  for (const own of ["Side task", "bash 1"]) {
+    await page.click(panelTab(own));
+    await page.see({ selector: ".panel-tab[data-selected]", text: own });
+    app.server.reply(toolCall("show_pane", { pane: "design" }), "Shown.");
+    await app.request("session.prompt", { sessionId, text: "Show the designs", images: [] });
+    await page.see({ label: "Opened by Tolvan" });
+    await page.waitFor(`[".panel-tab[data-selected] .cut", ".panel-tab [aria-label='Opened by Tolvan']"].every((one) => {
+      const shown = document.querySelector(one);
+      const { x, y, width, height } = shown.getBoundingClientRect();
+      return shown.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    })`);
+    await app.request("panel.close", { sessionId, tab: { kind: "design" } });
+  }
+  await page.click(panelTab("Changes"));
+  await page.see(".changes-row");
+
+  // However many there are, Tab stops at one of them and its close button; the arrows lead to the others.
+  await page.evaluate(`document.querySelector("[aria-label='Open a tab']").focus()`);
+  await page.press("Shift+Tab", "Shift+Tab", "ArrowLeft", "Tab");
+  await keyboard().toBe("Close bash 1");
+  await page.press("Shift+Tab", "Shift+Tab");
+  await keyboard().toBe("Resize the panel");
+
+  const { tabs } = (await app.session(sessionId)).terminals;
+  const tabId = tabs[0]?.id ?? "";
+  await app.request("terminal.write", { sessionId, tabId, data: "sleep 600\r" });
+  await expect.poll(() => app.request("terminal.runsProgram", { sessionId, tabId })).toBe(true);
   for (const heir of [".xterm textarea", ".cm-content", ".files-row", ".side-task-box *", ".message-box *"]) {
     await page.click(".panel-tab[data-selected] .panel-tab-close");
+    if (heir === ".cm-content") {
+      // A program runs in the terminal; Enter keeps it.
+      await page.see({ text: /^Close .*\?$/, within: "dialog" });
+      await app.screenshots("close-terminal");
+      await page.press("Enter");
+      await page.gone("dialog");
+      await page.click(".panel-tab[data-selected] .panel-tab-close");
+      await page.click({ text: "Close", within: "dialog" });
+    }
     await page.waitFor(`document.activeElement.matches("${heir}")`);
   }
   await page.press("Control+,");

@@ -26,6 +26,7 @@ export interface QuitQuestion {
   readonly running: Titles;
   readonly goals: Titles;
   readonly loops: Titles;
+  readonly editors: Titles;
 }
 
 function waits({ state }: OpenSessionActivity): boolean {
@@ -87,6 +88,7 @@ export function quitQuestion(activity: readonly OpenSessionActivity[]): QuitQues
     running: titles((session) => runs(session) || session.subagents),
     goals: titles(({ goal }) => goalWorks(goal)),
     loops: titles(({ loops }) => loops),
+    editors: titles(({ editor }) => editor),
   };
   return Object.values(question).some((list) => list.length > 0) ? question : null;
 }

@@ -31,7 +31,7 @@ test("quits during one question share it; keeping the app asks again next time",
   const answers: ((quit: boolean) => void)[] = [];
   const onKept = vi.fn();
   guardQuit(shell, {
-    question: () => ({ running: ["a"], goals: [], loops: [] }),
+    question: () => ({ running: ["a"], goals: [], loops: [], editors: [] }),
     confirm: () => new Promise((answer) => answers.push(answer)),
     onKept,
   });
@@ -70,11 +70,11 @@ test("sessions that never stop do not hold the quit for ever", async () => {
 });
 
 test("the question names what would stop", () => {
-  const detail = quitDetail({ running: [null, "Fix"], goals: [], loops: ["Watch"] }, (key, values) =>
-    translate("en", key, values),
-  );
+  const question = { running: [null, "Fix"], goals: [], loops: ["Watch"], editors: ["Fix"] };
+  const detail = quitDetail(question, (key, values) => translate("en", key, values));
   expect(detail.split("\n")).toEqual([
     "2 sessions are running (New session, Fix); quitting stops them.",
     "Loops in Watch end and do not come back: they live only while the session is open.",
+    "An editor or another full-screen program runs in a terminal of Fix; quitting ends it, and its unsaved work is lost.",
   ]);
 });

@@ -55,11 +55,12 @@ export function guardQuit(shell: Quitter, { question, confirm, onKept }: QuitGua
   return { ask };
 }
 
-export function quitDetail({ running, goals, loops }: QuitQuestion, t: Translate): string {
+export function quitDetail({ running, goals, loops, editors }: QuitQuestion, t: Translate): string {
   const lines = [
     [running.length === 1 ? "quit.runningOne" : "quit.runningMany", running],
     ["quit.goals", goals],
     ["quit.loops", loops],
+    ["quit.editors", editors],
   ] as const;
   return lines
     .filter(([, titles]) => titles.length > 0)

@@ -59,7 +59,7 @@ export interface ShellOptions {
   readonly env?: Variables;
 }
 
-export type MachineTerminal = Required<TerminalProcess>;
+export type MachineTerminal = Required<Omit<TerminalProcess, "runsProgram">>;
 
 /** Every operation connects on demand, and fails with `Disconnected` when that fails or the connection drops. */
 export interface Machine {

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { memo, useEffect, useRef, type WheelEvent } from "react";
+import { type ComponentProps, type FocusEvent, memo, useEffect, useRef, useState, type WheelEvent } from "react";
 import type { BrowserState } from "../../shared/browser";
 import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
 import type { TerminalsState } from "../../shared/terminals";
@@ -7,8 +7,9 @@ import { UnsavedMark } from "../files/UnsavedMark";
 import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
 import { requestPane } from "../pane-keyboard";
+import { request } from "../request";
 import type { Report } from "../ui";
-import { classes, Dot, TabList } from "../ui";
+import { Button, classes, Dialog, Dot, TabList } from "../ui";
 import { tabLook } from "./tab-look";
 
 interface TabStripProps {
@@ -23,7 +24,9 @@ interface TabStripProps {
 export const TabStrip = memo(function TabStrip(props: TabStripProps) {
   const t = useT();
   const strip = useRef<HTMLDivElement>(null);
-  const { active, tabs } = props.panel;
+  const { active, tabs, unseen } = props.panel;
+  const [visited, setVisited] = useState<string | null>(null);
+  const stop = tabs.some((tab) => tabKey(tab) === visited) ? visited : active;
   useEffect(() => {
     const selected = strip.current?.querySelector("[data-selected]");
     if (active === null || tabs.length === 0 || !strip.current || !selected) return;
@@ -31,7 +34,12 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
     sizes.observe(strip.current);
     sizes.observe(selected);
     return () => sizes.disconnect();
-  }, [active, tabs.length]);
+  }, [active, tabs.length, unseen.length]);
+
+  function leave({ currentTarget, relatedTarget }: FocusEvent): void {
+    if (!currentTarget.contains(relatedTarget)) setVisited(null);
+  }
+
   return (
     <TabList
       ref={strip}
@@ -39,9 +47,15 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
       label={t("panel.tabs")}
       tabIds={tabs.map(idOf)}
       onWheel={scrollSideways}
+      onBlur={leave}
     >
       {tabs.map((tab) => (
-        <Tab key={tabKey(tab)} tab={tab} {...props} />
+        <Tab
+          key={tabKey(tab)}
+          tab={tab}
+          focus={{ tabIndex: tabKey(tab) === stop ? 0 : -1, onFocus: () => setVisited(tabKey(tab)) }}
+          {...props}
+        />
       ))}
     </TabList>
   );
@@ -55,19 +69,38 @@ function scrollSideways(event: WheelEvent): void {
   if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
 }
 
-function Tab({ tab, sessionId, panel, terminals, browser, report }: TabStripProps & { readonly tab: PanelTab }) {
+interface TabProps extends TabStripProps {
+  readonly tab: PanelTab;
+  /** For the tab and its close button: of all in the strip, the Tab key stops only at one tab's. */
+  readonly focus: Pick<ComponentProps<"button">, "tabIndex" | "onFocus">;
+}
+
+function Tab({ tab, focus, sessionId, panel, terminals, browser, report }: TabProps) {
   const t = useT();
+  const [asks, setAsks] = useState(false);
   const look = tabLook(tab, { terminals, browser }, t);
   if (!look) return null;
   const selected = tabKey(tab) === panel.active;
-  const dot = look.dot ?? (panel.unseen.includes(tabKey(tab)) ? "panel.openedByTolvan" : null);
+  const unseen = panel.unseen.includes(tabKey(tab));
+  const dot = look.dot ?? (unseen ? "panel.openedByTolvan" : null);
+
+  async function close(): Promise<void> {
+    await requestPane("panel.close", { sessionId, tab });
+  }
+
+  async function askAndClose(): Promise<void> {
+    const runs = tab.kind === "terminal" && (await request("terminal.runsProgram", { sessionId, tabId: tab.id }));
+    if (runs) setAsks(true);
+    else await close();
+  }
 
   return (
-    <div className="panel-tab" data-selected={selected || undefined}>
+    <div className="panel-tab" data-selected={selected || undefined} data-unseen={unseen || undefined}>
       <button
         type="button"
         id={idOf(tab)}
         role="tab"
+        {...focus}
         className={classes(look.faint && "faint")}
         aria-selected={selected}
         aria-label={look.name}
@@ -83,11 +116,50 @@ function Tab({ tab, sessionId, panel, terminals, browser, report }: TabStripProp
       <button
         type="button"
         className="panel-tab-close"
+        {...focus}
         aria-label={look.close}
-        onClick={() => requestPane("panel.close", { sessionId, tab }).catch(report)}
+        onClick={() => askAndClose().catch(report)}
       >
         <X size={12} />
       </button>
+      {asks && (
+        <CloseQuestion
+          name={look.title}
+          onKeep={() => setAsks(false)}
+          onClose={() => {
+            setAsks(false);
+            close().catch(report);
+          }}
+        />
+      )}
     </div>
+  );
+}
+
+interface CloseQuestionProps {
+  readonly name: string;
+  readonly onKeep: () => void;
+  readonly onClose: () => void;
+}
+
+function CloseQuestion({ name, onKeep, onClose }: CloseQuestionProps) {
+  const t = useT();
+  const footer = (
+    <>
+      <Button data-autofocus onClick={onKeep}>
+        {t("close.keep")}
+      </Button>
+      <Button variant="danger" onClick={onClose}>
+        {t("common.close")}
+      </Button>
+    </>
+  );
+  return (
+    <Dialog
+      title={t("terminal.closeTitle", { tab: name })}
+      subtitle={t("terminal.closeBody")}
+      footer={footer}
+      onClose={onKeep}
+    />
   );
 }

@@ -15,6 +15,7 @@ export const terminalRequests = {
   "terminal.write": request({ ...TerminalTab, data: text(0, 1_000_000) }),
   "terminal.resize": request({ ...TerminalTab, cols: whole(2, 1000), rows: whole(1, 500) }),
   "terminal.clear": request(TerminalTab),
+  "terminal.runsProgram": request(TerminalTab).answers<boolean>(),
   "terminal.showCommand": request({
     ...SessionId,
     source: Type.Object({ kind: oneOf(["background", "step"]), id: Id }),

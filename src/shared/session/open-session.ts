@@ -31,6 +31,8 @@ export interface OpenSessionActivity {
   readonly loops: boolean;
   /** Whether one works in the background, which it does also while the session is idle. */
   readonly subagents: boolean;
+  /** Whether an editor, or another full-screen program, runs in one of its terminals. */
+  readonly editor: boolean;
 }
 
 export interface SlashCommand {

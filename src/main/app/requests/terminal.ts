@@ -13,6 +13,7 @@ export function terminalHandlers(services: Services) {
     "terminal.write": ({ sessionId, tabId, data }) => panel(sessionId).terminals.write(tabId, data),
     "terminal.resize": ({ sessionId, tabId, cols, rows }) => panel(sessionId).terminals.resize(tabId, cols, rows),
     "terminal.clear": ({ sessionId, tabId }) => panel(sessionId).terminals.clear(tabId),
+    "terminal.runsProgram": ({ sessionId, tabId }) => panel(sessionId).terminals.runsProgram(tabId),
     "terminal.showCommand": ({ sessionId, source }) => panel(sessionId).showCommand(source),
   } satisfies RequestHandlers;
 }

@@ -58,7 +58,7 @@ describe("opening and closing", () => {
     session.queue.prompt("Write");
     await window.until(({ decisions }) => decisions.length > 0);
     expect(host.activity()).toEqual([
-      { id: session.id, title: "Write", state: "waiting", goal: null, loops: false, subagents: false },
+      { id: session.id, title: "Write", state: "waiting", goal: null, loops: false, subagents: false, editor: false },
     ]);
 
     await host.close(session.id);

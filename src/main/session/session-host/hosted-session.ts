@@ -147,9 +147,16 @@ export class HostedSession implements SessionCore {
   }
 
   activity(): OpenSessionActivity {
-    const { id, title, snapshot, goals } = this;
-    const subagents = snapshot.statuses.some(({ key }) => key === AGENTS_STATUS);
-    return { id, title, state: this.state(), goal: goalStatus(snapshot.goal), loops: goals.scheduled, subagents };
+    const { id, title, snapshot, goals, panel } = this;
+    return {
+      id,
+      title,
+      state: this.state(),
+      goal: goalStatus(snapshot.goal),
+      loops: goals.scheduled,
+      subagents: snapshot.statuses.some(({ key }) => key === AGENTS_STATUS),
+      editor: panel.terminals.runsEditor(),
+    };
   }
 
   details(): SessionDetails {

@@ -3,7 +3,7 @@
 import { readSync } from "node:fs";
 import { createRequire } from "node:module";
 import type * as NodePty from "@lydell/node-pty";
-import { adoptGroup, keepFromPrograms, withoutDescriptors } from "@tolvan-ai/base";
+import { adoptGroup, keepFromPrograms, programOutput, withoutDescriptors } from "@tolvan-ai/base";
 import type { ShellEntry } from "../terminal-shells";
 
 /** A pseudo-terminal gives a flood in pieces of 4 KB; what follows a piece within this time travels as one. */
@@ -20,6 +20,8 @@ export interface TerminalProcess {
   /** Holds the output back, where the spawner can, while the screen catches up. */
   pause?(): void;
   resume?(): void;
+  /** Whether a program that the shell started has the keyboard or is suspended, where the spawner can tell. */
+  runsProgram?(): Promise<boolean>;
 }
 
 export interface SpawnOptions {
@@ -53,11 +55,23 @@ export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProc
     resize: (cols, rows) => pty.resize(cols, rows),
     pause: () => pty.pause(),
     resume: () => pty.resume(),
+    runsProgram: () => runsProgram(pty.pid),
     kill() {
       pty.kill();
       if (process.platform !== "win32") setTimeout(() => void group.end(0), HANG_UP_GRACE_MS).unref();
     },
   };
+}
+
+async function runsProgram(shell: number): Promise<boolean> {
+  if (process.platform === "win32") return false;
+  const columns = ["pid=", "pgid=", "tty=", "stat="].flatMap((column) => ["-o", column]);
+  const rows = (await programOutput("ps", ["-A", ...columns])).split("\n").map((row) => row.trim().split(/\s+/));
+  const terminal = rows.find(([id]) => id === String(shell))?.[2];
+  // In a process's state "+" stands for the keyboard, and "T" for one that was suspended.
+  return rows.some(
+    ([, group, place, state = ""]) => place === terminal && group !== String(shell) && /^T|\+/.test(state),
+  );
 }
 
 /** Passes the first text on at once, so that typing feels direct, and what follows closely in batches. */

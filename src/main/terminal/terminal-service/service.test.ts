@@ -67,6 +67,27 @@ describe("tabs", () => {
 });
 
 describe("a shell tab", () => {
+  test("tells a program that runs or is suspended in it from an idle shell", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.open(null, "user");
+    function typed(keys: string) {
+      terminals.write(id, keys);
+      return expect.poll(() => terminals.runsProgram(id));
+    }
+    await printed(terminals, id, "$ ");
+    expect(await terminals.runsProgram(id)).toBe(false);
+    await typed("bash -c 'sleep 600; true'\r").toBe(true);
+    terminals.write(id, "\x1a");
+    await printed(terminals, id, "Stopped");
+    expect(await terminals.runsProgram(id)).toBe(true);
+    await typed("kill %1\r").toBe(false);
+    // What an editor does, also where the system does not tell which program has the keyboard.
+    expect(terminals.runsEditor()).toBe(false);
+    await typed("printf '\\033[?1049h'\r").toBe(true);
+    expect(terminals.runsEditor()).toBe(true);
+    await typed("exit\r").toBe(false);
+  });
+
   test("keeps the end of a flood, to its very last line", async () => {
     let streamed = "";
     const terminals = testTerminals({

@@ -114,6 +114,15 @@ export class TerminalService {
     this.shellTab(id).stop();
   }
 
+  /** Output tabs run nothing themselves. */
+  async runsProgram(id: string): Promise<boolean> {
+    return this.shellTabs.get(id)?.runsProgram() ?? false;
+  }
+
+  runsEditor(): boolean {
+    return [...this.shellTabs.values()].some((tab) => tab.runsEditor);
+  }
+
   async whenExited(id: string): Promise<number | null> {
     return this.shellTab(id).whenExited();
   }

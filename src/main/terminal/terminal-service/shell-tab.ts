@@ -110,6 +110,18 @@ export class ShellTab {
     this.stopTimer ??= setTimeout(() => this.pty.kill(), STOP_GRACE_MS);
   }
 
+  /** An editor or another full-screen program. */
+  get runsEditor(): boolean {
+    return this.running && this.screen.isAlternate();
+  }
+
+  /** Whether closing the tab would end more than an idle shell. */
+  async runsProgram(): Promise<boolean> {
+    await this.screen.settled();
+    if (!this.running) return false;
+    return this.runsEditor || ((await this.pty.runsProgram?.().catch(() => false)) ?? false);
+  }
+
   /** The exit code, or null when the tab is closed first. */
   whenExited(): Promise<number | null> {
     const { status } = this.view;
