@@ -15,7 +15,8 @@ describe("runTool", () => {
   });
 
   test("reports a failure with what was printed, though the input was never read", async () => {
-    const result = await run("echo out; echo ' why ' >&2; exit 3", { input: "x".repeat(2_000_000) });
+    const why = "printf ' 5%%\\r \\033[31mwhy\\033[0m \\r\\n' >&2";
+    const result = await run(`echo out; ${why}; exit 3`, { input: "x".repeat(2_000_000) });
     expect(result).toMatchObject({ kind: "failed", code: 3 });
     expect(printed(result)).toBe("why\nout");
   });

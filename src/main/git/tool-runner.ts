@@ -1,6 +1,7 @@
 // How git and `gh` run. A run never fails as a call: whatever happens is in its result.
 
 import { isUtf8 } from "node:buffer";
+import { stripVTControlCharacters } from "node:util";
 import { proxyVariables } from "@tolvan-ai/ai";
 import { errorMessage, runProgram } from "@tolvan-ai/base";
 
@@ -43,10 +44,13 @@ export function runToolThrough(proxy: () => string | undefined): ToolRunner {
   };
 }
 
-/** What a run said, standard error first. */
+/** What a run said, standard error first, without the colours and the overwritten progress that hooks are fond of. */
 export function printed(run: ToolRunResult): string {
   if (run.kind === "missing") return "";
-  return [run.stderr.trim(), run.stdout.trim()].filter((text) => text !== "").join("\n");
+  const texts = [run.stderr, run.stdout].map((text) =>
+    stripVTControlCharacters(text).replace(/\r+\n/g, "\n").replace(/.*\r/g, "").trim(),
+  );
+  return texts.filter((text) => text !== "").join("\n");
 }
 
 /** The run of git with these arguments, if it succeeded; otherwise git's own words as an error. */
