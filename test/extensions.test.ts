@@ -184,9 +184,11 @@ test("a server added in the dialog gives the agent its tools after an approval, 
 
   await page.click(row("Refunds"));
   const echo = (server: string) =>
-    toolCall("codemode", { code: `return tools.mcp__${server}__echo({ message: "hi" })` });
+    toolCall("codemode", { code: `return tools.mcp__${server}__echo({ message: "hi " })` });
   app.server.reply(echo("everything"), echo("other"), "It echoed.");
   await say(app, "Echo");
+  await page.see({ text: "Calls the tool echo of the MCP server everything." });
+  await page.see({ text: '"hi "' });
   await page.click({ text: /^Allow once/, selector: "button" });
   await page.see({ text: "It echoed." });
   await page.see(IDLE);

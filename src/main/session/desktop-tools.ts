@@ -148,7 +148,7 @@ function terminalRunTool(host: DesktopToolsHost) {
         }),
       ),
     }),
-    approvalSubject: ({ command }) => ({ kind: "command", command }),
+    approvalSubject: ({ command, tab }) => ({ kind: "command", command, ...(tab && { terminal: tab }) }),
     async execute(_callId, { command, tab, timeout = RUN_TIMEOUT_SECONDS }, signal, onUpdate, ctx) {
       const progress = (name: string, output: string) => onUpdate(textResult(output, { tab: name, end: "running" }));
       const run = await host.runInTerminal(

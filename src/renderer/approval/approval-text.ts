@@ -20,6 +20,31 @@ export const TIER_HELP_KEYS: Readonly<Record<ApprovalTier, StringKey>> = {
 const FOLD_CHARS = 160;
 const FOLD_LINES = 3;
 
+const OWN_TOOLS: ReadonlyMap<string, StringKey> = new Map([
+  ["web_fetch", "approval.call.webFetch"],
+  ["web_search", "approval.call.webSearch"],
+  ["task_stop", "approval.call.taskStop"],
+  ["enter_worktree", "approval.call.enterWorktree"],
+  ["design_write", "approval.call.designWrite"],
+  ["design_edit", "approval.call.designEdit"],
+  ["browser_click", "approval.call.browserClick"],
+  ["browser_type", "approval.call.browserType"],
+  ["browser_press_key", "approval.call.browserPressKey"],
+  ["browser_select", "approval.call.browserSelect"],
+  ["browser_upload", "approval.call.browserUpload"],
+  ["browser_drag", "approval.call.browserDrag"],
+  ["browser_navigate", "approval.call.browserNavigate"],
+  ["browser_evaluate", "approval.call.browserEvaluate"],
+]);
+
+/** What a tool does, in words; null for one that is not known here. */
+export function toolSentence(toolName: string, t: Translate): string | null {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(toolName) ?? [];
+  if (server && tool) return t("approval.call.mcp", { server, tool });
+  const key = OWN_TOOLS.get(toolName);
+  return key ? t(key) : null;
+}
+
 /** The text of the heading, and what stands for "{code}" in it. */
 export function approvalTitle(approval: Approval): readonly [key: StringKey, code: string] {
   if (approval.kind === "sandbox") {

@@ -3,11 +3,12 @@ import { Lightbulb, TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { Approval, ApprovalAnswer } from "../../shared/session";
 import { useActions } from "../actions";
-import { approvalTitle, foldCommand, rememberLabel } from "../approval/approval-text";
+import { approvalTitle, foldCommand, rememberLabel, toolSentence } from "../approval/approval-text";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
 import { Button, Diff, Input, Note } from "../ui";
+import { CallInput } from "./CallInput";
 import { Dock, type DockProps } from "./Dock";
 import "./ApprovalDock.css";
 
@@ -79,14 +80,19 @@ function Body({ approval }: { approval: Approval }) {
   const { subject, cause } = approval;
   // These headings name neither the file nor the tool, and nobody can approve what has no name.
   const unnamed = isBlocked(approval) && subject.kind !== "command";
+  const sentence = subject.kind === "tool" && toolSentence(approval.toolName, t);
   return (
     <>
       {cause.kind === "auto-blocked" && <p>{t("approval.reason", { reason: cause.reason })}</p>}
       {cause.kind === "hook" && cause.reason && <p>{cause.reason}</p>}
       {unnamed && <pre>{subject.kind === "edit" ? subject.path : approval.toolName}</pre>}
       {subject.kind === "edit" && subject.target && <p>{t("approval.linkTarget", { target: subject.target })}</p>}
+      {subject.kind === "command" && subject.terminal && (
+        <p>{t("approval.inTerminal", { terminal: subject.terminal })}</p>
+      )}
       {subject.kind === "command" && <Command command={subject.command} />}
-      {subject.kind === "tool" && <pre>{subject.input}</pre>}
+      {sentence && <p>{sentence}</p>}
+      {subject.kind === "tool" && <CallInput input={subject.input} />}
       {subject.kind === "edit" && subject.diff && <Diff className="approval-dock-diff" diff={subject.diff} />}
       {subject.kind === "edit" && !subject.diff && cause.kind !== "hook" && <p>{t("approval.noDiff")}</p>}
     </>

@@ -4,7 +4,8 @@ import type { ParsedDiff } from "../diff";
 import type { Question, QuestionAnswer } from "../transcript";
 
 export type ApprovalSubject =
-  | { readonly kind: "command"; readonly command: string }
+  /** `terminal` is the tab into which it is typed, where that is open already. */
+  | { readonly kind: "command"; readonly command: string; readonly terminal?: string }
   /** `target` is the file that changes, where links lead the path elsewhere. */
   | { readonly kind: "edit"; readonly path: string; readonly target?: string; readonly diff: ParsedDiff | null }
   /** `input` is the call's arguments as JSON text. */

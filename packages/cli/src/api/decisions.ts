@@ -7,7 +7,8 @@ export { APPROVAL_MODES, type ApprovalMode } from "../shared/approval-modes";
 export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 
 export type ApprovalSubject =
-  | { kind: "command"; command: string }
+  /** `terminal` is the tab that gets the line, where it is one that the user may have put to another use. */
+  | { kind: "command"; command: string; terminal?: string }
   /** `target` is the file that changes, where links lead the path elsewhere. */
   | { kind: "edit"; path: string; target?: string; diff?: string }
   | { kind: "tool"; input: unknown };

@@ -17,7 +17,7 @@ export class SilentPage extends Error {}
 /** Finds the tab that a call means, and makes it the agent's. */
 export async function use(tabs: BrowserTabs, call: AgentCall, activity: string): Promise<BrowserTab> {
   const { tab: id, subagentId, signal } = call;
-  const tab = id ? tabs.find(id) : (tabs.ownTabs.get(subagentId) ?? tabs.active);
+  const tab = tabs.meant(id, subagentId);
   if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe(subagentId)}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
   if (tab.unasked) await askAbout(tabs, tab, signal);

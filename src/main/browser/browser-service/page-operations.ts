@@ -1,6 +1,7 @@
 // The agent opens pages, reads them and their logs, clicks and types.
 import { within } from "@tolvan-ai/base";
 import type { DevServerState } from "../../../shared/dev-servers";
+import { stringField } from "../../base/fields";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
 import { elementText, isSignInPage } from "../page-agent";
@@ -24,12 +25,28 @@ import type { BrowserTabs } from "./tabs";
 const READ_LIMIT = 12_000;
 const SCREENSHOT_WIDTH = 1_280;
 const FRAME_PATIENCE_MS = 5_000;
+const NAMING_PATIENCE_MS = 1_000;
+/** The arguments that name an element of the page. */
+const REFERENCES = ["ref", "from", "to"];
 
 export class PageOperations {
   constructor(
     private readonly tabs: BrowserTabs,
     private readonly context: BrowserSessionContext,
   ) {}
+
+  /** A call's arguments for the user who is to allow it: with the page, and with what its references stand for. */
+  async shownArguments(args: object, subagentId: string | undefined): Promise<object> {
+    const tab = this.tabs.meant(stringField(args, "tab"), subagentId);
+    if (!tab || tab.state.url === null) return args;
+    const named: Record<string, string> = {};
+    for (const name of REFERENCES) {
+      const ref = stringField(args, name);
+      const target = ref && (await within(NAMING_PATIENCE_MS, agent(tab, "target", ref)).catch(() => null));
+      if (target) named[name] = `${elementText(target)} (${ref})`;
+    }
+    return { ...args, ...named, page: tab.state.url };
+  }
 
   async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenOutcome> {
     if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, call);

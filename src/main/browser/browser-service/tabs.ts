@@ -34,6 +34,11 @@ export class BrowserTabs {
     return this.all.find((tab) => tab.id === id);
   }
 
+  /** The tab that a call of the agent means: the one it names, else its own, else the one that shows. */
+  meant(id: string | undefined, subagentId: string | undefined): BrowserTab | undefined {
+    return id ? this.find(id) : (this.ownTabs.get(subagentId) ?? this.active);
+  }
+
   get(id: string): BrowserTab {
     const tab = this.find(id);
     if (!tab) throw new Error(`No browser tab ${id}.`);

@@ -67,8 +67,11 @@ function browserTool<Fields extends TProperties>({ nature, parameters, command, 
       label: "Browser",
       parameters: Type.Object(parameters),
       async approvalSubject(args, ctx) {
-        const line = await command?.(browserOf(ctx), args);
-        return line === undefined ? undefined : { kind: "command", command: line };
+        const browser = browserOf(ctx);
+        const line = await command?.(browser, args);
+        if (line !== undefined) return { kind: "command", command: line };
+        if (nature !== "acts") return undefined;
+        return { kind: "tool", input: await browser.pages.shownArguments(args, ctx.subagentId) };
       },
       async execute(_callId, args, signal, _onUpdate, ctx) {
         const browser = browserOf(ctx);

@@ -43,6 +43,8 @@ export interface PageAgent {
   /** Numbers the elements anew: the references of an earlier read are forgotten. */
   read(limit: number): PageRead;
   fields(): FieldFacts[];
+  /** What a reference stands for; null for one that no longer does. */
+  target(ref: string): ElementTarget | null;
   /** Whether code in the page could get at a secret field that shows, or at a hidden one that is filled in. */
   reachesSecret(): boolean;
   /** Draws what stands in this document's secret fields as dots, until it is called with false. */

@@ -11,6 +11,7 @@ import { feedbackOf, misfit } from "./dialogs";
 /** What shows at a glance. */
 const GLANCE = 2000;
 const INPUT_LIMIT = 100_000;
+const HIDDEN = /(?![\t\n\r]|\u200c|\u200d|\ufe0e|\ufe0f)[\p{Cc}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}]/gu;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -61,8 +62,10 @@ function toCommand({ command }: { command: string }): { kind: "command"; command
 }
 
 function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
-  if (subject.kind === "command") return toCommand(subject);
-  if (subject.kind === "tool") return { kind: "tool", input: revealed(inputText(subject.input)) };
+  if (subject.kind === "command") {
+    return { ...toCommand(subject), ...(subject.terminal && { terminal: revealed(subject.terminal) }) };
+  }
+  if (subject.kind === "tool") return { kind: "tool", input: inputText(subject.input) };
   return {
     kind: "edit",
     path: revealed(subject.path),
@@ -71,19 +74,37 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   };
 }
 
-/** Marks that turn the direction of text make it read otherwise than it runs, and control characters do not show. */
+/**
+ * Marks that turn the direction of text make it read otherwise than it runs, and control characters and others do not
+ * show at all. Those that join or dress up letters and emoji change nothing that matters.
+ */
 function revealed(text: string): string {
   const code = (sign: string) => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
-  return text.replace(/(?![\t\n\r])[\p{Cc}\p{Bidi_Control}]/gu, code);
+  return text.replace(HIDDEN, code);
 }
 
 /** Of a long input the short arguments come first: a file's content must not push its path out of sight. */
 function inputText(input: unknown): string {
-  const text = (value: unknown) => JSON.stringify(value, null, 2) ?? "";
-  let shown = text(input);
-  if (shown.length > GLANCE && isRecord(input))
-    shown = text(Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => text(a).length - text(b).length)));
-  return shown.length > INPUT_LIMIT ? `${shown.slice(0, INPUT_LIMIT)}…` : shown;
+  const size = (value: unknown) => JSON.stringify(value)?.length ?? 0;
+  const shortestFirst = isRecord(input) && size(input) > GLANCE;
+  const shown = shortestFirst
+    ? Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => size(a) - size(b)))
+    : input;
+  // Texts are cut, not the JSON: the window takes that apart.
+  let room = INPUT_LIMIT;
+  const text = JSON.stringify(
+    shown,
+    (_name, value: unknown) => {
+      if (isRecord(value))
+        return Object.fromEntries(Object.entries(value).map(([name, each]) => [revealed(name), each]));
+      if (typeof value !== "string") return value;
+      const kept = value.slice(0, room);
+      room -= kept.length;
+      return revealed(kept) + (kept.length < value.length ? "…" : "");
+    },
+    2,
+  );
+  return text ?? "";
 }
 
 function toRemember(scope: agent.ApprovalScope | undefined): ApprovalScope | null {

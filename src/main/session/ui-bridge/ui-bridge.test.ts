@@ -175,16 +175,22 @@ describe("a decision's end", () => {
   });
 });
 
-test("shows all of an input with its short arguments first, marks that hide or turn text, and an edit as diff lines", () => {
+test("shows an input as JSON with its short arguments first, marks that hide or turn text, and an edit as diff lines", () => {
   const { ui, queue } = bridge();
-  const input = { content: "x".repeat(5000), path: "~/.bashrc" };
+  const input = { content: "x".repeat(150_000), path: "~/.bash\u200brc" };
   void ui.approve(call({ subject: { kind: "tool", input }, cause: { kind: "hook" } }));
   void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\n\tfr- mr" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));
   expect(queue.list()).toMatchObject([
     {
       approval: {
-        subject: { input: JSON.stringify({ path: input.path, content: input.content }, null, 2) },
+        subject: {
+          input: JSON.stringify(
+            { path: "~/.bash\\u200brc", content: `${"x".repeat(100_000 - input.path.length)}…` },
+            null,
+            2,
+          ),
+        },
         cause: { reason: null },
       },
     },

@@ -21,6 +21,10 @@ function createAgent(): PageAgent {
       return readPage(references, limit);
     },
     fields,
+    target(ref) {
+      const element = references.get(ref);
+      return element?.isConnected ? targetOf(element) : null;
+    },
     reachesSecret,
     maskSecrets,
     masksDrawn,
