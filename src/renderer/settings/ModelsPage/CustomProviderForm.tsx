@@ -1,5 +1,5 @@
 // Adds a custom provider or changes one. A typed key stays in its field until a request carries it away.
-import { type FormEvent, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl, sameOrigin } from "../../../shared/models";
 import type { StringKey, Translate } from "../../../shared/strings";
 import { useAgentFile } from "../../agent-folder";
@@ -8,6 +8,8 @@ import { request } from "../../request";
 import { Beside, Button, Checkbox, ErrorLine, Field, Input, Lines, Select, useAction } from "../../ui";
 import "./CustomProviderForm.css";
 
+/** So many of the models that were found come into sight at once. */
+const FIRST_ROWS = 4;
 const PROVIDER_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 const API_LABELS: Readonly<Record<CustomApi, StringKey>> = {
   "openai-completions": "custom.openai",
@@ -187,6 +189,11 @@ interface ListedModelsProps extends Listing {
 
 function ListedModels({ ids, picked, kept, onPicked }: ListedModelsProps) {
   const t = useT();
+  const rows = useRef<HTMLDivElement>(null);
+  // Below the end of a low window, nothing would tell that there is something to pick and to save.
+  useEffect(() => {
+    rows.current?.children[Math.min(ids.length, FIRST_ROWS) - 1]?.scrollIntoView({ block: "nearest" });
+  }, [ids]);
   return (
     <div>
       <Beside>
@@ -198,7 +205,7 @@ function ListedModels({ ids, picked, kept, onPicked }: ListedModelsProps) {
           {t("custom.pickNone")}
         </Button>
       </Beside>
-      <Lines className="custom-provider-form-list" role="group" aria-label={t("custom.pickLabel")}>
+      <Lines ref={rows} className="custom-provider-form-list" role="group" aria-label={t("custom.pickLabel")}>
         {ids.map((id) => (
           <div key={id}>
             <Checkbox
