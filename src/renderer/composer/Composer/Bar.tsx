@@ -9,14 +9,12 @@ import "./Bar.css";
 
 interface BarProps extends Pick<BoxProps, "approval" | "where" | "starting" | "model" | "run"> {
   readonly plus: ReactNode;
-  readonly hasImage: boolean;
   /** Null while nothing can be sent. */
   readonly onSubmit: (() => void) | null;
 }
 
-export function Bar({ plus, approval, where, starting, model, run, hasImage, onSubmit }: BarProps) {
+export function Bar({ plus, approval, where, starting, model, run, onSubmit }: BarProps) {
   const t = useT();
-  const blind = hasImage && model?.id && !model.image ? t("composer.noImages", { model: model.id }) : undefined;
   return (
     <div className="bar">
       {plus}
@@ -34,13 +32,7 @@ export function Bar({ plus, approval, where, starting, model, run, hasImage, onS
       )}
       {approval && <ApprovalControl controls={approval} />}
       {where}
-      {starting ? (
-        <Busy className="bar-note gap cut small">{t("composer.starting")}</Busy>
-      ) : (
-        <span className="bar-note gap cut small warn" role="status" data-tip={blind}>
-          {blind}
-        </span>
-      )}
+      {starting ? <Busy className="bar-note gap cut small">{t("composer.starting")}</Busy> : <span className="gap" />}
       {model && <ModelButton model={model} />}
       {run ? (
         <IconButton className="bar-stop" label={t("composer.stop")} icon={<i />} onClick={run.onStop} />

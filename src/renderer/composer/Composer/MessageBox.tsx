@@ -40,6 +40,7 @@ export function MessageBox(props: MessageBoxProps) {
 
   const refused = props.disabled || props.starting || waiting;
   const planning = approval?.state.mode === "plan";
+  const blind = !props.model?.image && attachments.some(({ kind }) => kind === "image") && props.model?.id;
   const actions: PlusActions = {
     attach: attaching.pick,
     plan: approval ? { planning, toggle: planning ? approval.leavePlan : () => approval.setMode("plan") } : null,
@@ -90,10 +91,13 @@ export function MessageBox(props: MessageBoxProps) {
             onKeyDown={onKeyDown}
             onPaste={attaching.onPaste}
           />
+          {/* Among the controls it would be cut off beside an open panel. */}
+          <p className="message-box-blind small warn" role="status">
+            {blind && t("composer.noImages", { model: blind })}
+          </p>
           <Bar
             {...props}
             plus={<PlusMenu source={props.completion} mcp={props.mcp} disabled={waiting} actions={actions} />}
-            hasImage={attachments.some(({ kind }) => kind === "image")}
             onSubmit={!refused && (attachments.length > 0 || text.trim()) ? () => submit(text, false) : null}
           />
         </Column>
