@@ -75,6 +75,7 @@ export const SessionTitle = memo(function SessionTitle({
         icon={<ListChecks />}
         pressed={overview.open && overview.room}
         disabled={!overview.room}
+        data-tip={t(overview.room ? "overview.label" : "overview.noRoom")}
         onClick={() => overview.setOpen(!overview.open)}
       />
       <IconButton
