@@ -23,8 +23,9 @@ export function machineToolRunner(machine: Machine, name: string): ToolRunner {
     const texts = { stdout: stdout.toString(), stderr: stderr.toString() };
     if (code === 0) return { kind: "ok", ...texts, ...(!isUtf8(stdout) && { lossy: true }) };
     if (code === NOT_FOUND && stdout.length === 0 && texts.stderr.includes("git")) return { kind: "missing" };
-    // Our own commands are misused or unknown only where git is older than they are, and its usage would say that to nobody.
-    const isOld = code === WRONG_USAGE || texts.stderr.includes("is not a git command");
+    const [, unknown = ""] = /^git: '(\S+)' is not a git command/.exec(texts.stderr) ?? [];
+    // Only an older git finds our own commands wrong, and its usage would tell nobody why.
+    const isOld = code === WRONG_USAGE || args.includes(unknown);
     if (isOld) texts.stderr = `Git on ${name} is too old: Tolvan needs 2.26 or later.`;
     return { kind: "failed", code, ...texts };
   };

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../../../scripts/lib/project.js";
 import { prototype } from "../../testing/designs";
 import { tempFolder, writeFiles } from "../../testing/folders";
-import { tempRepository } from "../../testing/git";
+import { tempRepository, writeScript } from "../../testing/git";
 import { hostProject, textsOf, WORKSPACE } from "../../testing/host-project";
 import { isAlive } from "../../testing/processes";
 import { sshTest, testMachine } from "../../testing/remote";
@@ -33,7 +33,7 @@ async function onServer(files: Files, options: SshdOptions & { folder?: string }
   const paths = new RemotePaths(tempFolder(), folder);
   await makeLocalFolder(paths.root, folder, process.platform);
   const place = { machine, name: "atlas", paths, sessionDir: tempFolder() };
-  const target = () => remoteTarget(place, machineGit(place), new FileIndex());
+  const target = () => remoteTarget(place, machineGit(place), new FileIndex(), String);
   const read = (path: string) => readFileSync(join(home, path), "utf8");
 
   async function openSession(approvalMode: "auto-edit" | "auto" = "auto-edit") {
@@ -275,6 +275,12 @@ sshTest("the files pane lists, reads and saves, and of two saves of one text onl
   const saves = await Promise.all([files.write("link", "two", base), files.write("a.txt", "two", base)]);
   expect(saves.map(({ kind }) => kind).sort()).toEqual(["changed", "saved"]);
   expect([read("a.txt"), lstatSync(join(root, "link")).isSymbolicLink()]).toEqual(["\uFEFFtwo", true]);
+
+  expect(await files.write("docs/gone.txt", "mine", base)).toEqual({ kind: "changed" });
+  expect(await files.write("docs/gone.txt", "mine", null)).toMatchObject({ kind: "saved" });
+  expect(await files.write("docs/gone.txt", "over it", null)).toEqual({ kind: "changed" });
+  expect(read("docs/gone.txt")).toBe("mine");
+  await expect(files.write("away/tmp/new", "", null)).rejects.toThrow("is outside the session's folder.");
 });
 
 sshTest("git spares a file that is not UTF-8, and designs stay inside the folder", async () => {
@@ -313,6 +319,17 @@ sshTest("git spares a file that is not UTF-8, and designs stay inside the folder
     false,
   ]);
   await expect(remote.designFolder.write("away/new/a.html", "")).rejects.toThrow("is outside the session's folder.");
+});
+
+sshTest("a git that is too old for us is told as that", async () => {
+  const old = tempFolder();
+  const answer = "git: 'restore' is not a git command. See 'git --help'.";
+  writeScript(old, "git", `[ "$1" != restore ] && PATH=/usr/bin:/bin exec git "$@"; echo "${answer}" >&2; exit 1`);
+  const { root, git } = tempRepository({ "a.txt": "" });
+  writeFiles(root, { "a.txt": "a\n" });
+  git("add", "-A");
+  const { target } = await onServer({}, { folder: root, path: [old] });
+  await expect(target().git.unstage(root, "a.txt", null)).rejects.toThrow("Git on atlas is too old");
 });
 
 sshTest("a design is not exported without a file that a lost link has kept from it", async () => {
