@@ -120,7 +120,14 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
   await app.request("files.open", { sessionId, path: "b.txt", lines: null });
   await shownLines(app).toBe("other");
   await page.click({ label: "Close a.txt" });
-  await app.request("files.open", { sessionId, path: "docs/a.txt", lines: null });
+  // Without its tab, the tree tells of the edits.
+  await page.press("Control+Shift+E");
+  await page.see({ ...UNSAVED, within: "[data-path=docs]" });
+  await page.click(inPanel("docs"));
+  await page.see({ ...UNSAVED, within: "[data-path='docs/a.txt']" });
+  await page.gone({ ...UNSAVED, within: "[data-path=docs]" });
+  await app.screenshots("unsaved-tree");
+  await page.click(inPanel("a.txt"));
   await shownLines(app).toBe("one|two|three");
   await append("");
   await page.press("Control+S");
@@ -150,6 +157,7 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
   await append(" mine");
   change("third");
   await page.click(inPanel("Keep my edits"));
+  await page.see(".cm-content:focus");
   await page.click(inPanel("Save"));
   await onDisk().toBe("theirs again mine");
   await page.gone(UNSAVED);
@@ -162,6 +170,19 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
   await page.gone(inPanel("This file is no longer in the folder."));
   await page.click(inPanel("Save"));
   await onDisk().toBe("theirs again mine!");
+
+  await append("!");
+  rmSync(file);
+  await page.see(inPanel("This file is no longer in the folder."));
+  await app.screenshots("edits-of-deleted-file");
+  await page.click({ label: "Close a.txt" });
+  await page.press("Control+Shift+E");
+  await page.click(inPanel("a.txt"));
+  await page.see(inPanel("Save puts it back with your edits."));
+  await page.press("Control+S");
+  await onDisk().toBe("theirs again mine!!");
+  await page.gone(UNSAVED);
+  await shownLines(app).toBe("theirs again mine!!");
 });
 
 test("a save that the disk refuses or that fails keeps the edits, also where no watcher tells of changes", async () => {

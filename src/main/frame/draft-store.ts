@@ -66,6 +66,11 @@ export class DraftStore {
     if (!isEmpty(draft)) this.add({ owner, work: draft }, [...replaced.keys()][0]);
   }
 
+  /** For whoever claims it first. */
+  leave(draft: KeptDraft): void {
+    if (!isEmpty(draft)) this.add({ owner: null, work: draft });
+  }
+
   keepComments(sessionId: string, comments: KeptComment[], text: string): void {
     const [name] = this.take(
       ({ owner, work }) => owner !== null && work.kind === "comments" && work.sessionId === sessionId,
@@ -103,6 +108,12 @@ export class DraftStore {
       passed.push(entry.work);
     }
     return passed;
+  }
+
+  /** Whether a window has edits of the file that it did not save. */
+  hasEdits(sessionId: string, path: string): boolean {
+    const works = [...this.entries.values()].map(({ work }) => work);
+    return works.some((work) => work.kind === "edits" && work.sessionId === sessionId && work.path === path);
   }
 
   /** Whether drafts that nobody has claimed name a session. */

@@ -1,6 +1,6 @@
 // A session's view of its folder on a machine: what the files pane does with a local folder, except watching it.
 import { posix } from "node:path";
-import { isInside, recordSplitter, TaskQueues } from "@tolvan-ai/base";
+import { isInside, recordSplitter, TaskQueues, UserError } from "@tolvan-ai/base";
 import type { FileView, FolderEntry, FolderListing, SaveResult } from "../../shared/files";
 import {
   fileView,
@@ -139,14 +139,16 @@ export class RemoteFiles implements FolderFiles {
     });
   }
 
-  async write(input: string, text: string, base: string): Promise<SaveResult> {
+  async write(input: string, text: string, base: string | null): Promise<SaveResult> {
     const { machine } = this;
-    const file = await this.existingFile(input);
-    if (!file) return { kind: "changed" };
-    const result = await withFileLock(machine, file.path, () =>
+    const path = (await this.existingFile(input))?.path ?? (await this.newPlace(input));
+    const result = await withFileLock(machine, path, () =>
       saveText(text, base, {
-        current: () => machine.readFile(file.path, MAX_WHOLE_BYTES),
-        write: (bytes) => machine.writeFile(file.path, bytes),
+        current: () => unlessMissing(machine.readFile(path, MAX_WHOLE_BYTES)),
+        async write(bytes) {
+          if (base === null) await machine.mkdir(posix.dirname(path));
+          await machine.writeFile(path, bytes);
+        },
       }),
     );
     this.status = undefined;
@@ -160,8 +162,17 @@ export class RemoteFiles implements FolderFiles {
   private async existingFile(input: string) {
     const { full, path } = await this.resolve(input);
     const found = await follow(this.machine, full);
-    if (found && found.kind !== "file") throw new Error(`${path || input} is a folder, not a file.`);
+    if (found && found.kind !== "file")
+      throw new UserError({ key: "failure.isFolder", values: { path: path || input } });
     return found;
+  }
+
+  /** Where a file comes to lie at whose path nothing is. */
+  private async newPlace(input: string): Promise<string> {
+    const { full } = await this.resolve(input);
+    const [root, place] = await Promise.all([this.machine.realPath(this.folder), writeTarget(this.machine, full)]);
+    if (!isInside(root, place, posix)) throw outsideError(input);
+    return place;
   }
 
   private async entryKind(folder: string, entry: MachineEntry): Promise<Pick<FolderEntry, "kind" | "outside"> | null> {

@@ -1,6 +1,6 @@
 // The edits of this window that are not saved yet. The tab strip reads them, so the editor's code is not loaded here.
 import type { EditorState, Text } from "@codemirror/state";
-import { useSyncExternalStore } from "react";
+import { useMemo, useSyncExternalStore } from "react";
 import type { KeptEdits } from "../../shared/ipc";
 
 export type LineBreak = "\n" | "\r\n";
@@ -16,6 +16,8 @@ export interface FileDraft {
 }
 
 const drafts = new Map<string, FileDraft>();
+/** Replaced when a draft comes or goes. */
+let editedKeys: readonly string[] = [];
 /** While a save is on its way the disk is about to change, so going back to `saved` is an edit too. */
 const saving = new Set<string>();
 const listeners = new Set<() => void>();
@@ -39,6 +41,7 @@ function put(sessionId: string, path: string, draft: FileDraft | undefined): voi
   else drafts.delete(key);
   onChange?.(sessionId, path);
   if (draft?.base === before) return;
+  if (!draft || before === undefined) editedKeys = [...drafts.keys()];
   for (const listener of listeners) listener();
 }
 
@@ -131,4 +134,13 @@ export function takeAdopted(sessionId: string): string[] {
 /** The hash that the file's unsaved edits started from; null without any. */
 export function useDraftBase(sessionId: string, path: string): string | null {
   return useSyncExternalStore(subscribe, () => draftOf(sessionId, path)?.base ?? null);
+}
+
+/** The session's files with unsaved edits. */
+export function useEditedPaths(sessionId: string): readonly string[] {
+  const keys = useSyncExternalStore(subscribe, () => editedKeys);
+  return useMemo(() => {
+    const prefix = keyOf(sessionId, "");
+    return keys.filter((key) => key.startsWith(prefix)).map((key) => key.slice(prefix.length));
+  }, [keys, sessionId]);
 }

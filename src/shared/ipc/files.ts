@@ -52,7 +52,8 @@ export const filesRequests = {
   "files.write": request({
     ...FileRef,
     text: text(0, SAVE_LIMIT),
-    base: matching("^[0-9a-f]{64}$"),
+    /** Null for a file that is gone. */
+    base: orNull(matching("^[0-9a-f]{64}$")),
   }).answers<SaveResult>(),
   "files.copyPath": request(FileRef),
   "files.reveal": request(FileRef),

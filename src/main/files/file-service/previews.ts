@@ -111,15 +111,15 @@ export async function fileView(name: string, size: number, head: boolean, bytes:
   }
 }
 
-/** Writes the text only while the file still has the hash `base` that the viewer read. */
+/** Writes the text only while the file still has the hash `base` that the viewer read, or with null is still missing. */
 export async function saveText(
   text: string,
-  base: string,
-  file: { current(): Promise<Buffer>; write(bytes: Buffer): Promise<void> },
+  base: string | null,
+  file: { current(): Promise<Buffer | undefined>; write(bytes: Buffer): Promise<void> },
 ): Promise<SaveResult> {
   const current = await file.current();
-  if (contentHash(current) !== base) return { kind: "changed" };
-  const marked = current.subarray(0, BOM.length).equals(BOM);
+  if ((current ? contentHash(current) : null) !== base) return { kind: "changed" };
+  const marked = current?.subarray(0, BOM.length).equals(BOM);
   const bytes = Buffer.concat([...(marked ? [BOM] : []), Buffer.from(text)]);
   await file.write(bytes);
   return { kind: "saved", hash: contentHash(bytes) };

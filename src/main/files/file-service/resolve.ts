@@ -1,7 +1,7 @@
 // The border for paths that a window or the agent names.
 import { realpath } from "node:fs/promises";
-import { isAbsolute, join, relative, sep } from "node:path";
-import { isInside } from "@tolvan-ai/base";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isInside, realPath, UserError } from "@tolvan-ai/base";
 
 export interface ResolvedPath {
   /** Absolute, with every link resolved. */
@@ -11,7 +11,7 @@ export interface ResolvedPath {
 }
 
 export function outsideError(input: string): Error {
-  return new Error(`${input} is outside the session's folder.`);
+  return new UserError({ key: "failure.outsideSession", values: { path: input } });
 }
 
 /**
@@ -20,9 +20,19 @@ export function outsideError(input: string): Error {
  */
 export async function resolveInside(folder: string, input: string): Promise<ResolvedPath> {
   const root = await realpath(folder);
-  const full = await realpath(isAbsolute(input) ? input : join(root, input)).catch((cause: unknown) => {
-    throw new Error(`${input} is not in the session's folder.`, { cause });
+  const full = await realpath(isAbsolute(input) ? input : join(root, input)).catch(() => {
+    throw new UserError({ key: "failure.notInSession", values: { path: input } });
   });
+  return placeIn(root, full, input);
+}
+
+/** The same for a path at which nothing need be yet. */
+export function resolveNew(folder: string, input: string): ResolvedPath {
+  const root = realPath(folder);
+  return placeIn(root, realPath(resolve(root, input)), input);
+}
+
+function placeIn(root: string, full: string, input: string): ResolvedPath {
   if (!isInside(root, full)) throw outsideError(input);
   return { full, path: relative(root, full).replaceAll(sep, "/") };
 }

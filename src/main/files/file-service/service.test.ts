@@ -79,6 +79,7 @@ describe("the folder's border", () => {
       const refusal = `${path} is outside the session's folder.`;
       await expect(files.read(path, false)).rejects.toThrow(refusal);
       await expect(files.write(path, "", "0".repeat(64))).rejects.toThrow(refusal);
+      await expect(files.write(`${path}/new`, "", null)).rejects.toThrow("is outside the session's folder.");
     }
     await expect(files.list("out")).rejects.toThrow("is outside");
     await expect(files.read("../nothing", false)).rejects.toThrow("is outside");
@@ -109,6 +110,16 @@ describe("saving", () => {
     ]);
     rmSync(file);
     await expect(files.write("a", "mine", hash)).rejects.toThrow("a is not in the session's folder.");
+  });
+
+  test("puts a deleted file back, with its folders, but never over what has come in its place", async () => {
+    const folder = tempFolder({ "docs/deep/a": "theirs" });
+    const files = serviceAt(folder);
+    const read = () => readFileSync(join(folder, "docs/deep/a"), "utf8");
+    expect([await files.write("docs/deep/a", "mine", null), read()]).toEqual([{ kind: "changed" }, "theirs"]);
+    rmSync(join(folder, "docs"), { recursive: true });
+    const saved = await files.write("docs/deep/a", "mine", null);
+    expect([saved, read()]).toEqual([{ kind: "saved", hash: await hashOf(files, "docs/deep/a") }, "mine"]);
   });
 });
 

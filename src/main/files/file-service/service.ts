@@ -1,5 +1,5 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
-import { readdir, realpath, stat } from "node:fs/promises";
+import { mkdir, readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import {
   errorCode,
@@ -8,6 +8,7 @@ import {
   MAX_FILE_BYTES,
   readFileStart,
   readRegularFile,
+  UserError,
   withPathLock,
 } from "@tolvan-ai/base";
 import { overwrite } from "@tolvan-ai/cli";
@@ -16,7 +17,7 @@ import type { TreeStatus } from "../../git/git-service";
 import { type FolderWatch, FolderWatcher } from "../file-watch";
 import { entryKind, folderEntry, folderListing } from "./listing";
 import { fileView, saveText } from "./previews";
-import { outsideError, type ResolvedPath, resolveInside } from "./resolve";
+import { outsideError, type ResolvedPath, resolveInside, resolveNew } from "./resolve";
 
 export const STATUS_TTL_MS = 2_000;
 export const SEARCH_LIMIT = 50;
@@ -85,7 +86,8 @@ export class FileService {
 
   async file(input: string): Promise<ResolvedPath> {
     const resolved = await this.resolve(input);
-    if (!(await stat(resolved.full)).isFile()) throw new Error(`${resolved.path || input} is a folder, not a file.`);
+    if (!(await stat(resolved.full)).isFile())
+      throw new UserError({ key: "failure.isFolder", values: { path: resolved.path || input } });
     return resolved;
   }
 
@@ -119,19 +121,31 @@ export class FileService {
     }
   }
 
-  async write(input: string, text: string, base: string): Promise<SaveResult> {
-    const { full, path } = await this.file(input);
+  /** A `base` of null puts a file back that was deleted while the user edited it. */
+  async write(input: string, text: string, base: string | null): Promise<SaveResult> {
+    const { full, path } = base === null ? resolveNew(this.folder, input) : await this.file(input);
+
+    async function current(): Promise<Buffer | undefined> {
+      try {
+        return await readRegularFile(full, MAX_FILE_BYTES);
+      } catch (error) {
+        if (isMissing(error)) return undefined;
+        throw error;
+      }
+    }
+
+    async function write(bytes: Buffer): Promise<void> {
+      try {
+        if (base === null) await mkdir(dirname(full), { recursive: true });
+        await overwrite(full, bytes);
+      } catch (error) {
+        if (!REFUSALS.has(errorCode(error))) throw error;
+        throw new UserError({ key: "failure.mayNotChange", values: { path } });
+      }
+    }
+
     // In turn with other saves and the agent's edits, or both could pass the check of the hash.
-    return withPathLock(full, () =>
-      saveText(text, base, {
-        current: () => readRegularFile(full, MAX_FILE_BYTES),
-        write: (bytes) =>
-          overwrite(full, bytes).catch((error: unknown) => {
-            if (!REFUSALS.has(errorCode(error))) throw error;
-            throw new Error(`You have no permission to change ${path}.`, { cause: error });
-          }),
-      }),
-    );
+    return withPathLock(full, () => saveText(text, base, { current, write }));
   }
 
   search(query: string): Promise<string[]> {

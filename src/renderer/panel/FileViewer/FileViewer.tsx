@@ -1,9 +1,10 @@
 // One file of the session's folder: in the editor when it is a text, else as a preview.
 import { memo, useState } from "react";
+import { flushSync } from "react-dom";
 import type { OpenFile } from "../../../shared/session";
 import { updateFilesView, useFilesView } from "../../files/files-view";
 import { useT } from "../../i18n";
-import { requestPane } from "../../pane-keyboard";
+import { focusPane, requestPane } from "../../pane-keyboard";
 import { Beside, Button, Dot, Note } from "../../ui";
 import { CodeEditor } from "../CodeEditor";
 import type { PaneHost } from "../panes";
@@ -54,8 +55,9 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
         onOpenInEditor={remote ? null : () => openInEditor(mark.lines?.start ?? null)}
       />
       {file.conflict && <ConflictNote file={file} />}
+      {file.gone && <GoneNote file={file} />}
       {edit !== null && <EditedNote sessionId={sessionId} path={path} itemId={edit} turnId={editTurnId} host={host} />}
-      {!text && (
+      {!text && !file.gone && (
         <ViewBody
           view={view?.kind === "text" ? null : view}
           path={path}
@@ -83,14 +85,33 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
   );
 });
 
+/** For a button that goes with its note: the text takes the keyboard from it. */
+function answer(act: () => void): void {
+  flushSync(act);
+  focusPane();
+}
+
 function ConflictNote({ file }: { file: ViewedFile }) {
   const t = useT();
   return (
     <Note kind="asks" className="file-viewer-note">
       {t("files.changedOnDisk")}
       <Beside>
-        <Button onClick={file.dropEdits}>{t("files.reloadFile")}</Button>
-        <Button onClick={file.keepEdits}>{t("files.keepEdits")}</Button>
+        <Button onClick={() => answer(file.dropEdits)}>{t("files.reloadFile")}</Button>
+        <Button onClick={() => answer(file.keepEdits)}>{t("files.keepEdits")}</Button>
+      </Beside>
+    </Note>
+  );
+}
+
+function GoneNote({ file }: { file: ViewedFile }) {
+  const t = useT();
+  return (
+    <Note kind="asks" className="file-viewer-note">
+      <p>{t("files.missing")}</p>
+      {t("files.putBack")}
+      <Beside>
+        <Button onClick={() => answer(file.dropEdits)}>{t("files.dropEdits")}</Button>
       </Beside>
     </Note>
   );
@@ -122,7 +143,7 @@ function EditedNote({ sessionId, path, itemId, turnId, host }: EditedNoteProps) 
       <Button variant="quiet" onClick={seeChange}>
         {t("files.seeChange")}
       </Button>
-      <Button variant="quiet" onClick={dismiss}>
+      <Button variant="quiet" onClick={() => answer(dismiss)}>
         {t("common.dismiss")}
       </Button>
     </>

@@ -15,6 +15,8 @@ export interface ViewedFile {
   readonly saving: boolean;
   /** The disk changed under the edits, and the user has not said which holds. */
   readonly conflict: boolean;
+  /** The file was deleted under the edits. A save puts it back. */
+  readonly gone: boolean;
   readonly canSave: boolean;
   readonly save: () => void;
   readonly dropEdits: () => void;
@@ -43,16 +45,17 @@ export function useFile(sessionId: string, path: string, version: number, report
 
   const hash = view?.kind === "text" ? view.hash : null;
   const conflict = base !== null && hash !== null && !saving && (base !== hash || saveState === "refused");
-  const canSave = base !== null && hash !== null && !saving && !conflict;
+  const gone = base !== null && view?.kind === "missing";
+  const canSave = base !== null && (hash !== null || gone) && !saving && !conflict;
 
   async function write(text: string, over: string): Promise<string | null> {
     setSaveState("saving");
-    const result = await request("files.write", { sessionId, path, text, base: over });
+    const result = await request("files.write", { sessionId, path, text, base: gone ? null : over });
     // The user's answer to a refusal is about the version that shows, so that must be the disk's by then.
     if (result.kind !== "saved") setView(await request("files.read", { sessionId, path, head }));
     setSaveState(result.kind === "saved" ? "idle" : "refused");
     if (result.kind !== "saved") return null;
-    setView((shown) => (shown?.kind === "text" ? { ...shown, text, hash: result.hash } : shown));
+    setView({ kind: "text", size: text.length, text, head: false, hash: result.hash });
     return result.hash;
   }
 
@@ -77,6 +80,7 @@ export function useFile(sessionId: string, path: string, version: number, report
     unsaved: base !== null,
     saving,
     conflict,
+    gone,
     canSave,
     save,
     keepEdits,

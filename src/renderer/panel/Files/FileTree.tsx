@@ -1,10 +1,11 @@
 // The folder as a tree. It is one stop for the Tab key; the arrows walk it.
 import { type KeyboardEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { FolderEntry } from "../../../shared/files";
+import { useEditedPaths } from "../../files/file-drafts";
 import { collapse, expand, parentOf, updateFilesView } from "../../files/files-view";
 import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
-import { classes, FoldArrow } from "../../ui";
+import { classes, Dot, FoldArrow } from "../../ui";
 import { type Listings, treeLines } from "./tree-lines";
 
 const FIRST_INDENT = 6;
@@ -21,7 +22,8 @@ interface FileTreeProps {
 export function FileTree({ sessionId, listings, expanded, picked, onOpen }: FileTreeProps) {
   const t = useT();
   const [visited, setVisited] = useState(picked);
-  const lines = useMemo(() => treeLines(listings, expanded), [listings, expanded]);
+  const edited = useEditedPaths(sessionId);
+  const lines = useMemo(() => treeLines({ listings, expanded, edited }), [listings, expanded, edited]);
   const rows = lines.filter((line) => line.kind === "entry");
   const current = rows.find(({ place }) => place === visited);
   const stop = (current ?? rows[0])?.place;
@@ -54,6 +56,7 @@ export function FileTree({ sessionId, listings, expanded, picked, onOpen }: File
             entry={line.entry}
             depth={line.depth}
             open={line.open}
+            unsaved={line.unsaved}
             picked={line.place === pickedPlace}
             tabStop={line.place === stop}
             onPick={pick}
@@ -95,13 +98,15 @@ interface TreeRowProps {
   readonly place: string;
   readonly depth: number;
   readonly open: boolean;
+  readonly unsaved: boolean;
   readonly picked: boolean;
   readonly tabStop: boolean;
   readonly onPick: (entry: FolderEntry, place: string) => void;
   readonly onVisit: (place: string) => void;
 }
 
-const TreeRow = memo(function TreeRow({ entry, place, depth, open, picked, tabStop, onPick, onVisit }: TreeRowProps) {
+const TreeRow = memo(function TreeRow(props: TreeRowProps) {
+  const { entry, place, depth, open, unsaved, picked, tabStop, onPick, onVisit } = props;
   const t = useT();
   const row = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -130,6 +135,7 @@ const TreeRow = memo(function TreeRow({ entry, place, depth, open, picked, tabSt
         {entry.kind === "folder" && <FoldArrow size={12} />}
       </span>
       <span className={classes("gap cut", (entry.ignored || entry.outside) && "faint")}>{entry.name}</span>
+      {unsaved && <Dot label={t("files.unsavedDot")} />}
       {entry.status && <StatusLetter status={entry.status} />}
     </button>
   );
