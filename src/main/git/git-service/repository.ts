@@ -129,7 +129,12 @@ export class Repository {
   async entriesOf(path: string): Promise<StatusEntry[]> {
     this.inside(path);
     const { entries } = parseStatus(await this.git([...STATUS, "--", path]));
-    return entries.filter((entry) => entry.path === path);
+    const own = entries.filter((entry) => entry.path === path);
+    // Git was asked for a file that does not exist, and would seem to know of no change.
+    if (own.length === 0 && path.includes("\uFFFD")) {
+      throw new Error(`The name of ${path} is not valid UTF-8; look at this file, stage or revert it in a terminal.`);
+    }
+    return own;
   }
 
   /** The remote that a branch without an upstream is pushed to. */

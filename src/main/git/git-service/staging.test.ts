@@ -251,7 +251,7 @@ describe("nothing is lost or left without a word", () => {
     expect(status(repo)).toEqual(["M  a", "M  b"]);
 
     repo.git("checkout", "HEAD", "--", ".");
-    expect((await service.changeForMessage(repo.root, false)).diff).toContain("Merge branch 'other'");
+    expect(await service.preparedMessage(repo.root)).toBe("Merge branch 'other'");
     expect((await service.commit(repo.root, "Merge", false)).kind).toBe("done");
     expect(repo.git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   });
@@ -294,5 +294,7 @@ describe("nothing is lost or left without a word", () => {
     const repo = tempRepository({});
     writeFileSync(Buffer.from(`${repo.root}/caf\xe9`, "latin1"), "");
     await expect(service.revertAll(repo.root, UNCOMMITTED, [])).rejects.toThrow("is not valid UTF-8");
+    await expect(service.stage(repo.root, "caf\uFFFD", null)).rejects.toThrow("is not valid UTF-8");
+    await expect(service.comparison(repo.root, UNCOMMITTED, "caf\uFFFD")).rejects.toThrow("is not valid UTF-8");
   });
 });
