@@ -221,7 +221,9 @@ test("a site's questions are put to the user, who can stop them when they never 
 test("a server's question for a password is put to the user, again after a wrong one, but not without end", async () => {
   const { window, page, tab, around, overlay, site } = await show();
   const parts = `<img src="a"><iframe src="b"></iframe><iframe src="c" onload="++name < 4 && (src = 'c?' + name)">`;
+  let requests = 0;
   const server = createServer(({ url, headers }, response) => {
+    requests++;
     if (url === "/parts") return void response.setHeader("Content-Type", "text/html").end(parts);
     const given = Buffer.from(headers.authorization?.replace("Basic ", "") ?? "", "base64").toString();
     response.writeHead(given === "Ann:open sesame" ? 200 : 401, { "WWW-Authenticate": "Basic" }).end(`For:${given}`);
@@ -241,13 +243,17 @@ test("a server's question for a password is put to the user, again after a wrong
   await overlay.gone("dialog");
   await left;
 
-  // It takes no words that the user is writing in the app.
+  // It waits for the words that the user is writing in the app, and takes none.
   await around.evaluate("before.outerHTML = '<textarea id=before></textarea>'");
   await around.click("#before");
+  const asked = requests;
+  await around.type("My");
   const unasked = page.load(address).catch(() => {});
-  const isAsked = () => around.type("My ").then(() => overlay.evaluate("!!shellRoot().querySelector('dialog input')"));
-  await expect.poll(isAsked).toBe(true);
-  await around.type("plan\n");
+  await expect.poll(() => around.type(" big").then(() => requests)).toBeGreaterThan(asked);
+  await around.type(" plan\n");
+  await overlay.see("dialog");
+  expect(await around.evaluate("before.value")).toMatch(/^My( big)+ plan\n$/);
+  await around.type("more ");
   expect(await overlay.evaluate("shellRoot().querySelector('dialog input').value")).toBe("");
   await driver.answer(window, 0);
   await unasked;

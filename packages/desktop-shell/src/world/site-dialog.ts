@@ -3,13 +3,33 @@
 import type { SiteAnswer, SiteQuestion } from "../world-messages";
 import { openDialog } from "./dialog";
 import { button, element } from "./elements";
-import { isTyping } from "./layer";
+import { isTyping, layer } from "./layer";
+
+const LOOK_MS = 100;
 
 /** By view. */
 const withdrawals = new Map<number, () => void>();
 
-export function askForSite(view: number, { title, text, fields, buttons: labels }: SiteQuestion): Promise<SiteAnswer> {
+/** In the app, not in a site. */
+const isWriting = () => isTyping() && !layer().activeElement;
+
+/** A page can ask at any moment: its question waits for the words that the user is writing elsewhere, and takes none. */
+export async function askForSite(view: number, question: SiteQuestion): Promise<SiteAnswer> {
   withdrawQuestion(view);
+  let withdrawn = false;
+  withdrawals.set(view, () => {
+    withdrawn = true;
+  });
+  const unexpected = isWriting() || (isTyping() && question.fields.length > 0);
+  while (isWriting() && !withdrawn) await new Promise((later) => setTimeout(later, LOOK_MS));
+  return withdrawn ? { button: -1, typed: [] } : ask(view, question, unexpected);
+}
+
+function ask(
+  view: number,
+  { title, text, fields, buttons: labels }: SiteQuestion,
+  unexpected: boolean,
+): Promise<SiteAnswer> {
   return new Promise((resolve) => {
     const inputs = fields.map(({ label, value, secret }) =>
       element("input", { value, type: secret ? "password" : "text", ariaLabel: label || text || title }),
@@ -38,9 +58,9 @@ export function askForSite(view: number, { title, text, fields, buttons: labels 
       },
     });
     withdrawals.set(view, () => answer(-1));
-    const dialog = inputs[0]?.closest("dialog");
-    if (dialog && isTyping()) {
-      // A page can ask at any moment, and would be given what the user is writing elsewhere.
+    const dialog = buttons[last]?.closest("dialog");
+    if (dialog && unexpected) {
+      // The next word may already be on its way.
       dialog.tabIndex = -1;
       dialog.focus();
       return;
