@@ -77,6 +77,10 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   await expect.poll(() => focused(app)).toBe("Message");
   await app.screenshots("home");
 
+  await page.type("Typed in one go");
+  await page.press("CmdOrCtrl+Z");
+  await expect.poll(() => page.text(BOX)).toBe("");
+
   await page.type("/");
   await page.see({ selector: SUGGESTIONS, nth: 3 });
   await app.screenshots("commands");

@@ -4,6 +4,7 @@ import { request } from "./request";
 import { keepDrafts, windowKind } from "./shell";
 import { followAhead } from "./streams";
 import "./styles/index.css";
+import { keepTypingTogether } from "./undo";
 
 /** A page that is busy or hidden may go long without an idle moment. */
 const HAN_FONT_LATEST_MS = 200;
@@ -26,4 +27,5 @@ async function start(): Promise<void> {
 }
 
 keepDrafts();
+keepTypingTogether();
 start().catch(console.error);
