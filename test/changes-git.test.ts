@@ -251,6 +251,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await app.screenshots("identity");
   await page.press("Enter");
   await page.gone(".changes-notes");
+  await expect.poll(() => focused(app)).toContain("a.txt");
   expect([git("config", "user.name"), git("config", "user.email")]).toEqual(["Mara Lind", "mara@ledger.example"]);
 
   await commitAndPush();

@@ -48,6 +48,12 @@ export function usePaneKeyboard(
   }, [asked, panel, sessionId, report]);
 }
 
+/** The `ref` of what goes with the step that it offers: the pane then takes the keyboard, which would be nowhere. */
+export function leavesKeyboard(): () => void {
+  // A dialog that closes in the same moment first gives the focus back to what is gone.
+  return () => queueMicrotask(() => document.activeElement === document.body && focusPane());
+}
+
 /** The body holds the keyboard for as long as its pane is still loading. */
 export function focusPane(): void {
   const body = document.querySelector<HTMLElement>(".panel-body");

@@ -9,6 +9,7 @@ import { SendComments } from "../../git/SendComments";
 import { findTurn, turnEdits } from "../../git/turn-edits";
 import { type GitWork, useGitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
+import { leavesKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { Badge, Beside, Button, Empty, LinkButton, Note } from "../../ui";
@@ -139,7 +140,9 @@ function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-
         {kind === "no-git" ? (
           <LinkButton href={GIT_DOWNLOAD}>{t("git.getGit")}</LinkButton>
         ) : (
-          <Button onClick={() => work.act(() => request("git.init", { sessionId }))}>{t("git.init")}</Button>
+          <Button ref={leavesKeyboard} onClick={() => work.act(() => request("git.init", { sessionId }))}>
+            {t("git.init")}
+          </Button>
         )}
       </Beside>
     </Note>

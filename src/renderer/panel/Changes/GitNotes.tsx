@@ -3,7 +3,7 @@ import type { GitFailure } from "../../../shared/changes";
 import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../../git/git-text";
 import { useT } from "../../i18n";
-import { requestPane } from "../../pane-keyboard";
+import { leavesKeyboard, requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { Beside, Button, LinkButton, Note, useCopy } from "../../ui";
@@ -40,7 +40,9 @@ export function GitNotes(props: GitNotesProps) {
       {done.length > 0 && (
         <Note kind="ok" className="changes-note" onDismiss={() => keep(failed)}>
           {done.map((note) => (
-            <p key={note.kind}>{doneText(note, t)}</p>
+            <p key={note.kind} ref={leavesKeyboard}>
+              {doneText(note, t)}
+            </p>
           ))}
         </Note>
       )}
@@ -86,9 +88,17 @@ function FailureNote({
     <Note kind={MILD[kind] ?? "err"} className="changes-note" onDismiss={onDismiss}>
       <b>{title}</b> {detail}
       {showsOutput && <pre>{output.trimEnd()}</pre>}
-      <Beside>
-        {kind === "identity" && <Button onClick={onIdentity}>{t("git.setIdentity")}</Button>}
-        {kind === "no-remote" && <Button onClick={onRemote}>{t("git.addRemote")}</Button>}
+      <Beside ref={leavesKeyboard}>
+        {kind === "identity" && (
+          <Button ref={leavesKeyboard} onClick={onIdentity}>
+            {t("git.setIdentity")}
+          </Button>
+        )}
+        {kind === "no-remote" && (
+          <Button ref={leavesKeyboard} onClick={onRemote}>
+            {t("git.addRemote")}
+          </Button>
+        )}
         {kind === "no-gh" && <LinkButton href={GH_DOWNLOAD}>{t("git.getGh")}</LinkButton>}
         {kind === "gh-signed-out" && <Button onClick={signIn}>{t("git.openGhLogin")}</Button>}
         {fixable && <Button onClick={fix}>{t("pr.fix")}</Button>}
