@@ -8,12 +8,15 @@ import { coveringDescriptors } from "./descriptors";
 const MARK = "TOLVAN_PROGRAM";
 const NOT_STARTING = "-";
 
-// Each line holds the mark of a program that is being started, then all groups.
+// Each line holds the mark of a program that is being started, then all groups. What has the mark may be all that is left
+// of its group, whose id stands third behind the name in "stat".
 // A group that has ended leaves the list at once, since its id may become a stranger's before the last signal.
 const KEEPER = `while read -r first rest; do mark=$first groups=$rest; done
 if [ -n "$mark" ] && [ "$mark" != ${NOT_STARTING} ]; then
   sleep 0.2
-  groups="$groups $(grep -lF "${MARK}=$mark" /proc/[0-9]*/environ | cut -d/ -f3)"
+  for file in $(grep -lF "${MARK}=$mark" /proc/[0-9]*/environ); do
+    groups="$groups $(sed 's/.*) . [0-9]* \\([0-9]*\\) .*/\\1/' \${file%environ}stat)"
+  done
 fi
 signal=TERM round=0
 while [ -n "$groups" ] && [ $round -le 20 ]; do

@@ -23,17 +23,22 @@ test.each(["a kill", "a quit"])("%s ends every group, but not a program that is 
 });
 
 test.runIf(process.platform === "linux")("a kill in the very moment of a start leaves nothing either", async () => {
+  const note = join(tempFolder({ note: "" }), "note");
   const { parent, pids } = await startParent(
     "packages/base/src/programs/index.ts",
     `await source.programOutput("true", []);
+    const { readFileSync } = await import("node:fs");
     const { prototype } = (await import("node:child_process")).ChildProcess;
     const { spawn } = prototype;
+    const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
     prototype.spawn = function (options) {
       spawn.call(this, options);
-      console.log(this.pid);
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+      while (!readFileSync("${note}", "utf8").endsWith("\\n")) wait(10);
+      console.log(readFileSync("${note}", "utf8").trim());
+      wait();
     };
-    source.startProgram("sleep", ["600"]);`,
+    // Its leader has ended by the time of the kill.
+    source.startProgram("sh", ["-c", "sleep 600 & echo $! > ${note}"]);`,
   );
   expect(pids.map(isAlive)).toEqual([true]);
   parent.kill("SIGKILL");
