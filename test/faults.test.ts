@@ -149,9 +149,23 @@ test("a data folder that is gone is named at the start, and not made anew", asyn
   expect([existsSync(folder), existsSync(join(app.home, DATA, "location.json"))]).toEqual([false, true]);
 });
 
-test("a model server that dies in the middle of a reply", async () => {
+test("a refused key gives back what waits; a model server that dies in the middle of a reply does not", async () => {
   const app = await openApp({ settings: { retry: { enabled: false } } });
   await showProjectSession(app);
+  const hold = createHold();
+  app.server.reply(
+    { ...toolCall("todo_write", { todos: [] }), hold },
+    { error: { status: 401, message: "Unknown key" } },
+  );
+  await say(app, "Look");
+  await hold.reached;
+  await say(app, "Then test", "Alt+Enter");
+  await app.page.see({ text: "Then test", within: ".queue" });
+  hold.release();
+  await app.page.see(inTranscript(/Check its API key/));
+  await inBox(app).toBe("Then test");
+  await app.screenshot("key-refused");
+  await app.page.fill(BOX, "");
   app.server.reply({ text: ["So far", " so good"], hold: createHold(), holdAfter: 1 });
   await say(app, "First");
   await app.page.see(inTranscript("So far"));
