@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { failureKind, failureSentences } from "./failure";
+import { type Failure, failureKind, failureSentences, needsUser } from "./failure";
 import type { AssistantMessage } from "./messages";
 
 test.each([
@@ -27,6 +27,16 @@ test.each<[string, string, number?]>([
   ['{"message": "Failed to call a function.", "code": "tool_use_failed"}', "transient", 400],
 ])("%j is %s", (text, kind, status = 429) => {
   expect(failureKind(text, status)).toBe(kind);
+});
+
+test.each<[string, Failure, boolean]>([
+  ["Your credit balance is too low to access the Anthropic API.", { kind: "permanent", status: 400 }, true],
+  ["You exceeded your current quota.", { kind: "permanent", status: 429 }, true],
+  ["The sign-in to Acme has expired.", { kind: "permanent", sentences: [{ key: "failure.signInExpired" }] }, true],
+  ["Rate limit reached.", { kind: "transient", status: 429 }, false],
+  ["Acme refused to finish the reply.", { kind: "permanent", sentences: [{ key: "failure.refused" }] }, false],
+])("whether %j fails every other request too", (errorMessage, failure, expected) => {
+  expect(needsUser({ stopReason: "error", errorMessage, diagnostics: [failure] } as AssistantMessage)).toBe(expected);
 });
 
 test("a stored failure is told by its English text where its sentences are not ours", () => {
