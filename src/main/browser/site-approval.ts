@@ -1,13 +1,14 @@
 // Which addresses the browser opens, and which of them the agent may open without asking.
+import { UserError } from "@tolvan-ai/base";
 
 /** The page that a typed text means. Without a scheme it is http on this computer and https anywhere else. */
 export function webAddress(address: string): URL {
   const text = address.trim();
   const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(text);
   const full = hasScheme ? text : `http://${text}`;
-  if (!URL.canParse(full)) throw new Error(`"${text}" is not a web address.`);
+  if (!URL.canParse(full)) throw new UserError({ key: "failure.notWebAddress", values: { text } });
   const url = new URL(full);
-  if (!isWeb(url)) throw new Error(`Only http and https pages open in the browser, not ${url.protocol}`);
+  if (!isWeb(url)) throw new UserError({ key: "failure.onlyWebPages", values: { protocol: url.protocol } });
   return hasScheme || isLocalPage(url) ? url : new URL(`https://${text}`);
 }
 

@@ -1,6 +1,6 @@
 // What is done with designs outside the agent's tools: serving, drawing, presenting, exporting and importing them.
 // It owns none: they are the sessions'.
-import { writeFileAtomic } from "@tolvan-ai/base";
+import { UserError, writeFileAtomic } from "@tolvan-ai/base";
 import type { AppWindow, SchemeResponse } from "desktop-shell";
 import {
   type ArtboardPlace,
@@ -33,7 +33,6 @@ import { Snapshots } from "./snapshots";
 import { visualAsDesign } from "./visuals";
 
 const EXPORT_SCALE = 2;
-const NO_DESIGNS = "The canvas has no designs.";
 
 /** The designs of one open session. */
 interface SessionCanvas {
@@ -141,7 +140,7 @@ export class DesignService {
     const folder = await this.options.pickFolder(window);
     if (folder === null) return 0;
     const found = await readCanvas(folderReader(folder));
-    if (found.designs.length === 0) throw new Error(NO_DESIGNS);
+    if (found.designs.length === 0) throw new UserError({ key: "failure.noDesigns" });
     const canvas = this.options.canvasOf(sessionId);
     this.put(canvas, withFreeNames(found, namesOn(canvas)));
     return found.designs.length;
@@ -174,7 +173,7 @@ export class DesignService {
 }
 
 async function writeCanvas(canvas: Canvas, folder: DesignFolder, path: string): Promise<void> {
-  if (canvas.designs.length === 0) throw new Error(NO_DESIGNS);
+  if (canvas.designs.length === 0) throw new UserError({ key: "failure.noDesigns" });
   const write = ([name, text]: readonly [string, string]) => folder.write(`${path}/${name}`, text);
   const [manifest, ...pages] = canvasFiles(canvas);
   // Together, since on a server each takes many round trips. The manifest last, so that it names no file that is missing.

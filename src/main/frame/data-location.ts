@@ -9,6 +9,7 @@ import {
   realPath,
   samePath,
   tryParseJson,
+  UserError,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
 import type { DataFolder } from "../../shared/settings";
@@ -161,13 +162,13 @@ function copyFile(source: string, target: string, added: string[]): void {
 
 /** The pointer that moves the data in use to `folder`. */
 export function locationFor(folder: string, copy: boolean, inUse: DataFolders): DataLocation {
-  if (!fs.existsSync(folder)) throw new Error(`${folder} does not exist.`);
+  if (!fs.existsSync(folder)) throw new UserError({ key: "failure.noFolder", values: { folder } });
   const chosen = realPath(folder);
   const overlaps = (used: string) => isInside(chosen, used) || isInside(used, chosen);
   if ([inUse.desktop, inUse.agent].map(realPath).some(overlaps)) {
-    throw new Error("Choose a folder outside Tolvan's own data folder.");
+    throw new UserError({ key: "failure.ownDataFolder" });
   }
-  if (!canHoldData(folder)) throw new Error(`Tolvan cannot write in ${folder}.`);
+  if (!canHoldData(folder)) throw new UserError({ key: "failure.cannotWriteIn", values: { folder } });
   return { folder: resolve(folder), ...(copy && { source: inUse }) };
 }
 

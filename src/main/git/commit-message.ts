@@ -1,5 +1,7 @@
 // Has a model draft a commit message, in one completion outside any conversation.
+
 import { type Model, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import type { CommitChange } from "./git-service";
 
 const TIMEOUT_MS = 60_000;
@@ -39,6 +41,6 @@ export async function draftCommitMessage(
   }
   const text = reply.content.map((part) => (part.type === "text" ? part.text : "")).join("");
   const message = withoutFence(text.trim());
-  if (message === "") throw new Error("The model wrote no commit message.");
+  if (message === "") throw new UserError({ key: "failure.noCommitMessage" });
   return message;
 }

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { proxyVariables } from "@tolvan-ai/ai";
-import { realPath, samePath } from "@tolvan-ai/base";
+import { realPath, samePath, UserError } from "@tolvan-ai/base";
 import { excludeWorktrees, getAgentDir, linkIntoWorktree, requireWorktreePlace, SettingsManager } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
 import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
@@ -73,8 +73,19 @@ export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
   return { branch, branches, worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
 }
 
+/** Git only warns of them, on its way to another branch. */
+async function requireNoStrayCommits(folder: string): Promise<void> {
+  const head = await git(folder, "rev-parse", "--symbolic-full-name", "HEAD").catch(() => null);
+  if (head !== "HEAD") return;
+  const everyName = ["--branches", "--tags", "--remotes"];
+  if ((await git(folder, "rev-list", "-n", "1", "HEAD", "--not", ...everyName, "--")) === "") return;
+  throw new UserError({ key: "failure.strayCommits" });
+}
+
 export async function switchBranch(folder: string, branch: string, vouchedFor = NOBODY): Promise<void> {
-  if (!(await listBranches(folder)).includes(branch)) throw new Error(`There is no branch ${branch}.`);
+  if (!(await listBranches(folder)).includes(branch))
+    throw new UserError({ key: "failure.noBranch", values: { branch } });
+  await requireNoStrayCommits(folder);
   await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", branch);
 }
 
@@ -85,7 +96,7 @@ export async function createBranch(folder: string, name: string, vouchedFor = NO
 /** Makes a worktree on a new branch of the same name, with the links that the settings ask for, and answers its folder. */
 export async function addWorktree(folder: string, name: string, vouchedFor = NOBODY): Promise<string> {
   const path = requireWorktreePlace(folder, name);
-  if (existsSync(path)) throw new Error(`${path} already exists.`);
+  if (existsSync(path)) throw new UserError({ key: "failure.exists", values: { path } });
   const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
   await git(folder, ...options, "worktree", "add", "-b", name, path);
@@ -108,7 +119,7 @@ async function requireOrigin(folder: string, address: string): Promise<void> {
   const wanted = repositoryName(address);
   const origin = repositoryName(await git(folder, "remote", "get-url", "origin").catch(() => ""));
   if (wanted && origin && wanted !== origin) {
-    throw new Error(`This pull request belongs to ${wanted}, but this project's origin is ${origin}.`);
+    throw new UserError({ key: "failure.otherRepository", values: { wanted, origin } });
   }
 }
 
@@ -119,7 +130,7 @@ async function requireNoOwnCommits(folder: string, branch: string): Promise<void
   );
   if (lastMove === null || lastMove.endsWith(" FETCH_HEAD")) return;
   if ((await git(folder, "rev-list", "-n", "1", `FETCH_HEAD..refs/heads/${branch}`, "--")) === "") return;
-  throw new Error(`The branch ${branch} has commits of your own that the pull request lacks; rename it first.`);
+  throw new UserError({ key: "failure.ownCommits", values: { branch } });
 }
 
 /**
@@ -129,7 +140,7 @@ async function requireNoOwnCommits(folder: string, branch: string): Promise<void
 export async function checkoutPullRequest(folder: string, reference: string, vouchedFor = NOBODY): Promise<string> {
   const [, plain, repository, inAddress] = /^#?(\d+)$|^(.*)\/pull\/(\d+)(?:[/?#]|$)/.exec(reference.trim()) ?? [];
   const number = plain ?? inAddress;
-  if (!number) throw new Error(`"${reference}" is not a pull request number or URL.`);
+  if (!number) throw new UserError({ key: "failure.notPullRequest", values: { reference } });
   if (repository) await requireOrigin(folder, repository);
   const path = requireWorktreePlace(folder, `pr-${number}`);
   if (existsSync(path)) return path;

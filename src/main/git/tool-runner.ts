@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer";
 import { stripVTControlCharacters } from "node:util";
 import { proxyVariables } from "@tolvan-ai/ai";
-import { errorMessage, runProgram } from "@tolvan-ai/base";
+import { errorMessage, runProgram, UserError } from "@tolvan-ai/base";
 
 /** The whole application holds what it reads, several times over. */
 const MAX_OUTPUT_BYTES = 128 * 1024 ** 2;
@@ -57,7 +57,8 @@ export function printed(run: ToolRunResult): string {
 export function succeeded(run: ToolRunResult, args: readonly string[]): Extract<ToolRunResult, { kind: "ok" }> {
   if (run.kind === "ok") return run;
   const command = args.find((arg) => /^\w[\w-]*$/.test(arg));
-  throw new Error(run.kind === "missing" ? "Git is not installed." : printed(run) || `git ${command} failed.`);
+  if (run.kind === "missing") throw new UserError({ key: "failure.noGit" });
+  throw new Error(printed(run) || `git ${command} failed.`);
 }
 
 function failure(stderr: string): ToolRunResult {

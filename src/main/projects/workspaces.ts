@@ -1,7 +1,9 @@
 // The workspaces of the desktop state: the projects, and the default one for sessions started without a project.
+
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
+import { UserError } from "@tolvan-ai/base";
 import { defaultColor, initialOf, type WorkspaceLook } from "../../shared/workspace-look";
 import type { WorkspaceSites, WorkspaceView } from "../../shared/workspaces";
 import type { DesktopStore, Workspace } from "../frame/store";
@@ -69,7 +71,7 @@ export function setDefaultFolder(store: DesktopStore, folder: string): void {
   if (!workspace) throw new Error("No default workspace.");
   if (workspace.folder === path) return;
   if (store.state.workspaces.some((other) => !other.default && hasLocation(other, path))) {
-    throw new Error(`${path} is a project's folder.`);
+    throw new UserError({ key: "failure.projectFolder", values: { path } });
   }
   // The earlier folders stay locations, so that their sessions stay listed.
   const worktrees = workspaceLocations(workspace).filter((location) => resolve(location) !== path);
@@ -78,8 +80,7 @@ export function setDefaultFolder(store: DesktopStore, folder: string): void {
 
 export function saveWorkspace(store: DesktopStore, folder: string, look: WorkspaceLook): Workspace {
   const path = resolve(folder);
-  if (isDefaultFolder(store, path))
-    throw new Error(`${path} is a default folder; its sessions are listed under Default.`);
+  if (isDefaultFolder(store, path)) throw new UserError({ key: "failure.defaultFolder", values: { path } });
   const known = store.state.workspaces.find((workspace) => workspace.folder === path);
   return putFirst(store, known ?? { id: randomUUID(), folder: path }, look);
 }

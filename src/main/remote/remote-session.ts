@@ -2,6 +2,7 @@
 import { posix } from "node:path";
 import { isInside } from "@tolvan-ai/base";
 import type { ContextFile, ExtensionDescriptor } from "@tolvan-ai/cli";
+import type { Translate } from "../../shared/strings";
 import type { FileIndex } from "../files/file-index";
 import { GitService } from "../git/git-service";
 import type { RemoteTarget } from "../session/session-host";
@@ -70,7 +71,7 @@ export interface RemotePlace {
 }
 
 /** Connects to nothing. Each session needs its own, since its files end with it. */
-export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: FileIndex): RemoteTarget {
+export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: FileIndex, t: Translate): RemoteTarget {
   const { machine, name, paths, sessionDir } = place;
   const folder = paths.remoteCwd;
   let os = "unknown";
@@ -88,7 +89,7 @@ export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: Fil
       search: (query, limit) => fileIndex.search(paths.localCwd, query, limit, () => listRemoteFiles(machine, folder)),
     }),
     designFolder: remoteDesignFolder(machine, folder),
-    spawn: remoteSpawn(machine),
+    spawn: remoteSpawn(machine, t),
     async loginShell() {
       const facts = await machine.facts();
       os = facts.os;

@@ -1,10 +1,11 @@
 // Terminal tabs on a machine. A tab opens at once, whether or not the connection is up.
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
+import { type Translate, tell } from "../../shared/strings";
 import type { TerminalProcess, TerminalSpawner } from "../terminal/terminal-service";
 import type { Machine, MachineTerminal } from "./machine";
 
 /** Stands in front of a terminal that is still opening, and keeps what is typed meanwhile. */
-function deferredPty(opening: Promise<MachineTerminal>): TerminalProcess {
+function deferredPty(opening: Promise<MachineTerminal>, t: Translate): TerminalProcess {
   const dataListeners: ((data: string) => void)[] = [];
   const exitListeners: ((exit: { exitCode: number }) => void)[] = [];
   let terminal: MachineTerminal | undefined;
@@ -35,7 +36,7 @@ function deferredPty(opening: Promise<MachineTerminal>): TerminalProcess {
 
   opening.then(opened, (error: unknown) => {
     if (killed) return;
-    print(`${errorMessage(error)}\r\n`);
+    print(`${tell(sentencesOf(error), t)}\r\n`);
     exit({ exitCode: 1 });
   });
 
@@ -60,9 +61,9 @@ function deferredPty(opening: Promise<MachineTerminal>): TerminalProcess {
 }
 
 /** The variables of this computer never reach the machine. */
-export function remoteSpawn(machine: Machine): TerminalSpawner {
+export function remoteSpawn(machine: Machine, t: Translate): TerminalSpawner {
   return ({ args }, { cwd, cols, rows }) => {
     if (args.length > 0) throw new Error("A terminal tab of a remote session runs its shell only.");
-    return deferredPty(machine.shell({ cwd, cols, rows, env: { COLORTERM: "truecolor" } }));
+    return deferredPty(machine.shell({ cwd, cols, rows, env: { COLORTERM: "truecolor" } }), t);
   };
 }

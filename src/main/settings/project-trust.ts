@@ -1,6 +1,6 @@
 // Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
 import { join, resolve } from "node:path";
-import { errorMessage, isInside, readJsonObject, realPath, samePath } from "@tolvan-ai/base";
+import { errorMessage, isInside, readJsonObject, realPath, samePath, UserError } from "@tolvan-ai/base";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
@@ -55,7 +55,7 @@ export class ProjectTrust {
     const reachesFurther = async () =>
       getProjectTrustParentPath(join(folder, "any")) === undefined || repositoryNamesPrograms(folder);
     const mustAsk = !this.vouchedFor(folder) && (await reachesFurther());
-    if (!this.trusted(folder)) throw new Error(`${folder} is not trusted, so its project settings do not load.`);
+    if (!this.trusted(folder)) throw new UserError({ key: "failure.untrustedSettings", values: { folder } });
     if (mustAsk) throw new Error(`Project settings load only in a trusted folder. Trust ${folder} first.`);
     if (!this.vouchedFor(folder)) this.save(folder, true);
   }

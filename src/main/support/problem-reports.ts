@@ -1,5 +1,7 @@
 // Builds a problem report for the user to read, and keeps the last one until it is saved or sent.
+
 import { korrinGateway, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import { isOffline, SettingsManager } from "@tolvan-ai/cli";
 import type { Facts } from "desktop-shell";
 import type { ReportBundle, ReportDraft, ReportInfo } from "../../shared/support";
@@ -92,7 +94,7 @@ export class ProblemReports {
 
   async send(reportId: string): Promise<{ id: string }> {
     const report = this.keptReport(reportId);
-    if (isOffline()) throw new Error("Uploading needs network; offline mode is on.");
+    if (isOffline()) throw new UserError({ key: "failure.reportOffline" });
     const gateway = korrinGateway();
     if (!gateway) throw new Error("No report server is set up.");
     const token = await gatewayToken(this.options.runtime);

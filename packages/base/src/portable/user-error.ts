@@ -1,5 +1,5 @@
 // Errors that tell the user something, and how their sentences become text.
-import { SENTENCES, type Sentence, type SentenceValues } from "./sentences";
+import { SENTENCES, type Sentence, type SentenceKey, type SentenceValues } from "./sentences";
 import { isRecord } from "./values";
 
 /** Also of what a session file or an extension gives. */
@@ -43,15 +43,39 @@ export class UserError extends Error {
   }
 }
 
+/** Not by its code: the system also says ENOSPC when it has run out of file watchers. */
+const DISK_FULL = /^(ENOSPC: no space|EDQUOT)/;
+
+const SYSTEM_FAILURES: ReadonlyMap<string, SentenceKey> = new Map([
+  ["EACCES", "failure.permissionDenied"],
+  ["EPERM", "failure.permissionDenied"],
+  ["EROFS", "failure.readOnlyDisk"],
+  ["EBUSY", "failure.inUse"],
+  ["ETXTBSY", "failure.inUse"],
+  ["EEXIST", "failure.exists"],
+  ["ENOENT", "failure.nothingThere"],
+  ["ENAMETOOLONG", "failure.nameTooLong"],
+  ["EIO", "failure.diskFault"],
+]);
+
+/** What a failed call of the file system tells the user; undefined for any other error. */
+function systemSentence(error: Error): Sentence | undefined {
+  if (DISK_FULL.test(error.message)) return { key: "failure.diskFull" };
+  const [, code = "", path] = /^(E[A-Z]+): [^,]+, \w+(?: '(.+?)'(?: -> '.+')?)?$/s.exec(error.message) ?? [];
+  if (code === "EMFILE" || code === "ENFILE") return { key: "failure.tooManyOpen" };
+  const key = SYSTEM_FAILURES.get(code);
+  return key && path !== undefined ? { key, values: { path } } : undefined;
+}
+
 /** What anything that was thrown tells the user. */
 export function sentencesOf(error: unknown): readonly Sentence[] {
   if (error instanceof UserError) return error.sentences;
   if (!(error instanceof Error)) return [String(error)];
-  // Not by its code: the system also says ENOSPC when it has run out of file watchers.
-  return /^(ENOSPC: no space|EDQUOT)/.test(error.message) ? [{ key: "failure.diskFull" }] : [error.message];
+  return [systemSentence(error) ?? error.message];
 }
 
-/** The sentence of anything that was thrown, in English. */
+/** The sentence of anything that was thrown, in English. Logs and models get the system's own words. */
 export function errorMessage(error: unknown): string {
-  return inEnglish(sentencesOf(error));
+  const isRaw = error instanceof Error && !(error instanceof UserError) && !DISK_FULL.test(error.message);
+  return isRaw ? error.message : inEnglish(sentencesOf(error));
 }

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
-import { errorCode, errorMessage, readTextFile, realPath } from "@tolvan-ai/base";
+import { errorCode, readTextFile, realPath, sentencesOf } from "@tolvan-ai/base";
 import type { PlanAnswer } from "../api/decisions";
 import type { ExtensionAPI, ExtensionFactory } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
@@ -36,7 +36,7 @@ async function savePlan(plan: string, ctx: ExtensionContext): Promise<string | u
     await writeFile(file, plan, { flag: "wx" });
     return file;
   } catch (error) {
-    ctx.ui.notify(`The plan could not be saved: ${errorMessage(error)}`, "warning");
+    ctx.ui.notify([{ key: "notice.planNotSaved" }, ...sentencesOf(error)], "warning");
     return undefined;
   }
 }

@@ -1,7 +1,7 @@
 // Reads a session file, keeping what is sound of a damaged one.
 
 import { setImmediate } from "node:timers/promises";
-import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson } from "@tolvan-ai/base";
+import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson, UserError } from "@tolvan-ai/base";
 import { CURRENT_SESSION_VERSION, LEAF_ENTRY, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
@@ -44,9 +44,9 @@ function* linesOf(bytes: Buffer): Generator<string> {
 
 function readHeader(line: string, file: string): SessionHeader {
   const header = tryParseJson(line);
-  if (!isHeader(header)) throw new Error(`${file} is not a session file.`);
+  if (!isHeader(header)) throw new UserError({ key: "failure.notSession", values: { file } });
   if (header.version > CURRENT_SESSION_VERSION) {
-    throw new Error(`${file} was written by a newer version of Tolvan; update Tolvan to open it.`);
+    throw new UserError({ key: "failure.newerSession", values: { file } });
   }
   return header;
 }
@@ -118,7 +118,7 @@ function* parseSession(bytes: Buffer, file: string): Generator<void, StoredSessi
     const entry = tryParseJson(line);
     if (!isEntry(entry) || !placing.add(entry)) damaged.push(lineNumber);
   }
-  if (!header) throw new Error(`${file} is not a session file.`);
+  if (!header) throw new UserError({ key: "failure.notSession", values: { file } });
   const { entries, leafId } = placing;
   return { header, entries, leafId, fileBytes: bytes.length, ...damageOf(bytes, file, damaged, lineNumber) };
 }

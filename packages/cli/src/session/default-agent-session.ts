@@ -1,6 +1,6 @@
 // A session's operations, over the parts that its core has wired.
 import type { ImagePart, Model, ThinkingLevel } from "@tolvan-ai/ai";
-import { errorMessage, within } from "@tolvan-ai/base";
+import { sentencesOf, within } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";
 import type { AgentSessionEvent } from "../api/events";
 import type {
@@ -363,7 +363,7 @@ export class DefaultAgentSession implements AgentSession {
     try {
       if ((await this.resourceLoader.installMissingPackages()) && !this.disposal) await this.commandContext().reload();
     } catch (error) {
-      this.core.binding.ui.notify(`A package could not be installed: ${errorMessage(error)}`, "warning");
+      this.core.binding.ui.notify([{ key: "notice.packageNotInstalled" }, ...sentencesOf(error)], "warning");
     }
   }
 }

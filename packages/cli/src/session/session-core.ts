@@ -1,6 +1,7 @@
 // The inside of a session: its parts, and the one place where they are wired to each other.
+
 import type { Model, ModelRuntime, ThinkingLevel } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";
 import type { DeliveryOptions, SessionStartEvent, SystemPromptOptions } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
@@ -117,7 +118,7 @@ export class SessionCore {
   /** Sends a message that nobody waits for. */
   post(message: CustomMessageInput, options?: DeliveryOptions): void {
     this.conversation.sendCustom(message, options).catch((error) => {
-      this.binding.ui.notify(`A message for the agent could not be stored: ${errorMessage(error)}`, "error");
+      this.binding.ui.notify([{ key: "notice.messageNotStored" }, ...sentencesOf(error)], "error");
     });
   }
 

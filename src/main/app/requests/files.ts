@@ -1,5 +1,7 @@
 // The requests of the files pane, of completing a path, and of opening a file outside the application.
+
 import { existsSync } from "node:fs";
+import { UserError } from "@tolvan-ai/base";
 import { detectEditors, editorLaunch, startEditor } from "../../files/editor";
 import { opensInDefaultApp, resolveInside } from "../../files/file-service";
 import type { RequestHandlers } from "../../frame/requests";
@@ -66,7 +68,7 @@ export function editorHandlers(services: Services) {
     "files.openInEditor": async ({ sessionId, path, line, root }) => {
       const folder = localFolder(sessionId);
       const base = root === "repository" ? await git.repository(folder) : folder;
-      if (base === null) throw new Error("This folder is not in a git repository.");
+      if (base === null) throw new UserError({ key: "failure.noRepository" });
       const { full } = await resolveInside(base, path);
       const launch = editorLaunch(editorCommand(folder), full, line);
       if (launch.kind === "terminal") host.session(sessionId).panel.openEditorTab(launch);

@@ -58,7 +58,7 @@ export function wireRemote({ shell, store, agentDir, t }: Frame, fileIndex: File
     const key = `${serverId} ${place.name}`;
     const git = gits.get(key) ?? machineGit(place);
     gits.set(key, git);
-    return remoteTarget(place, git, fileIndex);
+    return remoteTarget(place, git, fileIndex, t);
   }
 
   /** Nothing for a workspace on this computer. */

@@ -1,6 +1,8 @@
 // Runs a session's development servers in its terminal tabs and keeps track of how each stands.
+
 import { connect } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
+import { UserError } from "@tolvan-ai/base";
 import type { DevServerConfig, DevServerState, DevServerStatus, LaunchFileState } from "../../../shared/dev-servers";
 import type { TerminalOpener } from "../../../shared/terminals";
 import type { TerminalService } from "../../terminal/terminal-service";
@@ -162,7 +164,8 @@ export class DevServers {
     if (this.options.isRemote) throw new Error("Dev servers run on this computer only; this folder is on a server.");
     const path = launchPath(this.options.cwd());
     if (file.kind === "missing") throw new Error(`There is no ${path}.`);
-    if (file.kind === "invalid") throw new Error(`${path} is not valid: ${file.error}`);
+    if (file.kind === "invalid")
+      throw new UserError({ key: "failure.launchFileInvalid", values: { path, error: file.error } });
     const names = servers.map((other) => other.name).join(", ");
     throw new Error(`${path} has no server named "${name}"${names ? `; it has ${names}` : ""}.`);
   }

@@ -3,7 +3,7 @@ import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isInside, readRegularFile, tryParseJson } from "@tolvan-ai/base";
+import { isInside, readRegularFile, tryParseJson, UserError } from "@tolvan-ai/base";
 import {
   type ArtboardPlaces,
   artboardKey,
@@ -75,9 +75,9 @@ function manifestPlaces(designs: readonly Design[], places: ArtboardPlaces): Art
 /** Names may repeat in what it gives. */
 export async function readCanvas(read: Reader): Promise<Canvas> {
   const manifest = await read(MANIFEST_FILE).then(tryParseJson, () => undefined);
-  if (manifest === undefined) throw new Error(`The folder has no readable ${MANIFEST_FILE}.`);
+  if (manifest === undefined) throw new UserError({ key: "failure.noCanvas", values: { file: MANIFEST_FILE } });
   if (!Value.Check(CanvasManifest, manifest))
-    throw new Error(`${MANIFEST_FILE} is not a Tolvan canvas of version ${MANIFEST_VERSION}.`);
+    throw new UserError({ key: "failure.canvasVersion", values: { file: MANIFEST_FILE, version: MANIFEST_VERSION } });
   const designs: Design[] = [];
   for (const { name, title, kind, viewports, file } of manifest.designs) {
     const html = await read(file);

@@ -1,7 +1,7 @@
 // The agent's packages and resources, and the one place that changes them. Nothing is kept between requests but the
 // package task, of which one runs at a time.
 import { isAbsolute, join, resolve } from "node:path";
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, UserError } from "@tolvan-ai/base";
 import {
   DefaultPackageManager,
   isOffline,
@@ -143,7 +143,7 @@ export class Extensions {
   private scopeFolder(scope: ResourceScope, project: Project): string {
     if (scope === "user") return this.options.agentDir;
     if (!project) throw new Error("The Project scope needs a session's or workspace's folder.");
-    if (!project.trusted) throw new Error(`${project.folder} is not trusted, so its project settings do not load.`);
+    if (!project.trusted) throw new UserError({ key: "failure.untrustedSettings", values: { folder: project.folder } });
     return join(project.folder, ".tolvan");
   }
 
@@ -174,7 +174,8 @@ export class Extensions {
 
   /** Starts a task and returns; the stream tells how it goes. */
   private run(job: PackageJob, project: Project, work: (packages: DefaultPackageManager) => Promise<void>): void {
-    if (this.task.kind === "running") throw new Error(`Wait until ${this.task.source} is done.`);
+    if (this.task.kind === "running")
+      throw new UserError({ key: "failure.packageBusy", values: { source: this.task.source } });
     const folder = this.reach(job.scope, project);
     this.stopper = new AbortController();
     const { signal } = this.stopper;

@@ -1,7 +1,7 @@
 // What an editor command starts for a file, and starting it.
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { errorMessage, findProgram, startIndependentProgram } from "@tolvan-ai/base";
+import { findProgram, sentencesOf, startIndependentProgram, UserError } from "@tolvan-ai/base";
 import { splitCommand } from "../../../shared/command-line";
 import type { ShellKind } from "../../../shared/terminals";
 import { lineOption, programName, runsInTerminal } from "./programs";
@@ -39,7 +39,7 @@ interface EditorSpawnPlan {
 
 export function editorLaunch(command: string, file: string, line: number | null): EditorLaunch {
   const [program, ...words] = splitCommand(command);
-  if (!program) throw new Error("No external editor is set.");
+  if (!program) throw new UserError({ key: "failure.noEditor" });
   const name = programName(program);
   const { args, target } = line === null ? { args: [], target: file } : lineOption(name, file, line);
   if (runsInTerminal(name, words)) return { kind: "terminal", name, command: command.trim(), args, target };
@@ -75,7 +75,7 @@ export function editorSpawn(
 export async function startEditor(launch: GuiLaunch, cwd: string): Promise<void> {
   // A file that may not be executed is tried too, so that the system says what is wrong with it.
   const resolved = findProgram(launch.program) ?? findProgram(launch.program, { exists: existsSync });
-  if (!resolved) throw new Error(`The external editor "${launch.program}" was not found.`);
+  if (!resolved) throw new UserError({ key: "failure.editorMissing", values: { program: launch.program } });
   const plan = editorSpawn(resolved, launch, process.platform, process.env["ComSpec"]);
   try {
     const editor = startIndependentProgram(plan.file, plan.args, {
@@ -85,6 +85,6 @@ export async function startEditor(launch: GuiLaunch, cwd: string): Promise<void>
     });
     await once(editor, "spawn");
   } catch (cause) {
-    throw new Error(`The external editor could not start: ${errorMessage(cause)}`, { cause });
+    throw new UserError({ key: "failure.editorNotStarted" }, ...sentencesOf(cause));
   }
 }

@@ -1,5 +1,6 @@
 // A repository's own configuration can name programs that git runs for a mere status or diff, and a folder that came
 // in an archive brings that configuration along. None of them runs until the user has vouched for the folder.
+import { UserError } from "@tolvan-ai/base";
 import { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "@tolvan-ai/cli";
 import { succeeded, type ToolRunner } from "../tool-runner";
 import { type GitFiles, holdsRepository } from "./git-files";
@@ -25,8 +26,8 @@ const NEEDED: Readonly<Record<GitPurpose, readonly GitProgram["use"][]>> = {
 };
 
 function refuse(folder: string, purpose: GitPurpose): never {
-  const aim = purpose === "look" ? "see its changes" : "let git change it";
-  throw new Error(`Git's settings in ${folder} may run programs. Trust the folder to ${aim}.`);
+  const key = purpose === "look" ? "failure.trustToLook" : "failure.trustToChange";
+  throw new UserError({ key, values: { folder } });
 }
 
 /** What puts the user's own programs, or none, in the place of the repository's. */

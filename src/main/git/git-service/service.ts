@@ -1,6 +1,6 @@
 // Every git operation behind the changes pane. Each takes a session's folder, which is a repository's root or lies
 // below it; other paths are relative to the root. Nothing about a repository is kept between calls.
-import { TaskQueues } from "@tolvan-ai/base";
+import { TaskQueues, UserError } from "@tolvan-ai/base";
 import type {
   ChangeScope,
   CommitEntry,
@@ -21,7 +21,7 @@ import { revert, revertAll, stage, stageAll, unstage, unstageAll } from "./stagi
 
 function refuse({ kind, refusal }: NoRepository): never {
   if (refusal) throw new Error(refusal);
-  throw new Error(kind === "no-git" ? "Git is not installed." : "This folder is not in a git repository.");
+  throw new UserError({ key: kind === "no-git" ? "failure.noGit" : "failure.noRepository" });
 }
 
 function failedOutcome({ kind, refusal }: NoRepository): GitOutcome<never> {

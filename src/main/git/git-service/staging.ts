@@ -1,4 +1,5 @@
 // Staging, unstaging and reverting: a hunk, a file or a whole scope.
+import { type Sentence, UserError } from "@tolvan-ai/base";
 import type { ChangeScope } from "../../../shared/changes";
 import { hunkId, hunkPatch, parsePatch, type StatusEntry } from "../git-output";
 import { succeeded } from "../tool-runner";
@@ -6,24 +7,32 @@ import { holdsRepository } from "./git-files";
 import { DIFF, type Repository } from "./repository";
 import { entryInScope, inScope, isAnnounced, isStaged, isUnstaged } from "./scopes";
 
-/** Keeps a command line short enough for every system. */
-const PATH_BATCH = 100;
-const STALE = "The file changed since the diff was shown; it is shown again now.";
+/** Of all the paths on one command line: Windows takes 32,767 characters. Each command reads the whole index. */
+const MAX_PATHS_LENGTH = 20_000;
 /** Without "-f" git refuses a file that was edited after it was staged; the disk is not touched. */
 const FORGET = ["rm", "-r", "--cached", "-f", "-q"];
 /** A user's "submodule.recurse" would discard the work inside a submodule too. */
 const RESTORE = ["restore", "--no-recurse-submodules"];
 
 async function inBatches(repository: Repository, args: readonly string[], entries: readonly StatusEntry[]) {
-  for (let start = 0; start < entries.length; start += PATH_BATCH) {
-    await repository.git([...args, "--", ...entries.slice(start, start + PATH_BATCH).map((entry) => entry.path)]);
+  let batch: string[] = [];
+  let length = 0;
+  for (const { path } of entries) {
+    if (batch.length > 0 && length + path.length > MAX_PATHS_LENGTH) {
+      await repository.git([...args, "--", ...batch]);
+      batch = [];
+      length = 0;
+    }
+    batch.push(path);
+    length += path.length + 1;
   }
+  if (batch.length > 0) await repository.git([...args, "--", ...batch]);
 }
 
 async function changeOf(repository: Repository, path: string, scope: ChangeScope): Promise<StatusEntry> {
   const entries = await repository.entriesOf(path);
   const entry = entryInScope(entries, scope) ?? entries[0];
-  if (!entry) throw new Error(`${path} has no changes.`);
+  if (!entry) throw new UserError({ key: "failure.noChanges", values: { path } });
   return entry;
 }
 
@@ -41,9 +50,9 @@ async function applyHunk(
   const comparison = hunk.staged ? ["--cached", await repository.base()] : [];
   const diff = succeeded(await repository.attempt([...DIFF, ...comparison, "--", hunk.path]), DIFF);
   const found = parsePatch(diff.stdout).hunks.find((candidate) => hunkId(candidate) === hunk.id);
-  if (!found) throw new Error(STALE);
+  if (!found) throw new UserError({ key: "failure.diffIsOld" });
   if (diff.lossy && found.lines.some((line) => line.includes("\uFFFD"))) {
-    throw new Error(`This part of ${hunk.path} is not valid UTF-8; use the whole file instead.`);
+    throw new UserError({ key: "failure.partNotText", values: { path: hunk.path } });
   }
   const patch = hunkPatch(found, options.includes("-R") ? "new" : "old");
   await repository.git(["apply", "--whitespace=nowarn", ...options, "-"], patch);
@@ -57,7 +66,7 @@ export async function stage(repository: Repository, path: string, id: string | n
 
 export async function unstage(repository: Repository, path: string, id: string | null): Promise<void> {
   const entry = await changeOf(repository, path, { kind: "staged" });
-  if (entry.kind === "conflicted") throw new Error(`${path} has conflicts; resolve them before unstaging it.`);
+  if (entry.kind === "conflicted") throw new UserError({ key: "failure.unstageConflict", values: { path } });
   if (id === null) await repository.git([...(await unstaging(repository)), "--", path]);
   else await applyHunk(repository, { path, id, staged: true }, ["--cached", "-R"]);
 }
@@ -98,7 +107,7 @@ export async function stageAll(repository: Repository, scope: ChangeScope, lastT
       ["add"],
       entries.filter((entry) => !left.includes(entry)),
     );
-  if (left[0]) throw new Error(`${left[0].path} still has conflict markers; resolve them, or stage it by itself.`);
+  if (left[0]) throw new UserError({ key: "failure.conflictMarkers", values: { path: left[0].path } });
 }
 
 /** What git would delete, without a word, to put a file back: a folder of its name, or a file named as its folder. */
@@ -123,7 +132,7 @@ async function requireFreePlaces(repository: Repository, entries: readonly Statu
   for (const entry of entries) {
     if (entry.kind !== "tracked" || !/[DT]/.test(entry.index + entry.worktree)) continue;
     const other = (await inTheWayOf(repository, entry.path)).find((path) => !reverted.has(path));
-    if (other) throw new Error(`Bringing ${entry.path} back would delete ${other}; move or delete that first.`);
+    if (other) throw new UserError({ key: "failure.revertDeletes", values: { path: entry.path, other } });
     const full = repository.inside(entry.path);
     // Git has stopped tracking it, and no diff has shown what the file holds now.
     if (
@@ -132,7 +141,7 @@ async function requireFreePlaces(repository: Repository, entries: readonly Statu
       (await files.exists(full)) &&
       !(await files.isFolder(full))
     ) {
-      throw new Error(`Bringing ${entry.path} back would overwrite the file of that name; move or delete that first.`);
+      throw new UserError({ key: "failure.revertOverwrites", values: { path: entry.path } });
     }
   }
 }
@@ -162,13 +171,13 @@ async function revertTracked(repository: Repository, scope: ChangeScope, entries
 }
 
 /** Says why reverting would leave the entry as it is; nothing for one that can be reverted. */
-async function obstacleTo(repository: Repository, entry: StatusEntry): Promise<string | undefined> {
+async function obstacleTo(repository: Repository, entry: StatusEntry): Promise<Sentence | undefined> {
   const { path } = entry;
   if (entry.kind === "tracked" && entry.submodule && /^[.M]+$/.test(entry.index + entry.worktree)) {
-    return `${path} is a submodule; revert its changes inside it, or run "git submodule update".`;
+    return { key: "failure.submodule", values: { path } };
   }
   if (path.includes("\uFFFD") && !(await repository.files.exists(repository.inside(path)))) {
-    return `The name of ${path} is not valid UTF-8; revert or delete it in a terminal.`;
+    return { key: "failure.nameNotText", values: { path } };
   }
   return undefined;
 }
@@ -180,8 +189,7 @@ async function revertHunk(repository: Repository, scope: ChangeScope, entry: Sta
     if (isAnnounced(entry)) await repository.git([...FORGET, "--", path]);
     return;
   }
-  if (isUnstaged(entry))
-    throw new Error(`${path} is partly staged: revert its hunks under Unstaged, or the whole file.`);
+  if (isUnstaged(entry)) throw new UserError({ key: "failure.partlyStaged", values: { path } });
   // Git compares the file with the index by size and time, which a staged hunk or a mere touch leaves out of date.
   await repository.attempt(["update-index", "-q", "--refresh"]);
   await applyHunk(repository, { path, id, staged: true }, ["-R", "--index"]);
@@ -194,11 +202,10 @@ function isNestedRepository(entry: StatusEntry): boolean {
 
 export async function revert(repository: Repository, scope: ChangeScope, path: string, id: string | null) {
   const entry = await changeOf(repository, path, scope);
-  if (entry.kind === "conflicted") throw new Error(`${path} has conflicts; resolve them before reverting it.`);
-  if (isNestedRepository(entry))
-    throw new Error(`${path} is a repository of its own; delete it yourself if you mean to.`);
+  if (entry.kind === "conflicted") throw new UserError({ key: "failure.revertConflict", values: { path } });
+  if (isNestedRepository(entry)) throw new UserError({ key: "failure.ownRepository", values: { path } });
   const obstacle = await obstacleTo(repository, entry);
-  if (obstacle) throw new Error(obstacle);
+  if (obstacle) throw new UserError(obstacle);
   if (entry.kind === "untracked") return repository.files.remove(repository.inside(path));
   return id === null ? revertTracked(repository, scope, [entry]) : revertHunk(repository, scope, entry, id);
 }
@@ -211,7 +218,7 @@ export async function revertAll(repository: Repository, scope: ChangeScope, last
   await revertTracked(repository, scope, entries);
   await removeUntracked(repository, entries);
   const obstacle = obstacles.find(Boolean);
-  if (obstacle) throw new Error(obstacle);
+  if (obstacle) throw new UserError(obstacle);
 }
 
 async function removeUntracked(repository: Repository, entries: readonly StatusEntry[]): Promise<void> {

@@ -115,7 +115,7 @@ export class SessionDirectory {
     model: ModelRef | null,
     approval: { readonly tier: ApprovalTier | null; readonly plan: boolean },
   ): Promise<string> {
-    const folder = await locationFolder(await this.prepare(workspaceId), location, this.options.vouchedFor);
+    const folder = await locationFolder(await this.prepareToRun(workspaceId), location, this.options.vouchedFor);
     addWorktree(this.store, workspaceId, folder);
     return this.host.create(workspaceId, folder, model, approval);
   }
@@ -131,7 +131,7 @@ export class SessionDirectory {
   /** Opens a session whose folder is gone in a workspace's folder: itself, for this once, or a fork of it. */
   async relocate(id: string, workspaceId: string, how: "continue" | "fork"): Promise<string> {
     const { path } = this.stored(id);
-    const { folder } = await this.prepare(workspaceId);
+    const { folder } = await this.prepareToRun(workspaceId);
     return how === "continue" ? this.host.open(path, workspaceId, folder) : this.adoptCopy(path, workspaceId, folder);
   }
 
@@ -215,7 +215,7 @@ export class SessionDirectory {
   }
 
   async importFile(file: string, workspaceId: string): Promise<string> {
-    const { folder } = await this.prepare(workspaceId);
+    const { folder } = await this.prepareToRun(workspaceId);
     return this.host.importFile(file, workspaceId, folder);
   }
 
@@ -284,11 +284,14 @@ export class SessionDirectory {
     return found;
   }
 
+  /** Also those that are gone: a folder was renamed or its disk is away, and its conversations are still here. */
   private locations(workspaces: readonly Workspace[] = this.store.state.workspaces): SessionLocation[] {
     return workspaces.flatMap((workspace) =>
-      workspaceLocations(workspace)
-        .filter((cwd) => canRunIn(workspace, cwd))
-        .map((cwd) => ({ workspaceId: workspace.id, cwd, sessionDir: this.sessionDir(workspace) })),
+      workspaceLocations(workspace).map((cwd) => ({
+        workspaceId: workspace.id,
+        cwd,
+        sessionDir: this.sessionDir(workspace),
+      })),
     );
   }
 
@@ -306,11 +309,20 @@ export class SessionDirectory {
     return workspace;
   }
 
+  /** Refuses a folder that is gone: nothing that the agent does in it would go anywhere. */
+  private async prepareToRun(workspaceId: string): Promise<Workspace> {
+    const workspace = await this.prepare(workspaceId);
+    if (canRunIn(workspace, workspace.folder)) return workspace;
+    // The windows still list it as it was.
+    this.stream.publishAll();
+    throw new UserError({ key: "failure.folderGone", values: { folder: workspace.folder } });
+  }
+
   /** Whether a stored session's folder is gone. An open session cannot be moved, so for that it is a failure. */
   private async needsFolder(id: string): Promise<boolean> {
     const { workspaceId, cwd } = this.locate(id);
     if (canRunIn(await this.prepare(workspaceId), cwd)) return false;
-    if (this.host.isOpen(id)) throw new Error(`The folder ${cwd} no longer exists.`);
+    if (this.host.isOpen(id)) throw new UserError({ key: "failure.folderGone", values: { folder: cwd } });
     return true;
   }
 

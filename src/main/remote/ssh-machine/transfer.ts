@@ -35,7 +35,7 @@ export function call<Value = void>(
 function withPath(error: Error, path: string): Error {
   if (statusOf(error) === NO_SUCH_FILE) return new NotFound(path);
   return statusOf(error) === PERMISSION_DENIED
-    ? new UserError({ key: "ssh.permissionDenied", values: { path } })
+    ? new UserError({ key: "failure.permissionDenied", values: { path } })
     : error;
 }
 

@@ -1,10 +1,10 @@
 // Loops: prompts that come back by themselves while the session is open and idle. None of them is stored.
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import type { SessionManager } from "../../session-manager";
 import { readLoopCommand } from "../../shared/loops";
-import { describeLoops, LOOPS_OFF, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
+import { describeLoops, loopLabel, loopsAreOff, recurring, selfPaced } from "./rules";
 import { readInterval } from "./schedule";
 import { type Loop, nextStart, Scheduler } from "./scheduler";
 import { startLoop } from "./start";
@@ -23,20 +23,22 @@ function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext)
   const [first = ""] = args.split(/\s/, 1);
   const schedule = readInterval(first);
   const task = { prompt: schedule ? args.slice(first.length).trim() : args, typedByUser: true };
-  if (readLoopCommand(task.prompt) === "schedule") throw new Error("A loop cannot start other loops.");
+  if (readLoopCommand(task.prompt) === "schedule") throw new UserError({ key: "failure.loopInLoop" });
   if (schedule) return scheduler.add(task, recurring(schedule, ctx), nextStart(schedule));
   return scheduler.add(task, selfPaced(), Number.POSITIVE_INFINITY);
 }
 
 function runCommand(args: string, scheduler: Scheduler, api: ExtensionAPI, ctx: ExtensionContext): void {
   const action = readLoopCommand(`/loop ${args}`);
-  if (loopsAreOff(ctx)) ctx.ui.notify(LOOPS_OFF, "warning");
+  if (loopsAreOff(ctx)) ctx.ui.notify([{ key: "failure.loopsOff" }], "warning");
   else if (action === "schedule") startLoop(addTypedLoop(args.trim(), scheduler, ctx), api, ctx);
-  else if (action === "list") ctx.ui.notify(describeLoops(scheduler.list()));
+  else if (action === "list")
+    ctx.ui.notify(scheduler.list().length > 0 ? describeLoops(scheduler.list()) : [{ key: "notice.noLoops" }]);
   else {
     const count = scheduler.list().length;
     scheduler.clear();
-    ctx.ui.notify(count === 0 ? describeLoops([]) : `Ended ${count === 1 ? "1 loop" : `${count} loops`}.`);
+    const ended = count === 1 ? "notice.loopCleared" : "notice.loopsCleared";
+    ctx.ui.notify([{ key: count === 0 ? "notice.noLoops" : ended, values: { count } }]);
   }
 }
 
@@ -45,7 +47,7 @@ export function cronExtension(api: ExtensionAPI): void {
   const scheduler = new Scheduler({
     isIdle: () => session?.isIdle() ?? false,
     start: (loop) => session && startLoop(loop, api, session),
-    expired: (loop) => session?.ui.notify(`This loop has reached its age limit and ended. ${loopLabel(loop)}`),
+    expired: (loop) => session?.ui.notify([{ key: "notice.loopExpired" }, loopLabel(loop)]),
   });
   const tools = cronTools(scheduler);
   for (const tool of tools) api.registerTool(tool);
@@ -56,7 +58,7 @@ export function cronExtension(api: ExtensionAPI): void {
       try {
         runCommand(args, scheduler, api, ctx);
       } catch (error) {
-        ctx.ui.notify(errorMessage(error), "error");
+        ctx.ui.notify(sentencesOf(error), "error");
       }
     },
   });

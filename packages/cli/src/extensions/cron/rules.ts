@@ -7,8 +7,6 @@ import type { Loop, Pace } from "./scheduler";
 const DAY_MS = 86_400_000;
 const MAX_SHOWN_PROMPT = 80;
 
-export const LOOPS_OFF = "Loops are turned off, by the setting experimental.cron or the variable TOLVAN_DISABLE_CRON.";
-
 export function loopsAreOff({ settingsManager }: ExtensionContext): boolean {
   return settingsManager.getSettings().experimental?.cron === false || Boolean(process.env["TOLVAN_DISABLE_CRON"]);
 }

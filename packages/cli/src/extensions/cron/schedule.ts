@@ -1,4 +1,5 @@
 // Reads a schedule: an interval such as "10m", or the five fields of a cron expression in local time.
+import { UserError } from "@tolvan-ai/base";
 import {
   type ClockRule,
   LOOP_UNITS,
@@ -28,12 +29,10 @@ export function readInterval(text: string): Schedule | undefined {
   const [, count, letter] = /^(\d+)([mhd])$/i.exec(text) ?? [];
   const unit = LOOP_UNITS.find((each) => each.charAt(0) === letter?.toLowerCase());
   if (!unit) return undefined;
-  if (Number(count) < 1) throw new Error("The interval must be a whole number of at least 1.");
+  if (Number(count) < 1) throw new UserError({ key: "failure.loopInterval" });
   const check = loopCadence(Number(count), unit);
   if (check.kind === "too-long") {
-    throw new Error(
-      `An interval of ${check.days} days cannot be scheduled: day intervals restart each month, so use ${MAX_DAY_STEP} days or less.`,
-    );
+    throw new UserError({ key: "failure.loopTooLong", values: { days: check.days, max: MAX_DAY_STEP } });
   }
   const { cadence, rounded } = check;
   return {

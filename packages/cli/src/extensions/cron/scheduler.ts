@@ -1,5 +1,7 @@
 // Keeps one session's loops and starts each when it is due and the session is idle.
+
 import { randomBytes } from "node:crypto";
+import { UserError } from "@tolvan-ai/base";
 import type { Schedule } from "./schedule";
 
 const MAX_LOOPS = 50;
@@ -63,7 +65,8 @@ export class Scheduler {
   add(task: Task, pace: Pace, dueAt: number): Loop {
     const replaced = pace.kind === "self-paced" && this.selfPaced();
     if (replaced) this.loops.delete(replaced.id);
-    if (this.loops.size >= MAX_LOOPS) throw new Error(`A session can have ${MAX_LOOPS} loops; end one first.`);
+    if (this.loops.size >= MAX_LOOPS)
+      throw new UserError({ key: "failure.tooManyLoops", values: { count: MAX_LOOPS } });
     const loop = { ...task, id: `loop-${randomBytes(3).toString("hex")}`, pace, dueAt };
     this.loops.set(loop.id, loop);
     this.wait();

@@ -1,6 +1,7 @@
 // One start of a loop: what the agent is sent.
+
 import { join } from "node:path";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { PROJECT_DIR } from "../../environment";
@@ -48,5 +49,5 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
   if (!isCommand) return;
   api
     .sendUserMessage(loop.prompt, { streamingBehavior: "followUp" })
-    .catch((error) => ctx.ui.notify(`The loop's command failed: ${errorMessage(error)}`, "error"));
+    .catch((error) => ctx.ui.notify([{ key: "notice.loopFailed" }, ...sentencesOf(error)], "error"));
 }

@@ -1,5 +1,7 @@
 // Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
+
 import { Type } from "@sinclair/typebox";
+import { UserError } from "@tolvan-ai/base";
 import type { ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, textResult } from "../../api/tool-definition";
@@ -12,14 +14,14 @@ const LONGEST_OBJECTIVE = 10_000;
 type PursuitOf = (ctx: ExtensionContext) => Pursuit;
 
 function obey(command: GoalCommand | null, pursuit: Pursuit, ctx: ExtensionContext): void {
-  if (!command) throw new Error("Say what the goal is: /goal set <objective>.");
+  if (!command) throw new UserError({ key: "failure.goalEmpty" });
   const startsWork = command.kind === "set" || command.kind === "edit" || command.kind === "resume";
-  if (startsWork && !ctx.settingsManager.isProjectTrusted())
-    throw new Error("Goals are only available in trusted folders.");
+  if (startsWork && !ctx.settingsManager.isProjectTrusted()) throw new UserError({ key: "failure.goalUntrusted" });
   if ("objective" in command) {
-    if (command.objective.length > LONGEST_OBJECTIVE) throw new Error("An objective has at most 10,000 characters.");
+    if (command.objective.length > LONGEST_OBJECTIVE) throw new UserError({ key: "failure.goalTooLong" });
     pursuit[command.kind](command.objective);
-  } else if (command.kind === "status") ctx.ui.notify(describeGoal(pursuit.goal));
+  } else if (command.kind === "status")
+    ctx.ui.notify(pursuit.goal ? describeGoal(pursuit.goal) : [{ key: "failure.noGoal" }]);
   else pursuit[command.kind]();
 }
 

@@ -1,6 +1,6 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate } from "node:timers/promises";
-import { sentencesOf } from "@tolvan-ai/base";
+import { sentencesOf, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import type { RunOutcome } from "../../api/records";
@@ -105,7 +105,7 @@ export class Pursuit {
   }
 
   private require(): Goal {
-    if (!this.currentGoal) throw new Error("No goal is set.");
+    if (!this.currentGoal) throw new UserError({ key: "failure.noGoal" });
     return this.currentGoal;
   }
 

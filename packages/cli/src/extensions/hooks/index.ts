@@ -48,7 +48,7 @@ function hookSession(api: ExtensionAPI, runner: HookRunner): void {
   api.on("input", async ({ text }, ctx) => {
     const outcome = await runner.run({ event: "UserPromptSubmit", facts: { prompt: text } }, ctx);
     if (outcome.decision === "deny") {
-      ctx.ui.notify(`A hook blocked this message: ${reasonOf(outcome)}`, "warning");
+      ctx.ui.notify([{ key: "notice.hookBlockedMessage", values: { reason: reasonOf(outcome) } }], "warning");
       return { action: "handled" };
     }
     if (outcome.context)
@@ -109,7 +109,7 @@ function hookRunEnd(api: ExtensionAPI, runner: HookRunner): void {
     const verdict = await runner.run({ event: "Stop", facts }, ctx);
     if (verdict.decision !== "deny") return;
     if (earlierRefusals >= MAX_STOP_REFUSALS) {
-      ctx.ui.notify(`A Stop hook sent the agent back to work ${MAX_STOP_REFUSALS} times; it stops now.`, "warning");
+      ctx.ui.notify([{ key: "notice.hookStopLimit", values: { count: MAX_STOP_REFUSALS } }], "warning");
       return;
     }
     refusals = earlierRefusals + 1;
@@ -132,7 +132,7 @@ function hookSideWork(api: ExtensionAPI, runner: HookRunner): void {
   api.on("before_compact", async (facts, ctx) => {
     const outcome = await runner.run({ event: "PreCompact", subject: facts.reason, facts }, ctx);
     if (outcome.decision !== "deny") return undefined;
-    ctx.ui.notify(`A hook blocked the compaction: ${reasonOf(outcome)}`, "warning");
+    ctx.ui.notify([{ key: "notice.hookBlockedCompaction", values: { reason: reasonOf(outcome) } }], "warning");
     return { cancel: true };
   });
   api.on("compaction_end", async (end, ctx) => {

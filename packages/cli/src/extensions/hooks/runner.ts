@@ -1,4 +1,5 @@
 // Runs the hooks of an event, side by side or in turn, and makes one outcome of theirs.
+import type { Sentence } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import type { SettingsManager } from "../../settings";
 import { execFailureText } from "../../tools";
@@ -100,8 +101,11 @@ export class HookRunner {
     if (hook.once && !isFirstRun(hook, ctx)) return {};
     const signal = AbortSignal.any([this.stopped.signal, ...(occasion.signal ? [occasion.signal] : [])]);
     const running = runHook({ hook, input: inputOf(occasion, ctx), signal, ctx }).catch((error): HookOutcome => {
-      const name = hook.name ? ` "${hook.name}"` : "";
-      if (!signal.aborted) ctx.ui.notify(`The ${hook.event} hook${name} failed: ${execFailureText(error)}`, "warning");
+      const values = { hook: hook.event, reason: execFailureText(error) };
+      const failed: Sentence = hook.name
+        ? { key: "notice.namedHookFailed", values: { ...values, name: hook.name } }
+        : { key: "notice.hookFailed", values };
+      if (!signal.aborted) ctx.ui.notify([failed], "warning");
       return {};
     });
     const hideStatus = this.showStatus(hook.statusMessage, ctx);

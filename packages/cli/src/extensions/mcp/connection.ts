@@ -1,6 +1,6 @@
 // One server in one session: its connection, and its tools while it has one.
 import { presentable, proxiedFetch } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, inEnglish, type Sentence, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { controlsOf } from "../../session";
@@ -21,7 +21,7 @@ export type ConnectionState =
   /** `reachable` counts the tools that are not hidden, `undeclared` those of them that a script or the search leads to. */
   | { kind: "connected"; tools: number; reachable: number; undeclared: number; instructions: string | undefined }
   | { kind: "needs-sign-in" }
-  | { kind: "failed"; reason: string };
+  | { kind: "failed"; reason: readonly Sentence[] };
 
 interface ConnectionOptions {
   readonly api: Pick<ExtensionAPI, "registerTool" | "unregisterTool" | "getActiveTools">;
@@ -107,8 +107,7 @@ export class Connection {
         log: (level, logger, message) => this.log(level, logger, message),
         onToolsChanged: () => this.listToolsSoon(client),
         onClosed: () =>
-          isConnected() &&
-          this.fail(new Error(`The server closed the connection. To start it again: /mcp reconnect ${this.name}`)),
+          isConnected() && this.fail(new UserError({ key: "notice.mcpClosed", values: { name: this.name } })),
       });
       this.client = client;
       await client.connect();
@@ -139,8 +138,8 @@ export class Connection {
     this.toolNames = definitions.map(({ name }) => name);
     if (tooMany) {
       controlsOf(ctx).activateTools([SEARCH_TOOL]);
-      const notice = `The MCP server ${this.name} has ${definitions.length} tools, too many to declare beside the others. They are found with ${SEARCH_TOOL} instead.`;
-      ctx.ui.notify(notice, "warning");
+      const values = { name: this.name, count: definitions.length, tool: SEARCH_TOOL };
+      ctx.ui.notify([{ key: "notice.mcpManyTools", values }], "warning");
     }
     const reachable = definitions.filter(({ exposure }) => exposure !== "hidden");
     this.log("info", "client", `Connected with ${definitions.length} tools.`);
@@ -158,7 +157,7 @@ export class Connection {
     const send = async () => {
       await this.connecting;
       asked = this.client;
-      if (!asked) throw new Error(this.state.kind === "failed" ? this.state.reason : "It is not connected.");
+      if (!asked) throw new Error(this.state.kind === "failed" ? inEnglish(this.state.reason) : "It is not connected.");
       const answer = asked.call(name, args, signal, onProgress);
       this.underWay.add(answer);
       return answer.finally(() => this.underWay.delete(answer));
@@ -195,7 +194,11 @@ export class Connection {
     this.removeTools();
     this.log("error", "client", reason);
     const needsSignIn = this.configured.server.oauth && codeOf(error) === 401;
-    this.set(needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason });
+    this.set(
+      needsSignIn
+        ? { kind: "needs-sign-in" }
+        : { kind: "failed", reason: error instanceof UserError ? error.sentences : [reason] },
+    );
   }
 
   private removeTools(): void {
@@ -215,8 +218,8 @@ export class Connection {
 /** The library's codes for these two say nothing to a user. */
 function startFailure(error: unknown): unknown {
   const code = codeOf(error);
-  if (code === CONNECTION_CLOSED) return new Error("It ended while it was starting. Its log may say why.");
-  return code === TIMED_OUT ? new Error("It did not answer in time.") : error;
+  if (code === CONNECTION_CLOSED) return new UserError({ key: "notice.mcpEnded" });
+  return code === TIMED_OUT ? new UserError({ key: "notice.mcpLate" }) : error;
 }
 
 /** The library's HTTP errors carry the status as their code; those of the protocol have negative codes. */

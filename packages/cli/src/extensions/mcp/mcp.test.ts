@@ -115,7 +115,7 @@ test("servers that cannot start or never answer hold nothing up, and an untruste
     .poll(() => rig.user.status("mcp"))
     .toBe("MCP: silent connecting · mute, dying, missing, unset not connected");
   await rig.session.prompt("/mcp");
-  expect(lastNotice(rig)?.split("\n")).toEqual([
+  expect(rig.user.notices.slice(-5).map(({ message }) => message)).toEqual([
     "The MCP server silent is connecting.",
     "The MCP server mute is not connected: It did not answer in time.",
     "The MCP server dying is not connected: It ended while it was starting. Its log may say why.",

@@ -1,5 +1,5 @@
 // What the agent keeps of a project from one session to the next, and the commands with which the user governs it.
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, type Sentence } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { quoted } from "../quoting";
@@ -10,6 +10,7 @@ const SWITCHES_ENTRY = "tolvan.memory-switches";
 const PROMPT_CHARACTERS = 12_000;
 const MAX_NOTE = 4000;
 const LINE_LENGTH = 100;
+const USAGE = "/memory [on | off | save on|off | dream on|off]";
 
 /** The session's own choices over those of the settings. They hold on all its branches. */
 function switchesOf({ sessionManager, settingsManager }: ExtensionContext) {
@@ -36,17 +37,26 @@ function lineOf({ name, text }: Memory): string {
   return `${name}: ${text.replace(/\s+/g, " ").slice(0, LINE_LENGTH)}${text.length > LINE_LENGTH ? "…" : ""}`;
 }
 
-async function report(ctx: ExtensionContext): Promise<string> {
+const SWITCHED = {
+  both: "notice.memoryBoth",
+  save: "notice.memorySaveOnly",
+  dream: "notice.memoryDreamOnly",
+  neither: "notice.memoryNeither",
+} as const;
+
+async function report(ctx: ExtensionContext): Promise<Sentence[]> {
   const folder = memoryFolder(ctx);
   const { memories, unread } = await readMemories(folder);
   const { save, dream } = switchesOf(ctx);
   const told = fitting(memories, PROMPT_CHARACTERS);
+  const list = memories.map((memory) => `- ${lineOf(memory)}${told.includes(memory) ? "" : " *"}`).join("\n");
+  const sentences: Sentence[] = [{ key: SWITCHED[save ? (dream ? "both" : "save") : dream ? "dream" : "neither"] }];
+  for (const file of unread) sentences.push({ key: "notice.memoryUnread", values: { file } });
+  if (told.length < memories.length) sentences.push({ key: "notice.memoryNoRoom" });
   return [
-    `Saving is ${save ? "on" : "off"} and consolidating ${dream ? "on" : "off"} in this session.`,
-    memories.length > 0 ? `The memories are files in ${folder}:` : "This project has no memories yet.",
-    ...memories.map((memory) => `- ${lineOf(memory)}${told.includes(memory) ? "" : " (no room in the prompt)"}`),
-    ...unread.map((file) => `${file} is too large or cannot be read, and is left out.`),
-  ].join("\n");
+    ...sentences,
+    memories.length > 0 ? { key: "notice.memoryFiles", values: { folder, list } } : { key: "notice.memoryNone" },
+  ];
 }
 
 /** The one of that name, or else the one that the user picks among those that hold the words. */
@@ -55,7 +65,8 @@ async function chosen(words: string, ctx: ExtensionContext): Promise<Memory | un
   const named = memories.find(({ name }) => name === words);
   if (named) return named;
   const found = memories.filter(({ name, text }) => `${name} ${text}`.toLowerCase().includes(words.toLowerCase()));
-  if (found.length === 0) ctx.ui.notify(words ? `No memory holds "${words}".` : "This project has no memories yet.");
+  if (found.length === 0)
+    ctx.ui.notify([words ? { key: "notice.memoryNoMatch", values: { words } } : { key: "notice.memoryNone" }]);
   const line = found.length > 0 && (await ctx.ui.select("Which memory is to be deleted?", found.map(lineOf)));
   return found.find((memory) => lineOf(memory) === line);
 }
@@ -65,8 +76,7 @@ function registerCommands(api: ExtensionAPI, keeper: MemoryKeeper, onChange: () 
     description: "Show this project's memories, or switch for this session: [on | off | save on|off | dream on|off]",
     async handler(args, ctx) {
       const [, which, state] = /^(?:(save|dream)\s+)?(on|off)$/.exec(args.trim().toLowerCase()) ?? [];
-      if (!state && args.trim())
-        return ctx.ui.notify("Usage: /memory [on | off | save on|off | dream on|off]", "warning");
+      if (!state && args.trim()) return ctx.ui.notify([{ key: "notice.usage", values: { usage: USAGE } }], "warning");
       const isOn = state === "on";
       // What was said while saving was off stays unread.
       if (isOn && !switchesOf(ctx).save) keeper.passOver(ctx);
@@ -79,11 +89,11 @@ function registerCommands(api: ExtensionAPI, keeper: MemoryKeeper, onChange: () 
     async handler(args, ctx) {
       const text = args.trim();
       if (!text || text.length > MAX_NOTE) {
-        return ctx.ui.notify(`Usage: /remember <a fact of at most ${MAX_NOTE} characters>`, "warning");
+        return ctx.ui.notify([{ key: "notice.rememberUsage", values: { count: MAX_NOTE } }], "warning");
       }
       const name = await addMemory(memoryFolder(ctx), text);
       onChange();
-      ctx.ui.notify(`Remembered as ${name}.`);
+      ctx.ui.notify([{ key: "notice.memoryKept", values: { name } }]);
     },
   });
   api.registerCommand("forget", {
@@ -93,15 +103,19 @@ function registerCommands(api: ExtensionAPI, keeper: MemoryKeeper, onChange: () 
       if (!memory) return;
       const isGone = await changeMemory(memoryFolder(ctx), memory.name, memory.text);
       onChange();
-      ctx.ui.notify(isGone ? `Forgot ${lineOf(memory)}` : `${memory.name} was changed meanwhile, and is kept.`);
+      ctx.ui.notify([
+        isGone
+          ? { key: "notice.memoryForgot", values: { memory: lineOf(memory) } }
+          : { key: "notice.memoryChanged", values: { name: memory.name } },
+      ]);
     },
   });
   api.registerCommand("dream", {
     description: "Merge and prune this project's memories now",
     async handler(_args, ctx) {
       const { memories } = await readMemories(memoryFolder(ctx));
-      if (memories.length === 0) return ctx.ui.notify("This project has no memories yet.");
-      ctx.ui.notify("Consolidating the memories…");
+      if (memories.length === 0) return ctx.ui.notify([{ key: "notice.memoryNone" }]);
+      ctx.ui.notify([{ key: "notice.memoryConsolidating" }]);
       // It may take minutes, in which the user goes on.
       void keeper.consolidateNow(ctx).then(onChange);
     },

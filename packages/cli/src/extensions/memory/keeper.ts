@@ -1,6 +1,6 @@
 // When a session's memory agent runs, and what it gets to read.
 import type { Message } from "@tolvan-ai/ai";
-import { errorMessage, TaskQueue } from "@tolvan-ai/base";
+import { type Sentence, sentencesOf, TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { textOf } from "../../api/messages";
 import { fastModel, transcriptText } from "../../conversation";
@@ -31,6 +31,10 @@ async function isConsolidationDue(folder: string): Promise<boolean> {
   return memories.filter(({ changedAt }) => changedAt > last).length >= CONSOLIDATE_AFTER.changes;
 }
 
+function updated(names: readonly string[]): Sentence[] {
+  return [{ key: "notice.memoryUpdated", values: { names: names.join(", ") } }];
+}
+
 export class MemoryKeeper {
   private readonly jobs = new TaskQueue();
   private readonly ended = new AbortController();
@@ -54,7 +58,7 @@ export class MemoryKeeper {
     } catch (error) {
       if (this.ended.signal.aborted || this.hasWarned) return;
       this.hasWarned = true;
-      ctx.ui.notify(`The memories could not be updated: ${errorMessage(error)}`, "warning");
+      ctx.ui.notify([{ key: "notice.memoryFailed" }, ...sentencesOf(error)], "warning");
     }
   }
 
@@ -62,10 +66,9 @@ export class MemoryKeeper {
   async consolidateNow(ctx: ExtensionContext): Promise<void> {
     try {
       const changed = await this.consolidate(ctx);
-      ctx.ui.notify(changed.length > 0 ? `Memories updated: ${changed.join(", ")}.` : "No memory needed a change.");
+      ctx.ui.notify(changed.length > 0 ? updated(changed) : [{ key: "notice.memoryUnchanged" }]);
     } catch (error) {
-      if (!this.ended.signal.aborted)
-        ctx.ui.notify(`The memories could not be updated: ${errorMessage(error)}`, "error");
+      if (!this.ended.signal.aborted) ctx.ui.notify([{ key: "notice.memoryFailed" }, ...sentencesOf(error)], "error");
     }
   }
 
@@ -89,7 +92,7 @@ export class MemoryKeeper {
       const { runMemoryAgent, saving } = await import("./agent");
       const job = saving(transcriptText(messages, fastModel(ctx), TRANSCRIPT_LIMIT));
       const changed = await runMemoryAgent(job, ctx, this.ended.signal);
-      if (changed.length > 0) ctx.ui.notify(`Memories updated: ${changed.join(", ")}.`);
+      if (changed.length > 0) ctx.ui.notify(updated(changed));
     });
   }
 }
