@@ -185,6 +185,16 @@ describe("where a session runs", () => {
     expect(existsSync(folder)).toBe(true);
   });
 
+  test("none starts in a project whose folder has gone since the windows heard of it", async () => {
+    const { directory, project, host, create } = await started();
+    const window = followStream(directory.stream, applyWorkspacesEvent);
+    rmSync(project.folder, { recursive: true });
+
+    await expect(create()).rejects.toThrow(`The folder ${project.folder} no longer exists.`);
+    expect(host.list()).toEqual([]);
+    expect(window.snapshot.workspaces).toMatchObject([{ id: project.id, missing: true }]);
+  });
+
   test("a worktree becomes a location of its project; no other folder passes for one", async () => {
     const { directory, store, create } = await started();
     const project = saveWorkspace(store, tempRepository({}).root, look);
@@ -210,6 +220,7 @@ describe("where a session runs", () => {
     const gone = saveWorkspace(store, tempFolder(), look);
     const { id, entries } = await save(["Hi"], gone.folder);
     rmSync(gone.folder, { recursive: true });
+    await directory.refresh();
     const missing = { kind: "missing-folder", folder: gone.folder };
     expect(await directory.open(id)).toEqual(missing);
 
