@@ -46,6 +46,10 @@ describe("branches", () => {
     });
     repo.git("switch", "--detach");
     expect((await readWorkspaceGit(repo.root)).branch).toBe(repo.git("rev-parse", "--short", "HEAD"));
+    repo.commit({ a: "4\n" });
+    await expect(switchBranch(repo.root, "main")).rejects.toThrow("would be left behind");
+    await createBranch(repo.root, "kept");
+    await switchBranch(repo.root, "main");
   });
 });
 

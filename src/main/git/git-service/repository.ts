@@ -1,6 +1,6 @@
 // One repository for the length of one operation: how git runs in it, and the questions that every operation asks.
 
-import { isInside } from "@tolvan-ai/base";
+import { isInside, UserError } from "@tolvan-ai/base";
 import type { GitOperation } from "../../../shared/changes";
 import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
@@ -132,7 +132,7 @@ export class Repository {
     const own = entries.filter((entry) => entry.path === path);
     // Git was asked for a file that does not exist, and would seem to know of no change.
     if (own.length === 0 && path.includes("\uFFFD")) {
-      throw new Error(`The name of ${path} is not valid UTF-8; look at this file, stage or revert it in a terminal.`);
+      throw new UserError({ key: "failure.nameNotText", values: { path } });
     }
     return own;
   }

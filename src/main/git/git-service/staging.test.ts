@@ -116,7 +116,9 @@ describe("whole files and scopes", () => {
   });
 
   test("reverts everything but what only looked new, and other repositories", async () => {
-    const many = (text: string) => Object.fromEntries(Array.from({ length: 250 }, (_, n) => [`many/${n}`, text]));
+    // Too many for one command line.
+    const names = Array.from({ length: 250 }, (_, n) => `many/${"long ".repeat(18)}${n}`);
+    const many = (text: string) => Object.fromEntries(names.map((name) => [name, text]));
     const repo = tempRepository({ ...many("1\n"), old: "1\n", forgotten: "kept\n", ".gitignore": ".env\n" });
     repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
     repo.commit({});
