@@ -72,10 +72,16 @@ export class SessionFiles {
   }
 
   /** Nothing watches a folder on a server, where an open file would go on showing the text from before the agent's edit. */
-  agentWorked(): void {
-    if (!this.session.remote) return;
-    this.service.moved();
-    this.changes?.publish({ kind: "reset" });
+  async agentWorked(): Promise<void> {
+    const { changes, service, session } = this;
+    if (!session.remote || !changes?.hasSubscribers()) return;
+    service.moved();
+    // While the link is down, the panes would lose what they show.
+    const canRead = await service.list("").then(
+      () => true,
+      () => false,
+    );
+    if (canRead) changes.publish({ kind: "reset" });
   }
 
   /** The session has another id, and maybe another folder. */

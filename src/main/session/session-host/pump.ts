@@ -67,7 +67,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       break;
     case "tool_execution_end":
       if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
-      if (WORKING_TOOLS.includes(event.toolName)) session.files.agentWorked();
+      if (WORKING_TOOLS.includes(event.toolName)) void session.files.agentWorked();
       break;
     case "entry_appended":
       if (event.entry.type === "usage") model.publishUsage();
@@ -89,7 +89,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       const command = summarizeCommand(event.command);
       session.publish({ kind: "command", command });
       panel.terminals.followCommand(command);
-      if (event.type === "background_command_end") session.files.agentWorked();
+      if (event.type === "background_command_end") void session.files.agentWorked();
       break;
     }
     case "background_command_output":

@@ -56,7 +56,7 @@ test("works on the machine's folder with its instructions, and is never trusted"
   // Nothing watches the machine's folder.
   const pane = followStream(session.files.stream, (watched) => watched);
   const snapshot = await say("Write", toolCall("write", { path: "b.txt", content: "new" }), "Done.");
-  expect(pane.events).toEqual([{ kind: "reset" }]);
+  await expect.poll(() => pane.events).toEqual([{ kind: "reset" }]);
 
   expect([remote.folder, folder].map((place) => existsSync(join(place, "b.txt")))).toEqual([true, false]);
   const { system } = await server.request(0);
