@@ -57,9 +57,11 @@ export interface ShellOptions {
   readonly cols: number;
   readonly rows: number;
   readonly env?: Variables;
+  /** What the terminal prints when the connection is lost, by the reason. English unless given. */
+  readonly farewell?: (reason: unknown) => string;
 }
 
-export type MachineTerminal = Required<Omit<TerminalProcess, "runsProgram">>;
+export type MachineTerminal = Required<TerminalProcess>;
 
 /** Every operation connects on demand, and fails with `Disconnected` when that fails or the connection drops. */
 export interface Machine {

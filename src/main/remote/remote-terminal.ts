@@ -53,6 +53,7 @@ function deferredPty(opening: Promise<MachineTerminal>, t: Translate): TerminalP
     },
     pause: () => terminal?.pause(),
     resume: () => terminal?.resume(),
+    runsProgram: async () => terminal?.runsProgram() ?? false,
     kill() {
       killed = true;
       terminal?.kill();
@@ -64,6 +65,7 @@ function deferredPty(opening: Promise<MachineTerminal>, t: Translate): TerminalP
 export function remoteSpawn(machine: Machine, t: Translate): TerminalSpawner {
   return ({ args }, { cwd, cols, rows }) => {
     if (args.length > 0) throw new Error("A terminal tab of a remote session runs its shell only.");
-    return deferredPty(machine.shell({ cwd, cols, rows, env: { COLORTERM: "truecolor" } }), t);
+    const farewell = (reason: unknown) => tell(sentencesOf(reason), t);
+    return deferredPty(machine.shell({ cwd, cols, rows, env: { COLORTERM: "truecolor" }, farewell }), t);
   };
 }

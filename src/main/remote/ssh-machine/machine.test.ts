@@ -268,16 +268,19 @@ sshTest(
     terminal.resize(120, 40);
     terminal.write('sleep 100 & echo "<$! $WORD $PWD $(stty size)>"\r');
     await expect.poll(() => screen).toContain(` it's ${home} 40 120>`);
+    expect(await terminal.runsProgram()).toBe(false);
+    terminal.write("sleep 100\r");
+    await expect.poll(() => terminal.runsProgram()).toBe(true);
     terminal.kill();
     await expect.poll(() => isAlive(Number(/<(\d+) /.exec(screen)?.[1]))).toBe(false);
 
-    const editor = await machine.shell({ cwd: home, cols: 80, rows: 24 });
+    const editor = await machine.shell({ cwd: home, cols: 80, rows: 24, farewell: () => "连接已关闭。" });
     editor.onData((text) => {
       screen += text;
     });
     editor.write("printf '\\033[?1049%s' h\r");
     await expect.poll(() => screen).toContain("\x1b[?1049h");
     sshd.cut();
-    await expect.poll(() => screen).toContain("\x1b[999H\r\nThe connection closed.");
+    await expect.poll(() => screen).toContain("\x1b[999H\r\n连接已关闭。");
   },
 );

@@ -1,4 +1,5 @@
 // Every operation of a machine, as a command or as requests of SFTP.
+import { randomUUID } from "node:crypto";
 import type { SFTPWrapper, Stats } from "ssh2";
 import {
   type CommandEnd,
@@ -21,9 +22,12 @@ import {
 } from "../machine";
 import type { SshConnection } from "../ssh-connection";
 import { Commands } from "./commands";
-import { commandLine, terminalScript } from "./scripts";
+import { commandLine, programCheck, terminalScript } from "./scripts";
 import { channelPty } from "./terminal";
 import { call, download, readFolder, requireFile, temporaryPath, upload } from "./transfer";
+
+/** The user has asked for a tab to close, and waits. */
+const PROGRAM_CHECK_MS = 3_000;
 
 function toStat(found: Stats): MachineStat {
   const kind = found.isFile()
@@ -64,7 +68,16 @@ export class SshMachine implements Machine {
   async shell(options: ShellOptions): Promise<MachineTerminal> {
     const link = await this.connection.link();
     const pty = { cols: options.cols, rows: options.rows, term: "xterm-256color" };
-    return link.exec(commandLine(terminalScript(options)), { pty }, (channel) => channelPty(channel, link.lost));
+    const tag = randomUUID();
+    const script = terminalScript({ ...options, env: { ...options.env, TOLVAN_TERMINAL: tag } });
+    const terminal = await link.exec(commandLine(script), { pty }, (channel) =>
+      channelPty(channel, link.lost, options.farewell),
+    );
+    const check = { cwd: "/", timeoutMs: PROGRAM_CHECK_MS };
+    return {
+      ...terminal,
+      runsProgram: async () => succeeded((await runCollected(this, programCheck(tag), check)).end),
+    };
   }
 
   readFile(path: string, maxBytes: number): Promise<Buffer> {

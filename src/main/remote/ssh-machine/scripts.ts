@@ -88,6 +88,18 @@ export function terminalScript({ cwd, env = {} }: ShellOptions): string {
   return [`cd -- ${shellQuote(cwd)} 2>/dev/null`, ...exports(env), `exec "\${SHELL:-/bin/sh}" -l`].join("; ");
 }
 
+/**
+ * Succeeds while a program has the keyboard ("+") of the terminal in whose variables `tag` stands, or is suspended there
+ * ("T"). Only Linux shows the variables.
+ */
+export function programCheck(tag: string): string {
+  return [
+    `processes=$(grep -ls ${tag} /proc/[0-9]*/environ | cut -d / -f 3)`,
+    `terminal=$(ps -o tty= -p "$(echo $processes)" | grep -v '?' | head -n 1)`,
+    `ps -o pgid= -o sid= -o stat= -t "$terminal" | awk '$3 ~ /^T|[+]/ && $1 != $2 { runs = 1 } END { exit !runs }'`,
+  ].join("\n");
+}
+
 /** The script on one line, for `printf %b`, without what fish or csh would read as syntax even in single quotes. */
 function escaped(script: string): string {
   return script.replace(/['\\!\n]/g, (mark) => `\\0${mark.charCodeAt(0).toString(8).padStart(3, "0")}`);

@@ -9,7 +9,11 @@ const WHOLE_SCREEN = "\x1b[?1049";
 /** Scrolls all of the screen, whatever part of it an editor lets scroll. */
 const BELOW_SCREEN = "\x1b[r\x1b[m\x1b[999H";
 
-export function channelPty(channel: ClientChannel, lost: AbortSignal): MachineTerminal {
+export function channelPty(
+  channel: ClientChannel,
+  lost: AbortSignal,
+  wordsFor: (reason: unknown) => string = errorMessage,
+): Omit<MachineTerminal, "runsProgram"> {
   const decoder = new StringDecoder();
   let exitCode = 0;
   let isWholeScreen = false;
@@ -20,7 +24,7 @@ export function channelPty(channel: ClientChannel, lost: AbortSignal): MachineTe
     return text;
   }
   // In the midst of an editor's screen nobody would see it.
-  const farewell = () => `${isWholeScreen ? BELOW_SCREEN : ""}\r\n${errorMessage(lost.reason)}\r\n`;
+  const farewell = () => `${isWholeScreen ? BELOW_SCREEN : ""}\r\n${wordsFor(lost.reason)}\r\n`;
   channel.stderr.resume();
   channel.on("exit", (code: number | null) => {
     exitCode = code ?? 1;
