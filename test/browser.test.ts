@@ -143,6 +143,10 @@ test("only the command that was approved is run, and a port that another program
   expect(await agent.call("browser_open", { server: "web" })).toMatch(/launch\.json is not valid: /);
   await app.page.press("Control+Shift+B");
   await app.page.see(inPanel(/^\.tolvan\/launch\.json is not valid: /));
+  // Mended in another program.
+  writeFiles(agent.folder, launchFile({ name: "api", command: "echo api", port }));
+  await app.page.evaluate(`dispatchEvent(new Event("focus"))`);
+  await app.page.see(inPanel("api"));
 });
 
 test("a sign-in page stops the run once, and what the user types there never reaches the model", async () => {

@@ -32,7 +32,13 @@ export function StartPage({ browser: { servers, launch }, ...props }: ServersPro
   const t = useT();
   const { sessionId, report } = props;
   const failed = useEffectEvent(report);
-  useEffect(() => void request("browser.servers", { sessionId }).catch(failed), [sessionId]);
+  useEffect(() => {
+    const read = () => void request("browser.servers", { sessionId }).catch(failed);
+    read();
+    // The launch file is written in another program.
+    window.addEventListener("focus", read);
+    return () => window.removeEventListener("focus", read);
+  }, [sessionId]);
   return (
     <div className="browser-start scrolls">
       {(servers.length > 0 || launch.kind === "invalid") && (
