@@ -43,7 +43,11 @@ describe("dev servers", () => {
 
   test("say why they ended, and start again in a new tab", async () => {
     const { servers, terminals } = project({
-      servers: [web("seq 1 3000; echo 'TypeError: no port'; echo 'npm error code 1'; echo bye; exit 1")],
+      servers: [
+        web("seq 1 3000; echo 'TypeError: no port'; echo 'npm error code 1'; echo bye; exit 1"),
+        // npm's own last words name only the place of its log.
+        { ...web("echo '{}' > package.json; npm run nothing"), name: "api" },
+      ],
     });
     await servers.start("web", "user");
     expect((await servers.settled("web", PATIENT_MS)).status).toEqual({
@@ -51,8 +55,12 @@ describe("dev servers", () => {
       code: 1,
       line: "TypeError: no port",
     });
+    await servers.start("api", "user");
+    expect((await servers.settled("api", PATIENT_MS)).status).toMatchObject({
+      line: expect.stringContaining('Missing script: "nothing"'),
+    });
     await servers.start("web", "user");
-    expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2"]);
+    expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2", "t3"]);
   });
 
   test("go on starting past the wait, until their tab is closed", async () => {

@@ -30,11 +30,17 @@ interface DevServerRun {
   stopping: boolean;
 }
 
-/** The line of a server's last output that most likely says why it ended. */
-function failureLine(lines: readonly string[]): string | null {
+/**
+ * The line of a server's last output that most likely says why it ended. npm adds words of its own to every failure:
+ * the first of them name it, the last only where its log lies.
+ */
+function failureLine(output: readonly string[]): string | null {
+  const isNpm = (line: string) => /^npm (error|ERR!)/.test(line);
+  const lines = output.filter((line) => !isNpm(line));
   return (
     lines.findLast((line) => /^\w*Error: /.test(line)) ??
     lines.findLast((line) => /error|in use|failed|cannot|denied|not found/i.test(line)) ??
+    output.find(isNpm) ??
     lines.at(-1) ??
     null
   );
