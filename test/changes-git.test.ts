@@ -257,6 +257,12 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await commitAndPush();
   await page.see(note("a.txt:1 lint failed"));
   await app.screenshots("hook");
+  write({ "a.txt": "mended\n" });
+  await comeBack();
+  await page.click(panelControl("Commit…"));
+  await page.see({ text: "Include 1 unstaged file" });
+  expect(await page.evaluate(`document.querySelector("${DIALOG} [type=checkbox]").checked`)).toBe(true);
+  await page.press("Escape");
   app.server.reply("Looking.");
   await page.click(panelControl("Ask Tolvan to fix"));
   await page.see({ text: "Looking." });

@@ -4,6 +4,7 @@ import { errorMessage } from "@tolvan-ai/base/portable";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { RepoState } from "../../../shared/changes";
 import type { Translate } from "../../../shared/strings";
+import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
 import { setUnfinishedMessage, useUnfinishedMessage } from "../../git/unfinished-message";
@@ -36,8 +37,9 @@ export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: Comm
   const { staged, unstaged } = repo.counts;
   const message = useUnfinishedMessage(sessionId);
   const setMessage = (text: string) => setUnfinishedMessage(sessionId, text);
-  const [included, setIncluded] = useState<boolean | null>(null);
-  const includeUnstaged = included ?? staged === 0;
+  const includeUnstaged = useChangesView(sessionId).includeUnstaged ?? staged === 0;
+  const setIncluded = (included: boolean | null) =>
+    updateChangesView(sessionId, (view) => ({ ...view, includeUnstaged: included }));
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
@@ -61,17 +63,23 @@ export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: Comm
   function start(): void {
     if (!settled || !hasChanges) return;
     run(async () => {
+      setIncluded(includeUnstaged);
       const commit = { sessionId, message: message.trim() || (await draft()), includeUnstaged };
       const notes = await runSteps(commit, after, setStep);
-      // Git refused it: the next try starts with the same words, a draft's too.
-      if (notes[0]?.kind === "committed") setMessage("");
+      // Git refused it: the next try starts where this one ended, also with the words of a draft.
+      if (notes[0]?.kind === "committed") forget();
       onDone(notes);
     });
   }
 
-  /** Only this gives the message up. Escape or a press beside the dialog may be a slip. */
-  function cancel(): void {
+  function forget(): void {
     setMessage("");
+    setIncluded(null);
+  }
+
+  /** Only this gives the commit up. Escape or a press beside the dialog may be a slip. */
+  function cancel(): void {
+    forget();
     onClose();
   }
 
