@@ -101,6 +101,9 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   await page.type("my");
   await expect.poll(() => page.texts(SUGGESTIONS)).toEqual(["src/my notes.md"]);
   await page.press("Enter");
+  await page.press("CmdOrCtrl+Z");
+  await expect.poll(() => page.text(BOX)).toBe("see @src/my");
+  await page.press("CmdOrCtrl+Shift+Z");
   await acceptComposed(app, "tui", "退款");
   await page.click({ label: "Add" });
   await page.see(inMenu("Skills"));

@@ -3,6 +3,7 @@ import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } fro
 import { keepsKeys } from "../../pane-keyboard";
 import { type DraftKey, draftOf, onMention, updateDraft, useDraft } from "../drafts";
 import type { TextEdit } from "./mentions";
+import { rewrite } from "./rewrite";
 
 /** What is being typed in or answered: the box does not take the keyboard from there. */
 const OCCUPIED = "input, textarea, [contenteditable], dialog, [role=dialog], [role=menu]";
@@ -14,10 +15,16 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
   // A new record each time, so that the same place can be asked for twice.
   const [placed, place] = useState({ caret, focus: false });
 
+  // In this order: only in a field that has the focus can a change be undone.
+  useLayoutEffect(() => {
+    if (placed.focus) ref.current?.focus();
+  }, [placed]);
+  useLayoutEffect(() => {
+    if (ref.current) rewrite(ref.current, text);
+  }, [text]);
   useLayoutEffect(() => {
     ref.current?.setSelectionRange(placed.caret, placed.caret);
     setCaret(placed.caret);
-    if (placed.focus) ref.current?.focus();
   }, [placed]);
 
   useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
@@ -45,5 +52,5 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
     onSelect(event);
   }
 
-  return { text, caret, attachments, edit, field: { ref, value: text, onChange, onSelect } };
+  return { text, caret, attachments, edit, field: { ref, defaultValue: text, onChange, onSelect } };
 }

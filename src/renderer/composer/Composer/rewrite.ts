@@ -1,0 +1,21 @@
+/** The engine takes seconds to insert thousands of lines as if they were typed. */
+const LONGEST_UNDONE = 20_000;
+
+/**
+ * Changes what a text area holds as the user would, so that it can be undone. A value that is simply set leaves the
+ * engine with steps for a text that has gone, and undoing them puts pieces of old messages into the new one.
+ */
+export function rewrite(field: HTMLTextAreaElement, text: string): void {
+  const { value } = field;
+  if (value === text) return;
+  if (document.activeElement === field && Math.max(value.length, text.length) <= LONGEST_UNDONE) {
+    const most = Math.min(value.length, text.length);
+    let [same, after] = [0, 0];
+    while (same < most && value[same] === text[same]) same++;
+    while (after < most - same && value.at(-1 - after) === text.at(-1 - after)) after++;
+    field.setSelectionRange(same, value.length - after);
+    const inserted = text.slice(same, text.length - after);
+    document.execCommand(inserted ? "insertText" : "delete", false, inserted);
+  }
+  if (field.value !== text) field.value = text;
+}
