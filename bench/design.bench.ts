@@ -47,9 +47,11 @@ async function animate(app: RunningApp, statement: string): Promise<{ fps: numbe
   return { fps: (1000 * FRAMES) / ms, work: `${(((await workMs(app)) - before) / FRAMES).toFixed(1)} ms a frame` };
 }
 
+/** Over the first artboard, which stays in sight however many there are. */
 function wheel(fields: string): string {
-  const event = `new WheelEvent("wheel", { clientX: 800, clientY: 500, cancelable: true, ${fields} })`;
-  return `document.querySelector(".canvas").dispatchEvent(${event})`;
+  const place = `document.querySelector(".artboard").getBoundingClientRect()`;
+  const event = `new WheelEvent("wheel", { clientX: place.x + 20, clientY: place.y + 20, cancelable: true, ${fields} })`;
+  return `{ const place = ${place}; document.querySelector(".canvas").dispatchEvent(${event}) }`;
 }
 
 async function loadedFiles({ page }: RunningApp): Promise<number> {
