@@ -78,6 +78,7 @@ interface TabProps extends TabStripProps {
 function Tab({ tab, focus, sessionId, panel, terminals, browser, report }: TabProps) {
   const t = useT();
   const [asks, setAsks] = useState(false);
+  const closing = useRef(false);
   const look = tabLook(tab, { terminals, browser }, t);
   if (!look) return null;
   const selected = tabKey(tab) === panel.active;
@@ -88,10 +89,17 @@ function Tab({ tab, focus, sessionId, panel, terminals, browser, report }: TabPr
     await requestPane("panel.close", { sessionId, tab });
   }
 
+  /** Once for a double click. */
   async function askAndClose(): Promise<void> {
-    const runs = tab.kind === "terminal" && (await request("terminal.runsProgram", { sessionId, tabId: tab.id }));
-    if (runs) setAsks(true);
-    else await close();
+    if (closing.current) return;
+    closing.current = true;
+    try {
+      const runs = tab.kind === "terminal" && (await request("terminal.runsProgram", { sessionId, tabId: tab.id }));
+      if (runs) setAsks(true);
+      else await close();
+    } finally {
+      closing.current = false;
+    }
   }
 
   return (
