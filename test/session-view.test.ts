@@ -129,4 +129,9 @@ test("the error notice leaves the message box and a dock's buttons free", async 
   const [notice, dock] = [await page.box(".frame-notice"), await page.box(DOCK)];
   expect(notice.y + notice.height).toBeLessThan(dock.y);
   await app.screenshots("notice");
+
+  await page.press("Control+N");
+  await page.see({ text: "Start with an idea" });
+  const [above, composer] = [await page.box(".frame-notice"), await page.box(".composer")];
+  expect(above.y + above.height).toBeLessThan(composer.y);
 });
