@@ -151,6 +151,11 @@ describe("pushing", () => {
     expect(await state()).toMatchObject({ repo: { pushTo: "origin/feat", ahead: 0 } });
     expect(repo.git("rev-parse", "--abbrev-ref", "@{upstream}")).toBe("origin/main");
 
+    repo.git("switch", "-q", "-c", "local", "--track", "main");
+    expect(await state()).toMatchObject({ repo: { pushTo: "origin/local", ahead: null } });
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/local" } });
+    repo.git("switch", "-q", "feat");
+
     repo.git("config", "push.default", "matching");
     repo.git("branch", "-f", "main", repo.git("commit-tree", "-m", "Rewritten", "HEAD^{tree}"));
     repo.commit({ a: "3\n" });

@@ -169,7 +169,8 @@ export class Repository {
       return count === null ? null : Number(count);
     };
     if (name === "" && (await this.pushesOnlyNamesakes())) {
-      const chosen = remote === "." ? await this.pushRemote() : remote;
+      // "." is this repository itself, for a branch that follows another one here.
+      const chosen = remote === "" || remote === "." ? await this.pushRemote() : remote;
       const namesake = chosen && `${chosen}/${head}`;
       return { remote: chosen, name: namesake, ahead: await aheadOf(`refs/remotes/${namesake}`), plain: false };
     }
