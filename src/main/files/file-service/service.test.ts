@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { FolderChange } from "../../../shared/files";
@@ -120,6 +120,9 @@ describe("saving", () => {
     rmSync(join(folder, "docs"), { recursive: true });
     const saved = await files.write("docs/deep/a", "mine", null);
     expect([saved, read()]).toEqual([{ kind: "saved", hash: await hashOf(files, "docs/deep/a") }, "mine"]);
+    rmSync(folder, { recursive: true });
+    await expect(files.write("docs/deep/a", "mine", null)).rejects.toThrow("no longer exists");
+    expect(existsSync(folder)).toBe(false);
   });
 });
 

@@ -1,5 +1,5 @@
 // One session's view of its folder on this computer: listing, reading, saving, and word of changes.
-import { mkdir, readdir, realpath, stat } from "node:fs/promises";
+import { mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import {
   errorCode,
@@ -123,7 +123,7 @@ export class FileService {
 
   /** A `base` of null puts a file back that was deleted while the user edited it. */
   async write(input: string, text: string, base: string | null): Promise<SaveResult> {
-    const { full, path } = base === null ? resolveNew(this.folder, input) : await this.file(input);
+    const { full, path } = base === null ? await resolveNew(this.folder, input) : await this.file(input);
 
     async function current(): Promise<Buffer | undefined> {
       try {
@@ -136,8 +136,10 @@ export class FileService {
 
     async function write(bytes: Buffer): Promise<void> {
       try {
-        if (base === null) await mkdir(dirname(full), { recursive: true });
-        await overwrite(full, bytes);
+        if (base !== null) return await overwrite(full, bytes);
+        await mkdir(dirname(full), { recursive: true });
+        // Fails where another program has just put a file.
+        await writeFile(full, bytes, { flag: "wx" });
       } catch (error) {
         if (!REFUSALS.has(errorCode(error))) throw error;
         throw new UserError({ key: "failure.mayNotChange", values: { path } });
