@@ -161,9 +161,12 @@ test("a refused key gives back what waits; a model server that dies in the middl
   await hold.reached;
   await say(app, "Then test", "Alt+Enter");
   await app.page.see({ text: "Then test", within: ".queue" });
+  await app.page.insertText("And");
   hold.release();
   await app.page.see(inTranscript(/Check its API key/));
-  await inBox(app).toBe("Then test");
+  await inBox(app).toBe("Then test\n\nAnd");
+  await app.page.insertText(" lint");
+  await inBox(app).toBe("Then test\n\nAnd lint");
   await app.screenshot("key-refused");
   await app.page.fill(BOX, "");
   app.server.reply({ text: ["So far", " so good"], hold: createHold(), holdAfter: 1 });
