@@ -1,4 +1,5 @@
 // One server in one session: its connection, and its tools while it has one.
+import { isDeepStrictEqual } from "node:util";
 import { presentable, proxiedFetch } from "@tolvan-ai/ai";
 import { errorMessage, inEnglish, type Sentence, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
@@ -14,7 +15,8 @@ import { type CallTool, toolDefinitions } from "./tools";
 
 const CONNECTION_CLOSED = -32000;
 const TIMED_OUT = -32001;
-const RELIST_PAUSE_MS = 500;
+/** Some servers tell of a change at each listing, which would go on without a pause. */
+const RELIST_PAUSE_MS = { first: 500, longest: 10_000 };
 
 export type ConnectionState =
   | { kind: "connecting" }
@@ -41,6 +43,8 @@ export class Connection {
   private toolNames: string[] = [];
   private secrets: string[] = [];
   private listing: NodeJS.Timeout | undefined;
+  private relistPauseMs = RELIST_PAUSE_MS.first;
+  private listed: unknown;
 
   constructor(
     readonly configured: ConfiguredServer,
@@ -103,9 +107,9 @@ export class Connection {
       const launch = launchOf(this.configured, this.options.ctx);
       const isConnected = () => isCurrent() && this.state.kind === "connected";
       this.secrets = launch.secrets;
-      const client: McpClient = new McpClient(launch, this.configured.server.oauth ? this.account().store : undefined, {
+      const client = new McpClient(launch, this.configured.server.oauth ? this.account().store : undefined, {
         log: (level, logger, message) => this.log(level, logger, message),
-        onToolsChanged: () => this.listToolsSoon(client),
+        onToolsChanged: () => this.listToolsSoon(),
         onClosed: () =>
           isConnected() && this.fail(new UserError({ key: "notice.mcpClosed", values: { name: this.name } })),
       });
@@ -119,17 +123,21 @@ export class Connection {
     }
   }
 
-  /** Some servers tell of a change at each listing, which would go on without a pause. */
-  private listToolsSoon(client: McpClient): void {
+  private listToolsSoon(): void {
     this.listing ??= setTimeout(() => {
       this.listing = undefined;
-      this.listTools(client).catch((error) => this.log("warning", "client", this.describe(error)));
-    }, RELIST_PAUSE_MS).unref();
+      if (this.client)
+        this.listTools(this.client).catch((error) => this.log("warning", "client", this.describe(error)));
+    }, this.relistPauseMs).unref();
   }
 
   private async listTools(client: McpClient): Promise<void> {
     const tools = await client.listTools();
     if (client !== this.client) return;
+    const isNew = this.state.kind !== "connected" || !isDeepStrictEqual(tools, this.listed);
+    this.relistPauseMs = isNew ? RELIST_PAUSE_MS.first : Math.min(2 * this.relistPauseMs, RELIST_PAUSE_MS.longest);
+    if (!isNew) return;
+    this.listed = tools;
     const { api, ctx } = this.options;
     this.removeTools();
     const others = api.getActiveTools().length;
