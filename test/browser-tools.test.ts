@@ -38,7 +38,6 @@ test("a page reads as lines with references, its components too, and its logs te
       <input type=submit value=Send disabled><input type=checkbox aria-label=Gift checked>
       <x-button>Buy <b>now</b></x-button>
       <div style="width: 0; height: 0; overflow: hidden"><p role=option>Pear</div>
-      <ul style="cursor: pointer"><li>More</li><li><a href="/pears">pears</a></ul><ul><li style="cursor: pointer">Pe<b>ar</b></ul>
       <div contenteditable id=otp hidden>111111</div><iframe srcdoc="<p>framed"></iframe>
       <script>console.warn("low", 3, null, NaN, {}); fetch("/gone"); fetch("http://localhost:4/")</script>`,
     "/gone": (response) => response.writeHead(404).end(),
@@ -56,9 +55,6 @@ test("a page reads as lines with references, its components too, and its logs te
     "[e3] button “Send” = “Send” (disabled)",
     "[e4] checkbox “Gift” (checked)",
     "[e5] button “Buy now”",
-    "More",
-    "[e6] link “pears” → /pears",
-    "[e7] button “Pear”",
   ]);
   expect(await value("typeof __tolvanAgent")).toBe("undefined");
   await expect.poll(() => call("browser_console")).toContain(`[error] GET ${local}/gone 404 (Not Found)`);

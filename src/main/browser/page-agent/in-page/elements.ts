@@ -12,9 +12,6 @@ const TAG_ROLES = new Map([
   ...["iframe", "frame", "object", "embed"].map((tag) => [tag, "frame"] as const),
 ]);
 
-/** What only the page's script makes a control, as the last read found it. */
-export const scripted = new WeakSet<Element>();
-
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 export function clean(text: string | null | undefined): string {
@@ -109,8 +106,7 @@ function roleOf(element: Element): string {
   if (role) return role;
   const type = inputType(element);
   if (/^(submit|button|reset|image)$/.test(type)) return "button";
-  if (/^(checkbox|radio|range|file|color|password)$/.test(type)) return type;
-  return scripted.has(element) ? "button" : "textbox";
+  return /^(checkbox|radio|range|file|color|password)$/.test(type) ? type : "textbox";
 }
 
 function nameOf(element: Element): string {

@@ -10,7 +10,6 @@ import {
   isVisible,
   renderedText,
   roots,
-  scripted,
   short,
   targetOf,
 } from "./elements";
@@ -22,9 +21,6 @@ const ACTIONABLE = [
   '[contenteditable=""], [contenteditable="true"]',
   ...ROLES.map((role) => `[role="${role}"]`),
 ].join(", ");
-
-/** What a line for the whole would leave out. */
-const OWN_LINES = `${ACTIONABLE}, h1, h2, h3, h4, h5, h6, img[alt]:not([alt=""]), slot`;
 
 /** Fills `references` with every element that can be acted on, also those past the limit. */
 export function readPage(references: Map<string, Element>, limit: number): PageRead {
@@ -74,10 +70,8 @@ function pageLines(references: Map<string, Element>, marked = true): string[] {
   function visit(node: Node): void {
     if (node instanceof Text) buffer += ` ${node.data}`;
     if (!(node instanceof Element) || SKIPPED.has(node.localName)) return;
-    const { display, cursor } = getComputedStyle(node);
+    const { display } = getComputedStyle(node);
     if (display !== "contents" && !(node.checkVisibility({ visibilityProperty: true }) && isDrawn(node))) return;
-    if (marked && cursor === "pointer" && isScripted(node)) scripted.add(node);
-    else scripted.delete(node);
     const line = marked ? ownLine(node, references) : undefined;
     if (line !== undefined) flush(line);
     else if (node instanceof HTMLImageElement) buffer += marked ? imageText(node) : "";
@@ -103,19 +97,9 @@ function isDrawn(element: Element): boolean {
   return width > 0 && height > 0;
 }
 
-/** Whether the hand under the pointer, and nothing else, tells of a control: one of a few words, which begins here. */
-function isScripted(element: Element): boolean {
-  const around = element.parentElement;
-  if (!around || element.matches(`${ACTIONABLE}, body`) || element.closest("label")) return false;
-  if (getComputedStyle(around).cursor === "pointer") return false;
-  const text = renderedText(element);
-  const parts = [element, ...element.querySelectorAll("*")];
-  return text !== "" && text === short(text) && !parts.some((part) => part.shadowRoot || part.matches(OWN_LINES));
-}
-
 /** The line of an element that stands alone, and of which nothing inside is read. */
 function ownLine(element: Element, references: Map<string, Element>): string | undefined {
-  if (element.matches(ACTIONABLE) || scripted.has(element)) {
+  if (element.matches(ACTIONABLE)) {
     const ref = `e${references.size + 1}`;
     references.set(ref, element);
     return `[${ref}] ${elementText(targetOf(element))}${stateOf(element)}`;
@@ -132,7 +116,7 @@ function stateOf(element: Element): string {
     if (isSecret(element)) return " (a password or code field: the user types it, never Tolvan)";
     return `${heldBy(element)}${element.disabled ? " (disabled)" : ""}`;
   }
-  if (element instanceof HTMLAnchorElement && element.href) {
+  if (element instanceof HTMLAnchorElement) {
     const here = `${location.origin}/`;
     return ` → ${element.href.startsWith(here) ? element.href.slice(here.length - 1) : element.href}`;
   }
