@@ -21,12 +21,13 @@ const LABELS = ".artboard-label > .cut";
 const LOADED = ".artboard iframe[data-loaded]";
 const ZOOM = { label: /Zoom to 100%$/ };
 
-const BASKET = `<link rel="stylesheet" href="files/css/shop.css">
+const BASKET = `<link rel="stylesheet" href="files/css/shop.css"><style media="print">@import "files/css/paper.css"</style>
   <header>storefront</header><main id="basket"><p>Tea</p><p>Cups</p><button>Pay</button></main>`;
 const SHOP_FILES = {
   "css/shop.css": `@import "screen.css"; body { font: 32px sans-serif } header { color: white; background: #0e7490 url(../dot.svg) }
     main { height: 1000px } p, button { margin: 0; height: 200px; width: 100%; font: inherit }`,
   "css/screen.css": "header { height: max(200px, 100vh - 700px) }",
+  "css/paper.css": "main { height: 3000px }",
   "dot.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle cx="9" cy="9" r="1"/></svg>`,
 };
 /** A page learns of comment mode a moment after the button was pressed. Its own click then picks nothing. */

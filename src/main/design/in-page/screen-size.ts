@@ -39,14 +39,16 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
 
   /**
    * A sheet that another one imports is closed likewise, and no import can ask for it. A link in front of the importing
-   * sheet can, and counts as much. It has no layers, so an import into one stays.
+   * sheet can, and counts as much. It has no layers and one condition, so an import that needs more stays.
    */
   function replaceImport(rule: CSSImportRule, sheet: CSSStyleSheet): void {
-    const { styleSheet, layerName, media } = rule;
+    const { styleSheet, layerName } = rule;
     if (!styleSheet?.href || layerName !== null || readable(styleSheet) || replaced.has(rule)) return;
+    const [condition = "", another] = [sheet, rule].map(({ media }) => media.mediaText).filter(Boolean);
+    if (another) return;
     replaced.add(rule);
     const link = document.createElement("link");
-    Object.assign(link, { rel: "stylesheet", crossOrigin: "anonymous", media: media.mediaText, href: styleSheet.href });
+    Object.assign(link, { rel: "stylesheet", crossOrigin: "anonymous", media: condition, href: styleSheet.href });
     link.addEventListener("load", () => {
       sheet.deleteRule([...sheet.cssRules].indexOf(rule));
       fixLengths();
