@@ -45,13 +45,16 @@ describe.each<[string, typeof writeFileAtomic]>([
     await expect.poll(() => readdirSync(folder).sort()).toEqual(kept);
   });
 
-  test("a failure half-way leaves the old file and nothing beside it", async () => {
+  test("a failure leaves the old file and nothing beside it, and names no other file", async () => {
     const folder = tempFolder({ file: "old" });
     function* failing() {
       yield "half";
       throw new Error("No more.");
     }
     await expect(write(join(folder, "file"), failing())).rejects.toThrow("No more.");
+    // There is room for this name, but not for a longer one beside it.
+    const long = join(folder, "x".repeat(250));
+    await expect(write(long, "new")).rejects.toThrow(`'${long}'`);
     expect([readdirSync(folder), readFileSync(join(folder, "file"), "utf8")]).toEqual([["file"], "old"]);
   });
 });

@@ -69,9 +69,15 @@ function plan(path: string, content: Content, { replaceLink, shared }: WriteOpti
   };
 }
 
-/** Replaces or makes the file, and its folders. A link stays a link and a file keeps its mode; a new one is private. */
-export async function writeFileAtomic(path: string, content: Content, options: WriteOptions = {}): Promise<void> {
-  const { target, temporary, mode, keptMode, pieces } = plan(path, content, options);
+type Plan = ReturnType<typeof plan>;
+
+/** Whoever reads of a failure knows the file, not the temporary one beside it. */
+function inTermsOf({ target, temporary }: Plan, error: unknown): unknown {
+  if (error instanceof Error) error.message = error.message.replaceAll(temporary, () => target);
+  return error;
+}
+
+async function replace({ target, temporary, mode, keptMode, pieces }: Plan): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
   const file = await open(temporary, "wx", mode);
   try {
@@ -89,9 +95,17 @@ export async function writeFileAtomic(path: string, content: Content, options: W
   }
 }
 
-/** As `writeFileAtomic`, for callers that cannot wait. */
-export function writeFileAtomicSync(path: string, content: Content, options: WriteOptions = {}): void {
-  const { target, temporary, mode, keptMode, pieces } = plan(path, content, options);
+/** Replaces or makes the file, and its folders. A link stays a link and a file keeps its mode; a new one is private. */
+export async function writeFileAtomic(path: string, content: Content, options: WriteOptions = {}): Promise<void> {
+  const planned = plan(path, content, options);
+  try {
+    await replace(planned);
+  } catch (error) {
+    throw inTermsOf(planned, error);
+  }
+}
+
+function replaceSync({ target, temporary, mode, keptMode, pieces }: Plan): void {
   mkdirSync(dirname(target), { recursive: true });
   const descriptor = openSync(temporary, "wx", mode);
   try {
@@ -106,5 +120,15 @@ export function writeFileAtomicSync(path: string, content: Content, options: Wri
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** As `writeFileAtomic`, for callers that cannot wait. */
+export function writeFileAtomicSync(path: string, content: Content, options: WriteOptions = {}): void {
+  const planned = plan(path, content, options);
+  try {
+    replaceSync(planned);
+  } catch (error) {
+    throw inTermsOf(planned, error);
   }
 }
