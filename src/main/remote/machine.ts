@@ -66,6 +66,8 @@ export type MachineTerminal = Required<TerminalProcess>;
 /** Every operation connects on demand, and fails with `Disconnected` when that fails or the connection drops. */
 export interface Machine {
   readonly kind: "ssh";
+  /** For what may wait for the next connection, but must not make it. */
+  isConnected(): boolean;
   facts(): Promise<MachineFacts>;
   /** Runs a line of POSIX `sh`. Fails only when it could not be started. */
   run(command: string, options: RunOptions): Promise<CommandEnd>;

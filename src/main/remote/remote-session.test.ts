@@ -13,6 +13,7 @@ import { hostProject, textsOf, WORKSPACE } from "../../testing/host-project";
 import { isAlive } from "../../testing/processes";
 import { sshTest, testMachine } from "../../testing/remote";
 import type { SshdOptions } from "../../testing/sshd";
+import { followStream } from "../../testing/stream-follower";
 import type { Files } from "../../testing/write-files";
 import { htmlExport } from "../design/design-export";
 import { FileIndex } from "../files/file-index";
@@ -58,7 +59,7 @@ async function onServer(files: Files, options: SshdOptions & { folder?: string }
     });
     return { ...watched, server, told, asked };
   }
-  return { sshd, home, folder, paths, target, read, openSession };
+  return { machine, sshd, home, folder, paths, target, read, openSession };
 }
 
 sshTest("the agent reads, writes and lists by any kind of path, and is told its own path back", async () => {
@@ -204,7 +205,7 @@ sshTest.each([
 sshTest(
   "commands run there with a time limit, in the background and for subagents, and tell of a lost link",
   async () => {
-    const { sshd, folder, read, openSession } = await onServer({});
+    const { machine, sshd, folder, read, openSession } = await onServer({});
     const { told, session, server, say } = await openSession();
     const where = 'echo "$PWD $TOLVAN_MODEL"; test -n "$SSH_CONNECTION" && exit 3';
     expect(await told(["bash", { command: where }], ["bash", { command: "sleep 100", timeout: 0.2 }])).toEqual([
@@ -237,6 +238,14 @@ sshTest(
       "begun\npid",
     ]);
     expect(textsOf(session.snapshot, "notice")).toEqual([]);
+
+    // The files pane reads again after a command, but never brings back what the user has ended.
+    const pane = followStream(session.files.stream, (watched) => watched);
+    const left = told(["bash", { command: "rm begun; exec sleep 100" }]);
+    await expect.poll(() => readdirSync(folder)).not.toContain("begun");
+    machine.connection.disconnect();
+    await left;
+    expect([machine.connection.state, pane.events]).toEqual([{ kind: "disconnected", reason: null }, []]);
   },
 );
 

@@ -89,6 +89,7 @@ export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: Fil
       search: (query, limit) => fileIndex.search(paths.localCwd, query, limit, () => listRemoteFiles(machine, folder)),
     }),
     designFolder: remoteDesignFolder(machine, folder),
+    isConnected: () => machine.isConnected(),
     spawn: remoteSpawn(machine, t),
     async loginShell() {
       const facts = await machine.facts();

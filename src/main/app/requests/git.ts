@@ -16,18 +16,22 @@ export function gitHandlers(services: Services) {
     return work(git, cwd);
   }
 
+  function revert(sessionId: string, work: (git: GitService, cwd: string) => Promise<void>): Promise<void> {
+    return withGit(sessionId, work).finally(() => host.session(sessionId).files.worked());
+  }
+
   return {
     "git.read": ({ sessionId, scope }) => readChanges(services, sessionId, scope),
     "files.comparison": ({ sessionId, path }) => readComparison(services, sessionId, path),
     "git.stage": ({ sessionId, path, hunk }) => withGit(sessionId, (git, cwd) => git.stage(cwd, path, hunk)),
     "git.unstage": ({ sessionId, path, hunk }) => withGit(sessionId, (git, cwd) => git.unstage(cwd, path, hunk)),
     "git.revert": ({ sessionId, scope, path, hunk }) =>
-      withGit(sessionId, (git, cwd) => git.revert(cwd, scope, path, hunk)),
+      revert(sessionId, (git, cwd) => git.revert(cwd, scope, path, hunk)),
     "git.stageAll": ({ sessionId, scope }) =>
       withGit(sessionId, (git, cwd) => git.stageAll(cwd, scope, lastTurnFiles(sessionId))),
     "git.unstageAll": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.unstageAll(cwd)),
     "git.revertAll": ({ sessionId, scope }) =>
-      withGit(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId))),
+      revert(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId))),
     "git.commits": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.commits(cwd)),
     "git.draftMessage": async ({ sessionId, includeUnstaged }) => {
       const prepared = await withGit(sessionId, (git, cwd) => git.preparedMessage(cwd));

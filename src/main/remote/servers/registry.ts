@@ -121,6 +121,7 @@ export class Servers {
     const machine = async () => this.machine(id);
     return {
       kind: "ssh",
+      isConnected: () => this.isConnected(id),
       facts: async () => (await machine()).facts(),
       run: async (...args) => (await machine()).run(...args),
       shell: async (...args) => (await machine()).shell(...args),
@@ -226,7 +227,7 @@ export class Servers {
   }
 
   private isConnected(id: string): boolean {
-    return this.machines.get(id)?.connection.state.kind === "connected";
+    return this.machines.get(id)?.isConnected() ?? false;
   }
 
   private stateChanged(id: string, state: ConnectionState, reason?: Disconnected): void {

@@ -1,5 +1,6 @@
 // Every operation of a machine, as a command or as requests of SFTP.
 import { randomUUID } from "node:crypto";
+import { within } from "@tolvan-ai/base";
 import type { SFTPWrapper, Stats } from "ssh2";
 import {
   type CommandEnd,
@@ -51,6 +52,10 @@ export class SshMachine implements Machine {
     this.commands = new Commands(connection);
   }
 
+  isConnected(): boolean {
+    return this.connection.state.kind === "connected";
+  }
+
   facts(): Promise<MachineFacts> {
     if (this.learned !== undefined) return this.learned;
     const learning = this.learn();
@@ -73,11 +78,13 @@ export class SshMachine implements Machine {
     const terminal = await link.exec(commandLine(script), { pty }, (channel) =>
       channelPty(channel, link.lost, options.farewell),
     );
-    const check = { cwd: "/", timeoutMs: PROGRAM_CHECK_MS };
-    return {
-      ...terminal,
-      runsProgram: async () => succeeded((await runCollected(this, programCheck(tag), check)).end),
+    const runsProgram = async () => {
+      const check = runCollected(this, programCheck(tag), { cwd: "/", timeoutMs: PROGRAM_CHECK_MS });
+      const checked = await within(PROGRAM_CHECK_MS, check);
+      // Nobody knows what runs on a server that does not answer in time, so the user is asked.
+      return !checked || succeeded(checked.end);
     };
+    return { ...terminal, runsProgram };
   }
 
   readFile(path: string, maxBytes: number): Promise<Buffer> {

@@ -71,17 +71,14 @@ export class SessionFiles {
     this.session.publish({ kind: "files", files: { open: this.others(path) } });
   }
 
-  /** Nothing watches a folder on a server, where an open file would go on showing the text from before the agent's edit. */
-  async agentWorked(): Promise<void> {
-    const { changes, service, session } = this;
-    if (!session.remote || !changes?.hasSubscribers()) return;
-    service.moved();
-    // While the link is down, the panes would lose what they show.
-    const canRead = await service.list("").then(
-      () => true,
-      () => false,
-    );
-    if (canRead) changes.publish({ kind: "reset" });
+  /**
+   * Tolvan may have changed the folder's files. Nothing watches a folder on a server, where an open file would go on
+   * showing its old text. While the link is down the panes keep what they show, and must not bring it up by reading.
+   */
+  worked(): void {
+    if (!this.session.remote?.isConnected()) return;
+    this.service.moved();
+    this.changes?.publish({ kind: "reset" });
   }
 
   /** The session has another id, and maybe another folder. */

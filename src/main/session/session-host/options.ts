@@ -68,6 +68,7 @@ export interface RemoteTarget {
   readonly designFolder: DesignFolder;
   readonly git: GitService;
   readonly spawn: TerminalSpawner;
+  isConnected(): boolean;
   loginShell(): Promise<string>;
   /** The instruction files of the folder and those above it, the outermost first. */
   contextFiles(): Promise<ContextFile[]>;

@@ -3,6 +3,7 @@ import { needsUser } from "@tolvan-ai/ai";
 import type { AgentSessionEvent } from "@tolvan-ai/cli";
 import type { SessionEvent } from "../../../shared/session";
 import { cacheMissNotice, compactionNotice } from "../cost-notices";
+import { TERMINAL_RUN_TOOL_NAME } from "../desktop-tools";
 import { summarizeCommand } from "../monitor";
 import { itemSource } from "../sources";
 import type { SessionApproval } from "./approval";
@@ -15,7 +16,7 @@ import type { SessionPanel } from "./panel";
 import type { MessageQueue } from "./queue";
 
 /** Those that may change the folder's files. */
-const WORKING_TOOLS = ["write", "edit", "bash", "agent", "codemode"];
+const WORKING_TOOLS = ["write", "edit", "bash", "agent", "codemode", TERMINAL_RUN_TOOL_NAME];
 
 /** The parts of a session that follow the runtime's events. */
 interface PumpedSession extends Pick<SessionCore, "mapper" | "publish"> {
@@ -67,7 +68,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       break;
     case "tool_execution_end":
       if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
-      if (WORKING_TOOLS.includes(event.toolName)) void session.files.agentWorked();
+      if (WORKING_TOOLS.includes(event.toolName)) session.files.worked();
       break;
     case "entry_appended":
       if (event.entry.type === "usage") model.publishUsage();
@@ -89,7 +90,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       const command = summarizeCommand(event.command);
       session.publish({ kind: "command", command });
       panel.terminals.followCommand(command);
-      if (event.type === "background_command_end") void session.files.agentWorked();
+      if (event.type === "background_command_end") session.files.worked();
       break;
     }
     case "background_command_output":

@@ -33,6 +33,7 @@ async function remoteHost(changes: Partial<RemoteTarget> = {}) {
     designFolder: localDesignFolder(() => folder),
     git: new GitService(runTool),
     spawn: spawnPty,
+    isConnected: () => true,
     loginShell: async () => "/bin/sh",
     contextFiles: async () => [
       { path: join(folder, "AGENTS.md"), content: readFileSync(join(folder, "AGENTS.md"), "utf8") },
@@ -56,7 +57,7 @@ test("works on the machine's folder with its instructions, and is never trusted"
   // Nothing watches the machine's folder.
   const pane = followStream(session.files.stream, (watched) => watched);
   const snapshot = await say("Write", toolCall("write", { path: "b.txt", content: "new" }), "Done.");
-  await expect.poll(() => pane.events).toEqual([{ kind: "reset" }]);
+  expect(pane.events).toEqual([{ kind: "reset" }]);
 
   expect([remote.folder, folder].map((place) => existsSync(join(place, "b.txt")))).toEqual([true, false]);
   const { system } = await server.request(0);
