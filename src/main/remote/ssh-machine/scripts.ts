@@ -89,14 +89,17 @@ export function terminalScript({ cwd, env = {} }: ShellOptions): string {
 }
 
 /**
- * Succeeds while a program has the keyboard ("+") of the terminal in whose variables `tag` stands, or is suspended there
- * ("T"). Only Linux shows the variables.
+ * Succeeds while a program has the keyboard of the terminal in whose variables `tag` stands, or is suspended there ("T").
+ * Only Linux shows the variables. Its own lists serve, since the `ps` of small systems cannot choose.
  */
 export function programCheck(tag: string): string {
+  const fields = "sed 's/.*) //'";
   return [
-    `processes=$(grep -ls ${tag} /proc/[0-9]*/environ | cut -d / -f 3)`,
-    `terminal=$(ps -o tty= -p "$(echo $processes)" | grep -v '?' | head -n 1)`,
-    `ps -o pgid= -o sid= -o stat= -t "$terminal" | awk '$3 ~ /^T|[+]/ && $1 != $2 { runs = 1 } END { exit !runs }'`,
+    `first=$(grep -ls ${tag} /proc/[0-9]*/environ | cut -d / -f 3 | sort -n | head -n 1)`,
+    `shell=$(${fields} /proc/$first/stat | cut -d ' ' -f 4)`,
+    // After the name: state, parent, group, session, terminal, the group that has the keyboard.
+    `cat /proc/[0-9]*/stat | ${fields} | awk -v shell="$shell" \\`,
+    `'$4 == shell && $3 != shell && ($1 == "T" || $3 == $6) { runs = 1 } END { exit !runs }'`,
   ].join("\n");
 }
 
