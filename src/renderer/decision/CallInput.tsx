@@ -7,6 +7,8 @@ import "./CallInput.css";
 const SHORT_JSON = 72;
 const LONG_TEXT = { characters: 400, lines: 6 };
 const DEEPEST = 4;
+/** So many empty lines serve only to push what follows out of sight. */
+const GAP = /(?:\n[^\S\n]*){7}/;
 
 /** `input` is JSON. Nothing of it is left out. */
 export function CallInput({ input }: { input: string }) {
@@ -39,8 +41,10 @@ function nested(value: unknown, depth: number) {
 function textOf(value: unknown): string {
   const json = JSON.stringify(value);
   if (typeof value !== "string") return json.length <= SHORT_JSON ? json : JSON.stringify(value, null, 2);
-  // Only in quotes do blanks at an end show.
-  const isPlain = value.includes("\n") ? value.trim() !== "" : value !== "" && value === value.trim();
+  // Only in quotes do blanks at an end show, and take empty lines no room.
+  const isPlain = value.includes("\n")
+    ? value.trim() !== "" && !GAP.test(value)
+    : value !== "" && value === value.trim();
   return isPlain ? value : json;
 }
 

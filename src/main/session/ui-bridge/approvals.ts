@@ -11,7 +11,8 @@ import { feedbackOf, misfit } from "./dialogs";
 /** What shows at a glance. */
 const GLANCE = 2000;
 const INPUT_LIMIT = 100_000;
-const HIDDEN = /(?![\t\n\r]|\u200c|\u200d|\ufe0e|\ufe0f)[\p{Cc}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}]/gu;
+const HIDDEN =
+  /(?![\t\n\r]|(?<=\P{ASCII})(?:\p{Join_C}|\ufe0e|\ufe0f))[\p{Cc}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}]/gu;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -76,7 +77,7 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
 
 /**
  * Marks that turn the direction of text make it read otherwise than it runs, and control characters and others do not
- * show at all. Those that join or dress up letters and emoji change nothing that matters.
+ * show at all. Some scripts and emoji need a few of them; after a plain letter these only make another name of it.
  */
 function revealed(text: string): string {
   const code = (sign: string) => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
