@@ -19,6 +19,9 @@ describe("runTool", () => {
     const result = await run(`echo out; ${why}; exit 3`, { input: "x".repeat(2_000_000) });
     expect(result).toMatchObject({ kind: "failed", code: 3 });
     expect(printed(result)).toBe("why\nout");
+    // A linter that prints a line of a built file.
+    const longLine = "x".repeat(1_000_000);
+    expect(printed({ kind: "ok", stdout: longLine, stderr: "" })).toBe(longLine);
   });
 
   test("gives gh the user's proxy, and a faulty one does not stop git's work on this computer", async () => {

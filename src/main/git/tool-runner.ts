@@ -1,9 +1,9 @@
 // How git and `gh` run. A run never fails as a call: whatever happens is in its result.
 
 import { isUtf8 } from "node:buffer";
-import { stripVTControlCharacters } from "node:util";
 import { proxyVariables } from "@tolvan-ai/ai";
 import { errorMessage, runProgram, UserError } from "@tolvan-ai/base";
+import { plainOutput } from "../../shared/plain-text";
 
 /** The whole application holds what it reads, several times over. */
 const MAX_OUTPUT_BYTES = 128 * 1024 ** 2;
@@ -47,9 +47,7 @@ export function runToolThrough(proxy: () => string | undefined): ToolRunner {
 /** What a run said, standard error first, without the colours and the overwritten progress that hooks are fond of. */
 export function printed(run: ToolRunResult): string {
   if (run.kind === "missing") return "";
-  const texts = [run.stderr, run.stdout].map((text) =>
-    stripVTControlCharacters(text).replace(/\r+\n/g, "\n").replace(/.*\r/g, "").trim(),
-  );
+  const texts = [run.stderr, run.stdout].map((text) => plainOutput(text).trim());
   return texts.filter((text) => text !== "").join("\n");
 }
 
