@@ -18,11 +18,17 @@ test("a reply shows coloured code, math and a diagram, and leads to its files an
   const app = await openApp();
   const { page } = app;
   await page.resize(1600, 1400);
-  const { sessionId } = await openStoredSession(app, branchOf(asked("Why twice?"), answered(REPLY)), {
-    "src/refund.ts": "one\ntwo\n",
-  });
+  const { sessionId } = await openStoredSession(
+    app,
+    branchOf(asked("Why twice?"), answered(`${REPLY}\n\nOn average $\\bar{p}$.`)),
+    {
+      "src/refund.ts": "one\ntwo\n",
+    },
+  );
   await page.see({ selector: COLOURED, text: "export" });
   await page.see(".markdown-formula[data-display] .katex");
+  const colour = (selector: string) => page.evaluate(`getComputedStyle(document.querySelector("${selector}")).color`);
+  expect(await colour(".katex .accent")).toBe(await colour(".katex:has(.accent)"));
   await page.see({ text: "Paid once", within: DRAWING });
   await expect.poll(() => page.text(".markdown")).toContain("between $3 and $4 each");
   await expect.poll(() => page.texts(".markdown-footnotes li")).toEqual(['Under "Idempotency".']);
