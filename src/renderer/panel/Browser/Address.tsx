@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from "react";
 import { useT } from "../../i18n";
+import { readableAddress } from "./readable-address";
 
 interface AddressProps {
   readonly url: string | null;
@@ -31,7 +32,7 @@ export function Address({ url, onEnter, onLeave }: AddressProps) {
       spellCheck={false}
       autoComplete="off"
       maxLength={8192}
-      value={typed ?? url ?? ""}
+      value={typed ?? readableAddress(url ?? "")}
       onChange={(event) => setTyped(event.target.value)}
       onFocus={(event) => event.target.select()}
       onBlur={() => setTyped(null)}
