@@ -173,12 +173,14 @@ export class DesignService {
 }
 
 async function writeCanvas(canvas: Canvas, folder: DesignFolder, path: string): Promise<void> {
-  if (canvas.designs.length === 0) throw new UserError({ key: "failure.noDesigns" });
   const write = ([name, text]: readonly [string, string]) => folder.write(`${path}/${name}`, text);
-  const [manifest, ...pages] = canvasFiles(canvas);
-  // Together, since on a server each takes many round trips. The manifest last, so that it names no file that is missing.
-  await Promise.all(pages.map(write));
-  if (manifest) await write(manifest);
+  const [manifest, first, ...others] = canvasFiles(canvas);
+  if (!manifest || !first) throw new UserError({ key: "failure.noDesigns" });
+  // The first alone, which makes the folder. The others together, since on a server each takes many round trips. The
+  // manifest last, so that it names no file that is missing.
+  await write(first);
+  await Promise.all(others.map(write));
+  await write(manifest);
 }
 
 function namesOn({ store }: SessionCanvas): string[] {
