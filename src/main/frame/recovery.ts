@@ -130,12 +130,12 @@ export class Recovery {
     if (draft) this.wake(draft.sessionId);
   }
 
-  /** Has a window ask for what waits, best the one that shows the session. */
+  /** Has a window ask for what waits: best one that shows the session, and of several the one that has the focus. */
   private wake(sessionId: string | null): void {
     const { shell, windows, shown } = this.options;
     const open = shell.windows().filter((window) => !windows.isPanelWindow(window));
-    const showing = open.find(({ page }) => sessionId !== null && shown(page.id) === sessionId);
-    const window = showing ?? open.find((one) => one.isFocused()) ?? open[0];
+    const ordered = open.toSorted((a, b) => Number(b.isFocused()) - Number(a.isFocused()));
+    const window = ordered.find(({ page }) => sessionId !== null && shown(page.id) === sessionId) ?? ordered[0];
     if (window) windows.sendCommand({ kind: "resume" }, window);
   }
 }
