@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { ROOT } from "../../../scripts/lib/project.js";
 import { prototype } from "../../testing/designs";
 import { tempFolder, writeFiles } from "../../testing/folders";
-import { tempRepository, writeScript } from "../../testing/git";
+import { addBareRemote, tempRepository, writeScript } from "../../testing/git";
 import { hostProject, textsOf, WORKSPACE } from "../../testing/host-project";
 import { isAlive } from "../../testing/processes";
 import { sshTest, testMachine } from "../../testing/remote";
@@ -328,6 +328,27 @@ sshTest("git spares a file that is not UTF-8, and designs stay inside the folder
     false,
   ]);
   await expect(remote.designFolder.write("away/new/a.html", "")).rejects.toThrow("is outside the session's folder.");
+});
+
+sshTest("a commit and a push are told as done when only their answer was lost with the link", async () => {
+  const repository = tempRepository({ "a.txt": "one" });
+  const { root, git } = repository;
+  addBareRemote(repository);
+  writeFiles(root, { "a.txt": "two" });
+  for (const hook of ["post-commit", "pre-push"]) {
+    writeScript(root, `.git/hooks/${hook}`, `test -e .git/${hook} || { touch .git/${hook}; exec sleep 100; }`);
+  }
+  const { target, sshd } = await onServer({}, { folder: root });
+  const remote = target().git;
+  async function cutIn<Result>(hook: string, work: Promise<Result>): Promise<Result> {
+    await expect.poll(() => readdirSync(join(root, ".git"))).toContain(hook);
+    sshd.cut();
+    return work;
+  }
+  const committed = await cutIn("post-commit", remote.commit(root, "Mend it", true));
+  expect(committed).toMatchObject({ kind: "done", value: { subject: "Mend it" } });
+  expect(await cutIn("pre-push", remote.push(root))).toEqual({ kind: "done", value: { pushedTo: "origin/main" } });
+  expect(git("rev-parse", "origin/main")).toBe(git("rev-parse", "HEAD"));
 });
 
 sshTest("a git that is too old for us is told as that", async () => {

@@ -93,9 +93,13 @@ export async function commit(
     return failed({ kind: "nothing-to-commit" });
 
   const options = { input: message, timeoutMs: COMMIT_TIMEOUT_MS };
-  const run = await repository.attempt(COMMIT, options);
-  if (run.kind === "missing") return failed({ kind: "no-git" });
-  if (run.kind === "failed") {
+  const run = await repository.attempt(COMMIT, options).catch(async (lost: unknown) => {
+    // The connection to a server dropped, maybe only after the commit was made.
+    const { branch } = await repository.status().catch(() => before);
+    if (branch.oid === before.branch.oid) throw lost;
+  });
+  if (run?.kind === "missing") return failed({ kind: "no-git" });
+  if (run?.kind === "failed") {
     // Git ends with 1 when a hook refuses, and with 128 for a failure of its own, such as signing.
     const byHook = run.code === 1 && (await hasCommitHooks(repository));
     return failed({ kind: byHook ? "hook" : "failed", output: printed(run) });
@@ -114,9 +118,10 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   // The branch goes by its full name: a leading "+" would force the push.
   const destination = plain ? [] : ["--", remote, `refs/heads/${head}`];
   const follow = upstream === null ? ["--set-upstream"] : [];
-  const run = await repository.attempt([FOR_HOOKS, "push", "--porcelain", ...follow, ...destination], {
-    timeoutMs: PUSH_TIMEOUT_MS,
-  });
+  const args = [FOR_HOOKS, "push", "--porcelain", ...follow, ...destination];
+  const send = () => repository.attempt(args, { timeoutMs: PUSH_TIMEOUT_MS });
+  // When the connection to a server has dropped, only another push tells how far the first one came.
+  const run = await send().catch(send);
   if (run.kind === "missing") return failed({ kind: "no-git" });
   const output = printed(run);
   const found = pushedRef(run.stdout, head);

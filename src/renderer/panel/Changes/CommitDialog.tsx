@@ -164,7 +164,10 @@ async function runSteps(commit: Commit, last: GitStep, onStep: (step: GitStep) =
   const notes: GitNote[] = [{ kind: "committed", commit: committed.value }];
   if (last !== "commit") {
     onStep("push");
-    const pushed = await request("git.push", { sessionId });
+    // The commit is made, whatever becomes of the push.
+    const pushed = await request("git.push", { sessionId }).catch(
+      (error: unknown) => ({ kind: "failed", failure: { kind: "failed", output: errorMessage(error) } }) as const,
+    );
     notes.push(pushNote(pushed));
     if (pushed.kind === "failed") return notes;
   }
