@@ -36,11 +36,12 @@ const CONFIGURATIONS: [string, Record<string, string>][] = [
  IdentityFile "/k/it's"`,
     },
   ],
+  // Versions of ssh differ on a "ProxyJump none" before a ProxyCommand.
   [
     "ProxyCommand",
     {
       config:
-        'Host web\n ProxyCommand none\nHost db\n ProxyJump none\nHost web1\n ProxyJump ssh://ada@a:22\nHost w*\n ProxyJump gate\nHost *\n ProxyCommand nc "%h" %p',
+        'Host web\n ProxyCommand none\nHost web1\n ProxyJump ssh://ada@a:22\nHost w*\n ProxyJump gate\nHost *\n ProxyCommand nc "%h" %p',
     },
   ],
   ["keys add up", { config: 'Host web\n IdentityFile "/k/a b"\nHost *\n IdentityFile /k/c\n ProxyJump none' }],
