@@ -148,8 +148,13 @@ test("rows that come and go move nothing, and keep their folds, the selection an
     return app.driver.clipboardText();
   };
   await page.drag({ text: "Question 300", selector: ".item-said p" }, "h1");
-  await expect.poll(copied).toContain("Answer 299 is here");
+  await expect.poll(copied).toMatch(/docs 1 .*\n\nQuestion 300$/s);
   expect(await copied()).not.toContain("Question 1\n");
+  // As when the row that was clicked has gone: nothing is selected, and the clipboard keeps what it has.
+  await page.evaluate("getSelection().collapse(document.querySelector('.transcript-row').parentElement, 1)");
+  expect(await copied()).not.toContain("Question 1\n");
+  await page.drag({ text: "Question 300", selector: ".item-said p" }, { by: { x: -600, y: 0 } });
+  await expect.poll(copied).toBe("Question 300");
   await page.press("Home");
   await page.click({ text: "Question 2", selector: ".item-said p" }, { modifiers: ["Shift"] });
   await expect.poll(copied).toContain("\nQuestion 150\n");

@@ -23,6 +23,8 @@ export function selectedSpan(list: Element, count: number): Span | undefined {
   const selection = getSelection();
   const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
   if (!range?.intersectsNode(list)) return undefined;
+  // An end lies there when its row has gone.
+  if (range.startContainer === list || range.endContainer === list) return undefined;
   return { from: rowOf(list, range.startContainer) ?? 0, to: (rowOf(list, range.endContainer) ?? count - 1) + 1 };
 }
 
@@ -33,19 +35,20 @@ export function selectedRows(list: Element, count: number): number[] {
   return span.to - span.from <= SELECTED_ROWS ? indices(span) : [span.from, span.to - 1];
 }
 
-/** The pointer scrolls the box by leaving it, and would then select whatever lies outside and all rows up to there. */
-export function keepSelectionInside(box: Element, list: Element): void {
+/**
+ * The pointer scrolls the box by leaving it, and would then select whatever lies outside and all rows up to there. The
+ * selection ends at what is nearest to it in view.
+ */
+export function keepSelectionInside(box: Element, list: Element, { clientX, clientY }: MouseEvent): void {
   const selection = getSelection();
   const { anchorNode, focusNode } = selection ?? {};
   if (!selection || !focusNode || list.contains(focusNode) || rowOf(list, anchorNode) === undefined) return;
-  const { top, bottom } = box.getBoundingClientRect();
-  const inView = [...drawnRows(list).values()].filter((row) => {
-    const edges = row.getBoundingClientRect();
-    return edges.bottom > top && edges.top < bottom;
-  });
-  const upward = list.compareDocumentPosition(focusNode) & Node.DOCUMENT_POSITION_PRECEDING;
-  const row = upward ? inView[0] : inView.at(-1);
-  if (row) selection.extend(row, upward ? 0 : row.childNodes.length);
+  const [view, rows] = [box.getBoundingClientRect(), list.getBoundingClientRect()];
+  const near = document.caretPositionFromPoint(
+    Math.max(rows.left + 1, Math.min(clientX, rows.right - 1)),
+    Math.max(view.top + 1, Math.min(clientY, view.bottom - 1, rows.bottom - 1)),
+  );
+  if (near && list.contains(near.offsetNode)) selection.extend(near.offsetNode, near.offset);
 }
 
 export function indices({ from, to }: Span): number[] {

@@ -141,9 +141,13 @@ export class Scroller {
     box.addEventListener("scroll", () => this.onScroll(box), options);
     box.addEventListener("wheel", ({ deltaY }) => deltaY < 0 && this.rest(), options);
     const onFocus = () => this.noteFocus(list);
+    let pointer = new MouseEvent("mousemove");
+    const onMove = (event: PointerEvent) => {
+      pointer = event;
+    };
     const onSelection = () => {
       const known = this.selected.length;
-      if (this.pressed) keepSelectionInside(box, list);
+      if (this.pressed) keepSelectionInside(box, list, pointer);
       this.selected = selectedRows(list, this.blocks.length);
       if (this.selected.length > Math.max(1, known)) this.redraw();
     };
@@ -154,7 +158,7 @@ export class Scroller {
     const onRelease = () => {
       if (!this.pressed) return;
       this.pressed = false;
-      keepSelectionInside(box, list);
+      keepSelectionInside(box, list, pointer);
       if (getSelection()?.type === "Range" && this.selected.length > 0) this.setFollowing(false);
       this.rest();
     };
@@ -168,6 +172,7 @@ export class Scroller {
     window.addEventListener("blur", onFocus, options);
     list.addEventListener("pointerdown", onPress, options);
     list.addEventListener("click", onClick, options);
+    document.addEventListener("pointermove", onMove, options);
     document.addEventListener("pointerup", onRelease, options);
     document.addEventListener("pointercancel", onRelease, options);
     document.addEventListener("selectionchange", onSelection, options);
