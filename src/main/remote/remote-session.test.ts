@@ -335,19 +335,20 @@ sshTest("a commit and a push are told as done when only their answer was lost wi
   const { root, git } = repository;
   addBareRemote(repository);
   writeFiles(root, { "a.txt": "two" });
-  for (const hook of ["post-commit", "pre-push"]) {
-    writeScript(root, `.git/hooks/${hook}`, `test -e .git/${hook} || { touch .git/${hook}; exec sleep 100; }`);
-  }
-  const { target, sshd } = await onServer({}, { folder: root });
+  const slow = tempFolder();
+  const hold = `case "$*" in *" commit "* | *" push "*) touch "${slow}/done"; exec sleep 100 ;; esac`;
+  writeScript(slow, "git", `command -p git "$@" || exit\n${hold}`);
+  const { target, sshd } = await onServer({}, { folder: root, path: [slow] });
   const remote = target().git;
-  async function cutIn<Result>(hook: string, work: Promise<Result>): Promise<Result> {
-    await expect.poll(() => readdirSync(join(root, ".git"))).toContain(hook);
+  async function cutAfter<Result>(work: Promise<Result>): Promise<Result> {
+    await expect.poll(() => readdirSync(slow)).toContain("done");
+    rmSync(join(slow, "done"));
     sshd.cut();
     return work;
   }
-  const committed = await cutIn("post-commit", remote.commit(root, "Mend it", true));
+  const committed = await cutAfter(remote.commit(root, "Mend it", true));
   expect(committed).toMatchObject({ kind: "done", value: { subject: "Mend it" } });
-  expect(await cutIn("pre-push", remote.push(root))).toEqual({ kind: "done", value: { pushedTo: "origin/main" } });
+  expect(await cutAfter(remote.push(root))).toEqual({ kind: "done", value: { pushedTo: "origin/main" } });
   expect(git("rev-parse", "origin/main")).toBe(git("rev-parse", "HEAD"));
 });
 

@@ -1,6 +1,6 @@
 // Making commits, listing them and pushing them.
 import type { CommitEntry, Committed, GitFailure, GitOutcome, Pushed } from "../../../shared/changes";
-import { printed } from "../tool-runner";
+import { printed, type ToolRunResult } from "../tool-runner";
 import { readNewFile } from "./new-files";
 import { DIFF, nonBlankLines, type Repository } from "./repository";
 import { isStaged } from "./scopes";
@@ -115,13 +115,20 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   const { remote, name, plain } = await repository.pushTarget(branch);
   if (remote === null) return failed({ kind: "no-remote" });
 
-  // The branch goes by its full name: a leading "+" would force the push.
-  const destination = plain ? [] : ["--", remote, `refs/heads/${head}`];
+  // The branch goes by its full name: a leading "+" would force the push. Alone, one that follows another can go to that.
+  const ref = `refs/heads/${head}`;
+  const destination = plain ? [] : ["--", remote, upstream === null ? ref : `${ref}:${ref}`];
   const follow = upstream === null ? ["--set-upstream"] : [];
   const args = [FOR_HOOKS, "push", "--porcelain", ...follow, ...destination];
-  const send = () => repository.attempt(args, { timeoutMs: PUSH_TIMEOUT_MS });
-  // When the connection to a server has dropped, only another push tells how far the first one came.
-  const run = await send().catch(send);
+  let run: ToolRunResult;
+  try {
+    run = await repository.attempt(args, { timeoutMs: PUSH_TIMEOUT_MS });
+  } catch (lost) {
+    // The connection to a server dropped, maybe only after the push. Nothing is sent again: the user may have ended it.
+    const pushedTo = await upToDateWith(repository);
+    if (pushedTo === null) throw lost;
+    return { kind: "done", value: { pushedTo } };
+  }
   if (run.kind === "missing") return failed({ kind: "no-git" });
   const output = printed(run);
   const found = pushedRef(run.stdout, head);
@@ -134,6 +141,13 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
     return failed({ kind: rewritten ? "rewritten" : "rejected", output });
   }
   return { kind: "done", value: { pushedTo: `${remote}/${found.to.replace(/^refs\/heads\//, "")}` } };
+}
+
+/** The remote's branch that has all commits of this one, as far as git knows. */
+async function upToDateWith(repository: Repository): Promise<string | null> {
+  const { branch } = await repository.status();
+  const { ahead, name } = await repository.pushTarget(branch);
+  return ahead === 0 ? name : null;
 }
 
 /**
