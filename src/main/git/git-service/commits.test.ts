@@ -70,11 +70,14 @@ describe("committing", () => {
     expect(await service.preparedMessage(repo.root)).toBeNull();
     const state = () => service.read(repo.root, { kind: "staged" }, []);
     for (const command of ["cherry-pick", "revert"] as const) {
+      if (command === "revert") repo.git("config", "commit.cleanup", "scissors");
       expect(() => repo.git(command, "side~1", "side")).toThrow();
       repo.write({ a: `${command}\n` });
       await service.stage(repo.root, "a", null);
       const message = (await service.preparedMessage(repo.root)) ?? "";
-      expect(message).toMatch(command === "revert" ? /^Revert "#7 First"/ : /^#7 First\n\nIts reason\.$/);
+      expect(message).toMatch(
+        command === "revert" ? /^Revert "#7 First"\n\nThis reverts commit \w+\.$/ : /^#7 First\n\nIts reason\.$/,
+      );
       expect((await service.commit(repo.root, message, false)).kind).toBe("done");
       expect(await state()).toMatchObject({ repo: { operation: command } });
       repo.git(command, "--quit");
@@ -154,6 +157,10 @@ describe("pushing", () => {
     repo.git("switch", "-q", "-c", "local", "--track", "main");
     expect(await state()).toMatchObject({ repo: { pushTo: "origin/local", ahead: null } });
     expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/local" } });
+    repo.git("config", "push.default", "upstream");
+    repo.commit({ a: "2\n" });
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/local" } });
+    expect(await state()).toMatchObject({ repo: { pushTo: "origin/local", ahead: 0 } });
     repo.git("switch", "-q", "feat");
 
     repo.git("config", "push.default", "matching");
@@ -167,6 +174,17 @@ describe("pushing", () => {
     expect(repo.git("-C", remote, "for-each-ref", "--format=%(refname) %(contents:subject)", "refs/for")).toBe(
       "refs/for/main Change",
     );
+  });
+
+  test("a new branch goes to the user's fork where the settings name one", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    addBareRemote(repo);
+    addBareRemote(repo, "fork");
+    repo.git("config", "remote.pushDefault", "fork");
+    const state = () => service.read(repo.root, { kind: "staged" }, []);
+    expect(await state()).toMatchObject({ repo: { pushTo: "fork/main" } });
+    expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "fork/main" } });
+    expect(await state()).toMatchObject({ repo: { pushTo: "fork/main", ahead: 0 } });
   });
 
   test("tells a remote that git did not get through to", async () => {

@@ -23,8 +23,8 @@ export const DIFF = [
   "--dst-prefix=b/",
 ];
 const MAX_MESSAGE_BYTES = 20_000;
-/** Git names them in a comment, below the message that it has prepared. */
-const CONFLICTED_FILES = /^. Conflicts:\n(.\t.*\n?)*/m;
+/** Git names them in a comment below the message that it has prepared, and with some settings below a line of its own. */
+const CONFLICTED_FILES = /^. (?:Conflicts:\n(?:.\t.*\n?)*|-+ >8 -+\n[\s\S]*)/m;
 const PLACES = ["--show-toplevel", "--absolute-git-dir"];
 const STATUS = ["status", "--porcelain=v2", "-z", "--branch", "--untracked-files=all", "--no-renames"];
 
@@ -137,7 +137,7 @@ export class Repository {
     return own;
   }
 
-  /** The remote that a branch without an upstream is pushed to. */
+  /** The remote that a branch is pushed to for which no setting names one. */
   private async pushRemote(): Promise<string | null> {
     const remotes = nonBlankLines(await this.git(["remote"]));
     return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
@@ -156,25 +156,23 @@ export class Repository {
 
   /** Where a push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
   async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget> {
-    if (head === null || upstream === null) {
-      const remote = await this.pushRemote();
-      return { remote, name: remote && head && `${remote}/${head}`, ahead: null, plain: false };
-    }
+    if (head === null) return { remote: await this.pushRemote(), name: null, ahead: null, plain: false };
     const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)";
-    const [remote = "", ref = "", name = ""] = (await this.git(["for-each-ref", format, `refs/heads/${head}`]))
+    const [chosen = "", ref = "", name = ""] = (await this.git(["for-each-ref", format, `refs/heads/${head}`]))
       .trim()
       .split("\0");
     const aheadOf = async (pushed: string) => {
       const count = await this.answer(["rev-list", "--count", `${pushed}..HEAD`, "--"]);
       return count === null ? null : Number(count);
     };
-    if (name === "" && (await this.pushesOnlyNamesakes())) {
-      // "." is this repository itself, for a branch that follows another one here.
-      const chosen = remote === "" || remote === "." ? await this.pushRemote() : remote;
-      const namesake = chosen && `${chosen}/${head}`;
-      return { remote: chosen, name: namesake, ahead: await aheadOf(`refs/remotes/${namesake}`), plain: false };
+    // "." is this repository itself, for a branch that follows another one here.
+    const remote = chosen === "" || chosen === "." ? await this.pushRemote() : chosen;
+    if (upstream === null || chosen === "." || (name === "" && (await this.pushesOnlyNamesakes()))) {
+      const namesake = remote && `${remote}/${head}`;
+      const known = upstream === null ? null : await aheadOf(`refs/remotes/${namesake}`);
+      return { remote, name: namesake, ahead: known, plain: false };
     }
-    if (name === "" || name === upstream) return { remote: remote || null, name: upstream, ahead, plain: true };
+    if (name === "" || name === upstream) return { remote, name: upstream, ahead, plain: true };
     return { remote, name, ahead: await aheadOf(ref), plain: true };
   }
 
