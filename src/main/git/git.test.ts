@@ -50,6 +50,10 @@ describe("branches", () => {
     await expect(switchBranch(repo.root, "main")).rejects.toThrow("would be left behind");
     await createBranch(repo.root, "kept");
     await switchBranch(repo.root, "main");
+
+    // Someone else's commit that was only looked at.
+    repo.git("checkout", "-q", repo.git("commit-tree", "-m", "Fetched", "HEAD^{tree}"));
+    await switchBranch(repo.root, "main");
   });
 });
 
@@ -89,6 +93,10 @@ describe("worktrees", () => {
     await expect(removeWorktree(root, path)).rejects.toThrow("modified or untracked");
     await expect(removeWorktree(root, root)).rejects.toThrow("is not a worktree of this repository.");
     git("-C", path, "stash", "-u");
+    git("-C", path, "switch", "-q", "--detach");
+    git("-C", path, "commit", "-q", "--allow-empty", "-m", "On no branch");
+    await expect(removeWorktree(root, path)).rejects.toThrow("would be left behind");
+    git("-C", path, "branch", "kept");
     await removeWorktree(root, path);
     expect([existsSync(path), git("branch", "--list", "busy").trim()]).toEqual([false, "busy"]);
   });

@@ -73,10 +73,13 @@ export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
   return { branch, branches, worktrees: worktrees.filter(({ path }) => !samePath(path, folder)) };
 }
 
-/** Git only warns of them, on its way to another branch. */
+/** Commits made on a detached HEAD are lost from sight with it. Git only warns of them, and for a worktree not even that. */
 async function requireNoStrayCommits(folder: string): Promise<void> {
   const head = await git(folder, "rev-parse", "--symbolic-full-name", "HEAD").catch(() => null);
   if (head !== "HEAD") return;
+  // Nothing has been made here since someone else's commit, such as one that was fetched, was looked at.
+  const lastMove = await git(folder, "reflog", "--format=%gs", "-n", "1", "HEAD", "--");
+  if (lastMove.startsWith("checkout: ")) return;
   const everyName = ["--branches", "--tags", "--remotes"];
   if ((await git(folder, "rev-list", "-n", "1", "HEAD", "--not", ...everyName, "--")) === "") return;
   throw new UserError({ key: "failure.strayCommits" });
@@ -175,6 +178,7 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
 export async function removeWorktree(folder: string, path: string, vouchedFor = NOBODY): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
   if (!row) throw new Error(`${path} is not a worktree of this repository.`);
+  await requireNoStrayCommits(row.path);
   // Git first takes a status there.
   await git(folder, ...(await guard(row.path, "look", vouchedFor)), ...WITH_NEW_FILES, "worktree", "remove", row.path);
 }
