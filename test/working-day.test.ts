@@ -187,6 +187,7 @@ test("a goal is set, paused, edited and cleared, and a loop is started", async (
   await app.screenshot("goal-paused");
   await page.click(inGoal("Clear"));
   await page.gone(".goal-bar");
+  await page.see(`${BOX}:focus`);
 
   app.server.reply("The build is green.");
   await page.click({ label: "Overview" });

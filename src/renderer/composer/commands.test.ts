@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import type { SlashCommand } from "../../shared/session";
-import { type CommandOption, DESKTOP_COMMANDS, desktopCommand, matchCommands, optionName } from "./commands";
+import { translate } from "../../shared/strings";
+import {
+  aboutCommand,
+  type CommandOption,
+  DESKTOP_COMMANDS,
+  desktopCommand,
+  matchCommands,
+  optionName,
+} from "./commands";
 
 function own(source: SlashCommand["source"], name: string): CommandOption {
   return { kind: "session", command: { name, source, description: null, hint: null } };
@@ -39,4 +47,13 @@ test.each([
   ["say /new", null],
 ])("%j as a command of the desktop", (text, expected) => {
   expect(desktopCommand(text)).toEqual(expected);
+});
+
+test("the agent's own commands are described in the user's language, others in their own words", () => {
+  const about = (description: string) =>
+    aboutCommand({ kind: "session", command: { name: "dream", source: "extension", description, hint: null } }, (key) =>
+      translate("zh-CN", key),
+    );
+  expect(about("Merge and prune this project's memories now")).toBe("立即合并并精简此项目的记忆");
+  expect(about("Sleep on it")).toBe("Sleep on it");
 });

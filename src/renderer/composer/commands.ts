@@ -2,7 +2,7 @@
 import type { CompletionHit } from "../../shared/files";
 import type { RequestParams } from "../../shared/ipc";
 import type { SlashCommand } from "../../shared/session";
-import type { StringKey } from "../../shared/strings";
+import { type StringKey, type Translate, translate } from "../../shared/strings";
 import { request } from "../request";
 
 export const DESKTOP_COMMANDS = [
@@ -43,11 +43,33 @@ export const GROUPS: ReadonlyMap<CommandGroup, StringKey> = new Map<CommandGroup
   ["extension", "composer.groupExtensions"],
 ]);
 
+/** The commands of the agent's own extensions, which describe themselves in English. */
+const AGENT_COMMANDS: readonly StringKey[] = [
+  "command.plan",
+  "command.goal",
+  "command.loop",
+  "command.mcp",
+  "command.memory",
+  "command.remember",
+  "command.forget",
+  "command.dream",
+  "command.reload",
+];
+
 const RECOMMENDED = ["plan", "goal", "compact"];
 
 /** What is typed after the slash. */
 export function optionName(option: CommandOption): string {
   return option.kind === "desktop" ? option.name : option.command.name;
+}
+
+/** What the command does, in the user's language where that is known. */
+export function aboutCommand(option: CommandOption, t: Translate): string | null {
+  if (option.kind === "desktop") return t(option.description);
+  const { description } = option.command;
+  // An extension of the user may have taken the name; it keeps its words.
+  const own = AGENT_COMMANDS.find((key) => translate("en", key) === description);
+  return own ? t(own) : description;
 }
 
 function groupOf(option: CommandOption): CommandGroup {

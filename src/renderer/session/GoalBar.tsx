@@ -2,9 +2,11 @@
 import { Check, CircleDashed, CirclePause, Goal, type LucideIcon, TriangleAlert, X } from "lucide-react";
 import type { GoalState, GoalStatus } from "../../shared/goal";
 import type { StringKey } from "../../shared/strings";
+import { focusMessageBox } from "../composer/drafts";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Button, Column, Mark, type Tone, useReport } from "../ui";
+import { goalMeters } from "./goal-meters";
 import "./GoalBar.css";
 
 interface GoalLook {
@@ -48,9 +50,14 @@ export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit
   const show = () => request("session.prompt", { sessionId, text: "/goal", images: [] }).catch(report);
 
   function run(kind: Command): void {
-    if (kind === "edit") onEdit();
-    else if (kind === "dismiss") request("session.dismissGoal", { sessionId }).catch(report);
+    if (kind === "edit") {
+      onEdit();
+      return;
+    }
+    if (kind === "dismiss") request("session.dismissGoal", { sessionId }).catch(report);
     else request("session.goal", { sessionId, command: { kind } }).catch(report);
+    // The button goes with its command, and would take the keyboard along.
+    focusMessageBox(sessionId);
   }
 
   return (
@@ -67,7 +74,7 @@ export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit
             </button>
           )}
         </span>
-        <span className="goal-bar-meters fig cut">{checking ? t("goal.checkingLimit") : meters}</span>
+        <span className="goal-bar-meters fig cut">{checking ? t("goal.checkingLimit") : goalMeters(meters, t)}</span>
         {COMMANDS[status].map((kind) => (
           <Button
             key={kind}

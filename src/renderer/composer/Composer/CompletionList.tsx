@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from "react";
 import type { CompletionHit } from "../../../shared/files";
 import { useT } from "../../i18n";
 import { Badge, Item, ItemGroupTitle } from "../../ui";
-import { type CommandOption, GROUPS, optionName } from "../commands";
+import { aboutCommand, type CommandOption, GROUPS, optionName } from "../commands";
 import type { Completion } from "./use-completion";
 import "./CompletionList.css";
 
@@ -63,8 +63,7 @@ type RowProps = ComponentProps<typeof Item>;
 function CommandRow({ option, ...row }: RowProps & { option: CommandOption }) {
   const t = useT();
   const name = optionName(option);
-  const { source, description, hint } =
-    option.kind === "session" ? option.command : { ...option, source: null, description: t(option.description) };
+  const { source, hint } = option.kind === "session" ? option.command : { ...option, source: null };
   const written = source === "skill" || source === "prompt";
   const end = (
     <>
@@ -75,7 +74,7 @@ function CommandRow({ option, ...row }: RowProps & { option: CommandOption }) {
   return (
     <Item icon={(!written && ICONS.get(name)) || <span />} end={end} {...row}>
       <b className="mono small">/{name}</b>
-      <span className="completion-list-about">{description}</span>
+      <span className="completion-list-about">{aboutCommand(option, t)}</span>
     </Item>
   );
 }

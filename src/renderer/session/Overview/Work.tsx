@@ -25,6 +25,7 @@ import { LineCounts } from "../../transcript/Sheet";
 import { openOutput } from "../../transcript/TurnFilesCard";
 import { IconButton } from "../../ui";
 import { GOAL_LOOKS } from "../GoalBar";
+import { goalMeters } from "../goal-meters";
 import { calledFiles, changedFiles, currentTasks } from "./digest";
 import { FoldedRows, Said, Section, SectionRow } from "./Section";
 
@@ -68,7 +69,7 @@ export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal
   const offered = useGoalCommand({ sessionId, host });
   const known = goal.kind === "goal" ? goal : null;
   const look = known && GOAL_LOOKS[known.status];
-  const state = known && look && [t(look.name), known.meters].filter(Boolean).join(" · ");
+  const state = known && look && [t(look.name), goalMeters(known.meters, t)].filter(Boolean).join(" · ");
   const label = known?.objective ?? statuses.find(({ key }) => key === GOAL_STATUS)?.text ?? state;
   if (label === null && !offered) return null;
   const open = { name: t("overview.openGoal"), run: () => onGoal(known?.status === "complete" ? "set" : "edit") };
