@@ -71,5 +71,5 @@ export const RepoPath = text(1, 4096);
 export const FilePath = text(1, 4096);
 export const FolderPath = text(0, 4096);
 export const LineNumber = whole(0);
-/** A worktree, a git remote or a custom provider: safe in a path and on a command line. */
+/** A custom provider. */
 export const PlainName = matching("^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$");

@@ -1,12 +1,12 @@
 // Sessions as files: making, finding, copying and removing them.
 import { Type } from "@sinclair/typebox";
+import { WORKTREE_NAME } from "../branch-names";
 import {
   ApprovalTierSchema,
   Id,
   ModelRefSchema,
   oneOf,
   orNull,
-  PlainName,
   request,
   SessionId,
   text,
@@ -20,7 +20,7 @@ import type { ForkPoint, ForkResult, ImportPreview, OpenOutcome } from "../works
 
 const RunLocationSchema = Type.Union([
   variant("local", {}),
-  variant("new-worktree", { name: PlainName }),
+  variant("new-worktree", { name: Type.RegExp(WORKTREE_NAME) }),
   variant("worktree", { path: Id }),
   variant("pull-request", { ref: text(1, 300) }),
 ]);

@@ -1,6 +1,7 @@
 // Projects, their trust, and the search across them.
 
 import { Type } from "@sinclair/typebox";
+import { BRANCH_NAME } from "../branch-names";
 import type { WorkspaceGit } from "../changes";
 import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "../schema";
 import type { SlashCommand } from "../session";
@@ -10,7 +11,6 @@ import type { SearchResults, WorkspaceView } from "../workspaces";
 const WorkspaceLook = { name: text(1, 80), icon: text(1, 2), color: matching("^#[0-9A-Fa-f]{6}$") };
 const WorkspaceFlagsSchema = Type.Partial(Type.Object({ pinned: YesNo, archived: YesNo }));
 const RemotePathSchema = text(1, 4096, "^/");
-const BranchName = matching("^[A-Za-z0-9][A-Za-z0-9._/-]{0,199}$");
 const TrustChoiceSchema = oneOf(TRUST_CHOICES);
 
 export const workspaceRequests = {
@@ -29,7 +29,7 @@ export const workspaceRequests = {
   "workspace.git": request(WorkspaceId).answers<WorkspaceGit>(),
   "workspace.commands": request(WorkspaceId).answers<readonly SlashCommand[]>(),
   "workspace.switchBranch": request({ ...WorkspaceId, branch: text(1, 1024, "^[^-]") }).answers<WorkspaceGit>(),
-  "workspace.createBranch": request({ ...WorkspaceId, name: BranchName }).answers<WorkspaceGit>(),
+  "workspace.createBranch": request({ ...WorkspaceId, name: Type.RegExp(BRANCH_NAME) }).answers<WorkspaceGit>(),
   "workspace.untrusted": request({}).answers<readonly string[]>(),
 
   "trust.check": request({ folder: Id }).answers<TrustPrompt | null>(),

@@ -1,6 +1,7 @@
 // Where in its repository a new session runs: on a branch of the folder, in a worktree, or on a pull request.
 import { FolderGit2, GitBranch, GitPullRequest } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { BRANCH_NAME, WORKTREE_NAME } from "../../../shared/branch-names";
 import type { WorkspaceGit } from "../../../shared/changes";
 import type { RequestParams } from "../../../shared/ipc";
 import { lastSegment } from "../../../shared/last-segment";
@@ -19,13 +20,13 @@ const NAMINGS = {
     label: "home.branchName",
     help: "home.branchHint",
     example: "feature-x",
-    valid: /^[A-Za-z0-9][\w./-]{0,199}$/,
+    valid: BRANCH_NAME,
   },
   worktree: {
     label: "home.worktreeName",
     help: "home.worktreeHint",
     example: "feature-x",
-    valid: /^[A-Za-z0-9][\w.-]{0,63}$/,
+    valid: WORKTREE_NAME,
   },
   "pull-request": { label: "home.pullRequest", help: "home.pullRequestHint", example: "#123", valid: /\S/ },
 } as const;
