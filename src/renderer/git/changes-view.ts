@@ -11,11 +11,6 @@ export interface ChangesView {
   readonly turnId: string | null;
   /** The commit dialog opens as soon as the pane has read the repository. */
   readonly commitAsked: boolean;
-  /**
-   * Whether the commit that is not made yet takes unstaged changes along; null for what fits the repository. A hook that
-   * reformats files refuses the commit until its own changes are in it, too.
-   */
-  readonly includeUnstaged: boolean | null;
   readonly notes: readonly GitNote[];
   /** The number of files of the last read, for the tab. */
   readonly count: number | null;
@@ -25,7 +20,6 @@ const FIRST: ChangesView = {
   scope: { kind: "uncommitted" },
   turnId: null,
   commitAsked: false,
-  includeUnstaged: null,
   notes: [],
   count: null,
 };

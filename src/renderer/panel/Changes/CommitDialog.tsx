@@ -4,7 +4,6 @@ import { errorMessage } from "@tolvan-ai/base/portable";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { RepoState } from "../../../shared/changes";
 import type { Translate } from "../../../shared/strings";
-import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
 import { setUnfinishedMessage, useUnfinishedMessage } from "../../git/unfinished-message";
@@ -25,25 +24,26 @@ const STEPS = {
 
 interface CommitDialogProps {
   readonly sessionId: string;
+  /** As it is now: the agent may stage and commit, too. */
   readonly repo: RepoState;
-  /** `repo` is up to date, and stays as it is from now on. Nothing is committed before. */
-  readonly settled: boolean;
+  /** Whether files were staged when the dialog opened; null until that is known. Nothing is committed before. */
+  readonly selected: boolean | null;
   readonly onClose: () => void;
   readonly onDone: (notes: readonly GitNote[]) => void;
 }
 
-export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: CommitDialogProps) {
+export function CommitDialog({ sessionId, repo, selected, onClose, onDone }: CommitDialogProps) {
   const t = useT();
   const { staged, unstaged } = repo.counts;
   const message = useUnfinishedMessage(sessionId);
   const setMessage = (text: string) => setUnfinishedMessage(sessionId, text);
-  const includeUnstaged = useChangesView(sessionId).includeUnstaged ?? staged === 0;
-  const setIncluded = (included: boolean | null) =>
-    updateChangesView(sessionId, (view) => ({ ...view, includeUnstaged: included }));
+  const [included, setIncluded] = useState<boolean | null>(null);
+  const includeUnstaged = included ?? !(selected ?? staged > 0);
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
   const hasChanges = staged > 0 || (includeUnstaged && unstaged > 0) || repo.operation === "merge";
+  const ready = selected !== null && hasChanges;
 
   // The field lost the focus while it was disabled.
   const field = useRef<HTMLTextAreaElement>(null);
@@ -61,25 +61,19 @@ export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: Comm
   }
 
   function start(): void {
-    if (!settled || !hasChanges) return;
+    if (!ready) return;
     run(async () => {
-      setIncluded(includeUnstaged);
       const commit = { sessionId, message: message.trim() || (await draft()), includeUnstaged };
       const notes = await runSteps(commit, after, setStep);
-      // Git refused it: the next try starts where this one ended, also with the words of a draft.
-      if (notes[0]?.kind === "committed") forget();
+      // Git refused it: the next try starts with the same words, a draft's too.
+      if (notes[0]?.kind === "committed") setMessage("");
       onDone(notes);
     });
   }
 
-  function forget(): void {
-    setMessage("");
-    setIncluded(null);
-  }
-
-  /** Only this gives the commit up. Escape or a press beside the dialog may be a slip. */
+  /** Only this gives the message up. Escape or a press beside the dialog may be a slip. */
   function cancel(): void {
-    forget();
+    setMessage("");
     onClose();
   }
 
@@ -93,7 +87,7 @@ export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: Comm
       <Button disabled={busy} onClick={cancel}>
         {t("common.cancel")}
       </Button>
-      <Button type="submit" variant="primary" disabled={busy || !settled || !hasChanges}>
+      <Button type="submit" variant="primary" disabled={busy || !ready}>
         {t(AFTER[after])}
       </Button>
     </>
@@ -132,7 +126,7 @@ export function CommitDialog({ sessionId, repo, settled, onClose, onDone }: Comm
         />
       )}
       <Segments label={t("commit.after")} options={options} disabled={busy} value={after} onValue={setAfter} />
-      {!hasChanges && <p className="help">{t("commit.nothingStaged")}</p>}
+      {!hasChanges && !busy && <p className="help">{t("commit.nothingStaged")}</p>}
       <ErrorLine text={error} />
     </Dialog>
   );

@@ -12,7 +12,7 @@ import type { GitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import type { Report } from "../../ui";
-import { Button, Empty, Note } from "../../ui";
+import { Button, Empty, Note, useAction } from "../../ui";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import { CommitDialog } from "./CommitDialog";
 import { FileList } from "./FileList";
@@ -47,8 +47,8 @@ interface RepositoryViewProps extends SessionFacts {
 type ChangesOverlay =
   | { readonly kind: "none" | "identity" | "remote" }
   | { readonly kind: "revert"; readonly target: RevertTarget; readonly revert: () => Promise<unknown> }
-  /** The state to commit from; null until a read that is up to date has told it. */
-  | { readonly kind: "commit"; readonly repo: RepoState | null };
+  /** `selected`: whether files were staged at its start; null until a read that is up to date has told it. */
+  | { readonly kind: "commit"; readonly selected: boolean | null };
 
 export function RepositoryView(props: RepositoryViewProps) {
   const { sessionId, repo, current, listing, work, readMs, running, remote, report } = props;
@@ -62,15 +62,15 @@ export function RepositoryView(props: RepositoryViewProps) {
   useEffect(() => {
     if (!commitAsked) return;
     updateChangesView(sessionId, (view) => ({ ...view, commitAsked: false }));
-    setOverlay({ kind: "commit", repo: null });
+    setOverlay({ kind: "commit", selected: null });
   }, [sessionId, commitAsked]);
 
-  const awaitsRead = overlay.kind === "commit" && overlay.repo === null;
+  const { onStage, staging } = useStaging(sessionId, reload, report);
+  const awaitsRead = overlay.kind === "commit" && overlay.selected === null;
+  const selected = repo.counts.staged > 0;
   useEffect(() => {
-    if (awaitsRead && current) setOverlay({ kind: "commit", repo });
-  }, [awaitsRead, current, repo]);
-
-  const onStage = useStaging(sessionId, work);
+    if (awaitsRead && current && !staging) setOverlay({ kind: "commit", selected });
+  }, [awaitsRead, current, staging, selected]);
 
   function push(): void {
     close();
@@ -100,7 +100,7 @@ export function RepositoryView(props: RepositoryViewProps) {
         sessionId={sessionId}
         listing={listing}
         report={report}
-        busy={busy}
+        busy={busy || staging}
         onStage={listing.working ? onStage : undefined}
       >
         <Remarks {...props} />
@@ -111,18 +111,17 @@ export function RepositoryView(props: RepositoryViewProps) {
         onIdentity={() => setOverlay({ kind: "identity" })}
         onRemote={() => setOverlay({ kind: "remote" })}
       />
-      <Foot {...props} pushing={pushing} onPush={push} onCommit={() => setOverlay({ kind: "commit", repo: null })} />
+      <Foot
+        {...props}
+        pushing={pushing}
+        onPush={push}
+        onCommit={() => setOverlay({ kind: "commit", selected: null })}
+      />
       {overlay.kind === "revert" && (
         <RevertDialog target={overlay.target} onClose={close} onRevert={() => act(overlay.revert)} />
       )}
       {overlay.kind === "commit" && (
-        <CommitDialog
-          sessionId={sessionId}
-          repo={overlay.repo ?? repo}
-          settled={overlay.repo !== null}
-          onClose={close}
-          onDone={finish}
-        />
+        <CommitDialog sessionId={sessionId} repo={repo} selected={overlay.selected} onClose={close} onDone={finish} />
       )}
       {overlay.kind === "identity" && (
         <GitIdentityDialog sessionId={sessionId} onClose={close} onSaved={() => finish([])} />
@@ -132,28 +131,34 @@ export function RepositoryView(props: RepositoryViewProps) {
   );
 }
 
-/** Boxes are checked one after another, faster than git and the next read are. None of them may be forgotten. */
-function useStaging(sessionId: string, { act, busy }: GitWork): (path: string, stage: boolean) => void {
+/**
+ * Boxes are checked one after another, faster than git and the next read are, and during a long push. None of them may be
+ * forgotten.
+ */
+function useStaging(sessionId: string, reload: () => void, report: Report) {
+  const { run, busy: staging } = useAction();
   const waiting = useRef(new Map<string, boolean>());
   const stageWaiting = useCallback(() => {
     if (waiting.current.size === 0) return;
-    act(async () => {
+    run(async () => {
       for (const [path, stage] of waiting.current) {
         waiting.current.delete(path);
-        await request(stage ? "git.stage" : "git.unstage", { sessionId, path, hunk: null });
+        await request(stage ? "git.stage" : "git.unstage", { sessionId, path, hunk: null }).catch(report);
       }
+      reload();
     });
-  }, [sessionId, act]);
+  }, [sessionId, run, reload, report]);
   useEffect(() => {
-    if (!busy) stageWaiting();
-  }, [busy, stageWaiting]);
-  return useCallback(
-    (path, stage) => {
+    if (!staging) stageWaiting();
+  }, [staging, stageWaiting]);
+  const onStage = useCallback(
+    (path: string, stage: boolean) => {
       waiting.current.set(path, stage);
       stageWaiting();
     },
     [stageWaiting],
   );
+  return { onStage, staging };
 }
 
 function Bar({
