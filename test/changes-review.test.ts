@@ -124,10 +124,4 @@ test("without a repository the turns are the record, and an undo never overwrite
   expect(await page.texts(`${DIALOG} button`)).toEqual(["Close"]);
   expect(await focused(app)).toBe("Close");
   expect(read("a.txt")).toBe("mine\n");
-
-  await page.press("Enter");
-  await page.click({ ...panelControl("Changed files"), selector: "button" });
-  await app.screenshots("no-repository");
-  await page.click(panelControl("Create a repository"));
-  await page.see(panelControl("Stage a.txt"));
 });

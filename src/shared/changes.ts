@@ -70,8 +70,6 @@ export type GitRead =
   | {
       readonly kind: "turns";
       readonly files: readonly ChangedFile[];
-      /** Why git has nothing to say here. */
-      readonly missing: "no-git" | "not-repo";
       /** Why git would not open the repository that is there. */
       readonly refusal?: string;
     };

@@ -78,7 +78,7 @@ async function readChanges(services: Services, sessionId: string, scope: ChangeS
   if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
   if (read.kind === "no-git" || read.kind === "not-repo") {
-    return { ...read, kind: "turns", missing: read.kind, files: turns.changes(scope).map(changedFile) };
+    return { ...read, kind: "turns", files: turns.changes(scope).map(changedFile) };
   }
   if (remote || read.kind !== "repo") return read;
   const files = turns.changes({ kind: "last-turn" }).map(changedFile);

@@ -1,5 +1,5 @@
 // The Changes pane: what changed in the session's folder, by git or, without a repository, by the agent's turns.
-import { memo, type ReactNode, type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { memo, type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import type { ChangeScope } from "../../../shared/changes";
 import type { TurnFilesItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
@@ -65,15 +65,7 @@ const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesPr
     case "folder-gone":
       return <Note className="changes-note changes-top">{t("recovery.folderGone", { folder: read.folder })}</Note>;
     case "turns":
-      return (
-        <TurnsView listing={listing} {...session}>
-          {read.refusal ? (
-            <Refusal text={read.refusal} />
-          ) : (
-            <NoRepository sessionId={sessionId} kind={read.missing} work={work} />
-          )}
-        </TurnsView>
-      );
+      return <TurnsView listing={listing} refusal={read.refusal} {...session} />;
     case "repo":
       return (
         <RepositoryView
@@ -149,30 +141,24 @@ function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-
   );
 }
 
-function Refusal({ text }: { text: string }) {
-  const t = useT();
-  return (
-    <Note kind="warn" className="changes-note changes-top">
-      <b>{t("git.refused")}</b>
-      <pre className="changes-refusal">{text}</pre>
-    </Note>
-  );
-}
-
 interface TurnsViewProps extends SessionFacts {
   readonly listing: Listing;
-  /** Why only the agent's edits are known. */
-  readonly children: ReactNode;
+  readonly refusal: string | undefined;
 }
 
-function TurnsView({ sessionId, listing, unsent, report, children }: TurnsViewProps) {
+function TurnsView({ sessionId, listing, refusal, unsent, report }: TurnsViewProps) {
   const t = useT();
   return (
     <>
       <PaneBar>
         <Badge tone="accent">{t(listing.source.kind === "turn" ? "changes.thisTurn" : "changes.sessionEdits")}</Badge>
       </PaneBar>
-      {children}
+      {refusal && (
+        <Note kind="warn" className="changes-note changes-top">
+          <b>{t("git.refused")}</b>
+          <pre className="changes-refusal">{refusal}</pre>
+        </Note>
+      )}
       <FileList sessionId={sessionId} listing={listing} report={report}>
         {listing.files.length === 0 && !listing.waiting && <Empty>{t("changes.turnsEmpty")}</Empty>}
       </FileList>
