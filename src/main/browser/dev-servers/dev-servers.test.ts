@@ -47,6 +47,7 @@ describe("dev servers", () => {
         web("seq 1 3000; echo 'TypeError: no port'; echo 'npm error code 1'; echo bye; exit 1"),
         // npm's own last words name only the place of its log.
         { ...web("echo '{}' > package.json; npm run nothing"), name: "api" },
+        { ...web("echo '> dev'; echo 'Port 3000 is taken'; echo 'npm error code 1'; exit 1"), name: "taken" },
       ],
     });
     await servers.start("web", "user");
@@ -59,8 +60,10 @@ describe("dev servers", () => {
     expect((await servers.settled("api", PATIENT_MS)).status).toMatchObject({
       line: expect.stringContaining('Missing script: "nothing"'),
     });
+    await servers.start("taken", "user");
+    expect((await servers.settled("taken", PATIENT_MS)).status).toMatchObject({ line: "Port 3000 is taken" });
     await servers.start("web", "user");
-    expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2", "t3"]);
+    expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2", "t3", "t4"]);
   });
 
   test("go on starting past the wait, until their tab is closed", async () => {

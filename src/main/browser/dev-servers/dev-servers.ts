@@ -40,6 +40,8 @@ function failureLine(output: readonly string[]): string | null {
   return (
     lines.findLast((line) => /^\w*Error: /.test(line)) ??
     lines.findLast((line) => /error|in use|failed|cannot|denied|not found/i.test(line)) ??
+    // npm also repeats the command, behind ">".
+    lines.findLast((line) => !line.startsWith("> ")) ??
     output.find(isNpm) ??
     lines.at(-1) ??
     null
