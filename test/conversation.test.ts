@@ -215,9 +215,9 @@ test("a live group keeps its newest row in view, and does not fold while it is b
   await page.waitFor(`(({ scrollTop, scrollHeight, clientHeight }) => scrollTop > 0 && scrollTop + clientHeight === scrollHeight)(
     document.querySelector(".step-group-rows"))`);
 
-  await page.waitFor(
-    `${distance} <= 1 && !document.getAnimations().some((running) => running instanceof CSSTransition)`,
-  );
+  // Names in code are a little narrower once their font is there.
+  await page.waitFor(`${distance} <= 1 && document.fonts.status === "loaded" &&
+    !document.getAnimations().some((running) => running instanceof CSSTransition)`);
   await scrollBy(app, -100);
   const read = await page.box({ text: "name-11" });
   thinking.release();
