@@ -85,7 +85,8 @@ describe("a shell tab", () => {
     expect(terminals.runsEditor()).toBe(false);
     await typed("printf '\\033[?1049h'\r").toBe(true);
     expect(terminals.runsEditor()).toBe(true);
-    await typed("exit\r").toBe(false);
+    // "exit" would stay while the shell still takes the job for a stopped one.
+    await typed("kill -9 $$\r").toBe(false);
   });
 
   test("keeps the end of a flood, to its very last line", async () => {
