@@ -1,5 +1,4 @@
 // Has a model draft a commit message, in one completion outside any conversation.
-
 import { type Model, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
 import { UserError } from "@tolvan-ai/base";
 import type { CommitChange } from "./git-service";

@@ -1,5 +1,4 @@
 // The workspaces of the desktop state: the projects, and the default one for sessions started without a project.
-
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";

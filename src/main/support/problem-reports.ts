@@ -1,5 +1,4 @@
 // Builds a problem report for the user to read, and keeps the last one until it is saved or sent.
-
 import { korrinGateway, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
 import { UserError } from "@tolvan-ai/base";
 import { isOffline, SettingsManager } from "@tolvan-ai/cli";

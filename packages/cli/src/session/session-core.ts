@@ -1,5 +1,4 @@
 // The inside of a session: its parts, and the one place where they are wired to each other.
-
 import type { Model, ModelRuntime, ThinkingLevel } from "@tolvan-ai/ai";
 import { sentencesOf } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";

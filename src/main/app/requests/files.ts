@@ -1,5 +1,4 @@
 // The requests of the files pane, of completing a path, and of opening a file outside the application.
-
 import { existsSync } from "node:fs";
 import { UserError } from "@tolvan-ai/base";
 import { detectEditors, editorLaunch, startEditor } from "../../files/editor";

@@ -1,5 +1,4 @@
 // Runs a session's development servers in its terminal tabs and keeps track of how each stands.
-
 import { connect } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { UserError } from "@tolvan-ai/base";

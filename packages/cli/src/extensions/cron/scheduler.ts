@@ -1,5 +1,4 @@
 // Keeps one session's loops and starts each when it is due and the session is idle.
-
 import { randomBytes } from "node:crypto";
 import { UserError } from "@tolvan-ai/base";
 import type { Schedule } from "./schedule";

@@ -1,5 +1,4 @@
 // One start of a loop: what the agent is sent.
-
 import { join } from "node:path";
 import { sentencesOf } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";

@@ -1,5 +1,4 @@
 // Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
-
 import { Type } from "@sinclair/typebox";
 import { UserError } from "@tolvan-ai/base";
 import type { ExtensionFactory } from "../../api/extension-api";
