@@ -31,8 +31,6 @@ export class ProgramTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
-  /** The beginning of a message. */
-  private begun = "";
   private program: PipedProgram | undefined;
   private closed: Promise<unknown> = Promise.resolve();
 
@@ -49,8 +47,12 @@ export class ProgramTransport implements Transport {
       this.onclose?.();
     });
     for (const source of [child, child.stdin, child.stdout]) source.on("error", (error) => this.report(error));
-    child.stdout.setEncoding("utf8").on("data", (text: string) => {
-      this.receive(text);
+    const readAll = (lines: string[]) => {
+      for (const line of lines) this.read(line);
+    };
+    const messages = recordSplitter("\n", readAll, MAX_MESSAGE_LENGTH);
+    child.stdout.on("data", (chunk: Buffer) => {
+      messages.write(chunk);
       // A server that says too much would else hold up everything with the many pieces that are read in one go.
       child.stdout.pause();
       setImmediate(() => child.stdout.resume());
@@ -82,25 +84,13 @@ export class ProgramTransport implements Transport {
     await program.end();
   }
 
-  private receive(text: string): void {
-    const [first = "", ...others] = text.split("\n");
-    this.begun += first;
-    for (const next of others) {
-      this.read(this.begun);
-      this.begun = next;
-    }
-    if (this.begun.length <= MAX_MESSAGE_LENGTH) return;
-    this.begun = "";
-    this.report(new Error("It sent a message without an end."));
-    void this.close();
-  }
-
   private read(line: string): void {
     try {
       this.onmessage?.(deserializeMessage(line));
     } catch (error) {
-      // A line that is no message costs only itself.
+      // A line that is no message costs only itself. After one that was cut short, a call would wait in vain.
       this.report(error);
+      if (line.length >= MAX_MESSAGE_LENGTH) void this.close();
     }
   }
 
