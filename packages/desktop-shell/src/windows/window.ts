@@ -34,6 +34,9 @@ export interface NativeWindow extends OpenedWindow {
 /** The event's own state lags one step, and a drag raises many: ask once they have stopped. */
 const BOUNDS_SETTLE_MS = 100;
 
+/** How long the engine may go on naming the old state, until the window manager has given the new one. */
+const STATE_MS = 1000;
+
 /** A page that is busy, or has not loaded, does not keep its window hidden for longer. */
 const DRAWING_MS = 1000;
 
@@ -53,6 +56,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   private bounds: Rect;
   private state: WindowState = "normal";
   private maximized = false;
+  private stateDue = 0;
   private shown = false;
   private placed = false;
   private focused = false;
@@ -108,7 +112,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     if (!this.shown || this.life !== "open") return;
     // A minimized window gets back the state it had before.
     this.noteState(this.state === "minimized" && this.maximized ? "maximized" : "normal");
-    this.later((native) => setBounds(native, { windowState: "normal" }));
+    this.later((native) => this.askForState(native, "normal"));
   }
 
   maximize(): void {
@@ -267,8 +271,13 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     this.noteState(windowState);
     this.later(async (native) => {
       if (detour) await setBounds(native, { windowState: "normal" });
-      await setBounds(native, { windowState });
+      await this.askForState(native, windowState);
     });
+  }
+
+  private async askForState(native: NativeWindow, windowState: WindowState): Promise<void> {
+    await setBounds(native, { windowState });
+    this.stateDue = performance.now() + STATE_MS;
   }
 
   private noteState(state: WindowState): void {
@@ -283,6 +292,12 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     const believed = this.state;
     const { bounds } = await native.engine.browser.send("Browser.getWindowBounds", { windowId: native.windowId });
     if (!this.placed || this.isDestroyed() || this.state !== believed) return;
+    // Only the user minimizes a window.
+    const due = ![believed, "minimized"].includes(bounds.windowState);
+    if (due && performance.now() < this.stateDue) {
+      this.noteBoundsChanged();
+      return;
+    }
     this.noteState(bounds.windowState);
     if (bounds.windowState !== "normal") return;
     // The engine lets a window shrink to anything.
