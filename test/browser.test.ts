@@ -193,6 +193,11 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
   const site = await app.driver.view(app.window);
   await site.click("#show");
   await site.click("#p");
+  // The note above the page loses a line once the agent has the tab again, and the page grows by it.
+  await agent.call("browser_read");
+  await app.page.see(inPanel("Tolvan is using this tab"));
+  const height = await app.page.evaluate(`document.querySelector(".browser-page").clientHeight`);
+  await site.waitFor(`innerHeight === ${height}`);
   const pictureWith = (secret: string) => pictureOf(app, agent, secret, "p.value");
   expect((await pictureWith("wrong-99")) === (await pictureWith("hunter-2"))).toBe(true);
   await site.waitFor("getComputedStyle(p).webkitTextSecurity === 'none'");
