@@ -170,6 +170,7 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   app.server.reply({ error: { status: 401 } }, { text: "Pay each refund once", hold });
   await page.click(`${DIALOG} [type=submit]`);
   await page.see({ text: /^Couldn't write the message/ });
+  await page.see(`${DIALOG} textarea:focus`);
   await page.press("Control+Enter");
   await page.see({ text: "Writing the message…" });
   await page.press("Escape");
@@ -211,7 +212,8 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   await page.see({ text: "Merged" });
   expect(readFileSync(join(app.home, "gh/calls"), "utf8")).toContain("pr merge 482 --rebase");
 
-  writeFiles(app.home, { "gh/signed-out": "" });
+  // With the computer's name in the prompt, the command could break in the middle of a word.
+  writeFiles(app.home, { "gh/signed-out": "", ".bash_profile": "PS1='$ '" });
   await page.click({ label: "Close Changes" });
   await page.click({ label: "Overview", selector: "button" });
   await page.click({ label: "Commit or push…" });
@@ -241,6 +243,8 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await page.type("My own words");
   await page.hover(inDialog("Commit and open PR"));
   await page.see({ text: /^You're on the default branch/, selector: "[role=tooltip]" });
+  // The pane may just be reading again what was written before.
+  await page.see(`${DIALOG} [type=submit]:enabled`);
   await page.press("Control+Enter");
   await page.click(panelControl("Set name and email…"));
   await page.type(" Mara Lind ");
@@ -326,7 +330,8 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   const inSight = () =>
     page.evaluate<string>(`(({ x, y }) => document.elementFromPoint(x + 100, y + 100).textContent)(
       document.querySelector(".changes-diff").getBoundingClientRect())`);
-  await expect.poll(inSight).toMatch(/^\d\d/);
+  // One line: lines that are not drawn yet are all one.
+  await expect.poll(inSight).toMatch(/^\d\d[\d+]* (wraps )*$/);
   const left = await inSight();
   await page.click(panelTab("Changes"));
   await page.gone(".changes-diff");

@@ -84,10 +84,11 @@ test("the tree is browsed and searched, follows the disk, and opens a file at it
   await page.click({ label: "@ Mention" });
   await expect.poll(() => page.text(".composer textarea")).toContain("@src/payments/refund.ts:150-153");
 
-  await page.wheel(".cm-scroller", { y: -500 });
   const scrolled = () => page.evaluate<number>("document.querySelector('.cm-scroller').scrollTop");
-  const left = await scrolled();
+  const left = (await scrolled()) - 500;
   expect(left).toBeGreaterThan(0);
+  await page.wheel(".cm-scroller", { y: -500 });
+  await expect.poll(scrolled).toBe(left);
   await page.click(panelTab("retry.ts"));
   await shownLines(app).toBe("changed");
   await page.click(panelTab("refund.ts"));
@@ -170,6 +171,7 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
   await page.gone(inPanel("This file is no longer in the folder."));
   await page.click(inPanel("Save"));
   await onDisk().toBe("theirs again mine!");
+  await page.gone(UNSAVED);
 
   await append("!");
   rmSync(file);
@@ -242,8 +244,14 @@ test("the agent's edit shows at once, with a note that leads to the change and b
   await page.click({ label: "More ways to open" });
   await page.see("[role=menu]");
   await app.screenshots("editor-search");
+  // It shows for a second and a half, in which a busy machine may not look.
+  const copied = page.evaluate(`((panel) => new Promise((resolve) =>
+    new MutationObserver(() => panel.innerText.includes("Copied") && resolve(true)).observe(panel, {
+      subtree: true,
+      childList: true,
+    })))(document.querySelector(".panel-body"))`);
   await page.click({ text: "Copy path" });
-  await page.see(inPanel("Copied"));
+  expect(await copied).toBe(true);
   await page.click({ text: "5", selector: ".cm-gutterElement" });
   await page.click({ label: "Open in editor" });
   await page.see(inPanel(/editing \+5/));
