@@ -71,6 +71,7 @@ async function steerAndQueue(app: RunningApp): Promise<void> {
   await page.click({ label: "Edit in the box" });
   await page.gone(QUEUED);
   await expect.poll(() => page.text(BOX)).toContain("Then the changelog");
+  await page.see(`${BOX}:focus`);
   await page.type("!");
   expect(await page.evaluate(`document.querySelector("${BOX}").value`)).toBe("Then the changelog\n\ntyped since!");
   await page.press("Alt+Enter");
@@ -84,6 +85,7 @@ async function steerAndQueue(app: RunningApp): Promise<void> {
   await page.click({ label: "Back to the box" });
   await page.gone(QUEUED);
   await expect.poll(() => page.text(BOX)).toContain("Later");
+  await page.see(`${BOX}:focus`);
   await page.press("Alt+Enter");
   await page.click({ label: /^Send now/ });
   await page.see({ text: "Steer", within: QUEUED });
@@ -120,7 +122,7 @@ async function tidyUp(app: RunningApp): Promise<void> {
   await expect.poll(() => page.texts(ROWS)).toHaveLength(1);
 }
 
-test("a task is planned, approved, steered, found again and put away", { timeout: 120_000 }, async () => {
+test("a task is planned, approved, steered, found again and put away", async () => {
   const app = await openApp({ files: { ".tolvan/agent/prompts/mend.md": "Mend this: $ARGUMENTS" } });
   const { folder } = await app.addProject({ "src/refund.ts": "const key = random();\npay(key);\n" }, "ledger");
   await app.addProject({}, "storefront");
@@ -208,7 +210,8 @@ test("the keys follow the settings, and a draft stays with its session", async (
   const app = await openApp({ settings: { doubleEscapeAction: "fork" } });
   const { page } = app;
   await startSession(app);
-  await page.press("Escape", "Escape");
+  // At once: half a second apart they are no double press.
+  await Promise.all([page.press("Escape"), page.press("Escape")]);
   await page.see(DIALOG);
   await page.press("Escape", "CmdOrCtrl+L");
   await page.see({ text: /scripted-fast/, within: "[role=dialog]" });
@@ -225,6 +228,8 @@ test("the keys follow the settings, and a draft stays with its session", async (
   await page.click(row("Hello"));
   await page.see({ text: "At your service." });
   await page.type("!");
+  // The end of a conversation shows before its session takes messages.
+  await page.see(`${IDLE}:enabled`);
   await page.press("CmdOrCtrl+Enter");
   expect((await app.server.request(1)).lastText).toBe("one\ntwo!");
 
