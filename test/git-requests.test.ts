@@ -18,7 +18,8 @@ const PULL_REQUEST = {
 };
 
 test("the agent's change is reviewed, committed with a drafted message, pushed and proposed", async () => {
-  const app = await openApp();
+  // Git's own choice depends on its version.
+  const app = await openApp({ files: { ".gitconfig": "[init]\ndefaultBranch = master\n" } });
   const { workspaceId, folder } = await app.addProject();
   const sessionId = await app.createSession(workspaceId, "yolo");
   const read = (kind: "last-turn" | "uncommitted" | "staged") =>
