@@ -58,6 +58,8 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
       const { x, y, width, height } = shown.getBoundingClientRect();
       return shown.contains(document.elementFromPoint(x + width / 2, y + height / 2));
     })`);
+    // The next message must start a run of its own.
+    await page.see(IDLE);
     await app.request("panel.close", { sessionId, tab: { kind: "design" } });
   }
   await page.click(panelTab("Changes"));
