@@ -27,6 +27,7 @@ test("a reply shows coloured code, math and a diagram, and leads to its files an
   );
   await page.see({ selector: COLOURED, text: "export" });
   await page.see(".markdown-formula[data-display] .katex");
+  await page.see(".katex .accent");
   const colour = (selector: string) => page.evaluate(`getComputedStyle(document.querySelector("${selector}")).color`);
   expect(await colour(".katex .accent")).toBe(await colour(".katex:has(.accent)"));
   await page.see({ text: "Paid once", within: DRAWING });
