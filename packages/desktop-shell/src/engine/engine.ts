@@ -22,7 +22,8 @@ export interface EngineOptions extends LaunchOptions {
 export const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
 const LONGEST_START_MS = 60_000;
-const LONGEST_END_MS = 3_000;
+/** On a busy machine the browser takes seconds to store its cookies. Killed before, it would lose them. */
+const LONGEST_END_MS = 10_000;
 
 export const BLANK = "about:blank";
 
