@@ -1,5 +1,5 @@
 // What differs between the platforms' keyboards, and the page-wide key listener.
-import { type KeyboardEvent as ReactKeyboardEvent, useEffect, useEffectEvent } from "react";
+import { type KeyboardEvent as ReactKeyboardEvent, useEffectEvent, useLayoutEffect } from "react";
 
 export function isMac(): boolean {
   return window.tolvan.platform === "darwin";
@@ -41,7 +41,8 @@ export function usePageKeys(onKey: (event: KeyboardEvent) => void): void {
   const listener = useEffectEvent((event: KeyboardEvent) => {
     if (!event.isComposing) onKey(event);
   });
-  useEffect(() => {
+  // An ordinary effect may run a while after the caller shows, and the first key would go nowhere.
+  useLayoutEffect(() => {
     const hear = (event: KeyboardEvent) => listener(event);
     document.addEventListener("keydown", hear);
     return () => document.removeEventListener("keydown", hear);

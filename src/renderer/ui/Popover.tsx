@@ -51,7 +51,8 @@ export function Popover({ anchor, label, minWidth, className, onClose, children 
 
 function useDismissal(ref: RefObject<HTMLElement | null>, onClose: () => void): void {
   const close = useEffectEvent(onClose);
-  useEffect(() => {
+  // Not a moment later: Escape may be the first key that is pressed.
+  useLayoutEffect(() => {
     const listening = new AbortController();
     const early = { capture: true, signal: listening.signal };
     function onPress({ target }: Event): void {
