@@ -1,5 +1,4 @@
 import { spawn, spawnSync } from "node:child_process";
-import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
@@ -166,10 +165,9 @@ sshTest("says why a host is not reached, and lets uses fail at once for a growin
   await expect(testConnection(mute, { connectTimeoutMs: 50 }).connection.connect()).rejects.toThrow(
     "127.0.0.1 did not answer in time.",
   );
-  const server = createServer();
-  const closed = endpointOf(await listening(server));
+  // A port that was just closed may be given to another test.
+  const closed = endpointOf({ port: 1 });
   const sshd = await testSshd();
-  await once(server.close(), "close");
   const jumped = testConnection(closed, { jumps: [endpointOf(sshd)], known: sshd.knownHost });
   await expect(jumped.connection.connect()).rejects.toThrow(`:${closed.port} through the jump host: `);
 

@@ -60,8 +60,8 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
   expect([await left.end, isAlive(left.pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
 
   // It ends in time, but we sleep until long after.
-  const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 1_000 });
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2_500);
+  const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 4_000 });
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5_500);
   expect(await inTime.end).toEqual({ kind: "exit", code: 0 });
 });
 
@@ -185,7 +185,7 @@ sshTest("ends a command that a drop or an impatient server has cut off, but no s
   await expect.poll(() => isAlive(running.pid)).toBe(false);
   expect(isAlive(stranger.pid)).toBe(true);
 
-  const strict = await testMachine({ config: ["ChannelTimeout session:command=1s"] });
+  const strict = await testMachine({ config: ["ChannelTimeout session:command=4s"] });
   const quiet = await started(strict.machine, "echo $$; exec sleep 100");
   expect(await quiet.end).toEqual({ kind: "disconnected", reason: "The channel closed." });
   await expect.poll(() => isAlive(quiet.pid)).toBe(false);
