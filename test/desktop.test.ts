@@ -50,7 +50,8 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xmessage"))("on a displa
     await say(app, "Make it");
     await xdotool("key", "ctrl+grave");
     await page.see({ text: /[$#]/, within: ".xterm-rows" });
-    await xdotool("type", "cat -v\n");
+    await xdotool("type", "id; cat -v\n");
+    await page.see({ text: /uid=/, within: ".xterm-rows" }); // until it runs the line, the shell takes the keys itself
 
     hold.release();
     await page.see(DOCK);

@@ -28,6 +28,7 @@ test("back and forward follow the history, by button and by key", async () => {
   await page.press("Alt+ArrowRight");
   await shows("Two");
   await page.press("Alt+ArrowLeft");
+  await shows("One");
   await app.driver.choose(app.window, "New Session");
   await shows();
   await page.see({ label: "Forward", selector: ":disabled" });
