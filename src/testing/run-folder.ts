@@ -2,12 +2,28 @@
 import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 
-export function setup(): () => void {
+const MOST_TRIES = 50;
+
+export function setup(): () => Promise<void> {
   // A short name: sockets are made below it, and their paths end at about a hundred bytes.
   const folder = mkdtempSync(join(tmpdir(), "tolvan-"));
   chmodSync(folder, 0o1777); // some tests start programs as another user
   process.env[process.platform === "win32" ? "TEMP" : "TMPDIR"] = folder;
-  // The browser of a program that the last test has killed ends within seconds, and writes until then.
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  return () => remove(folder);
+}
+
+/**
+ * The browser of a program that the last test has killed ends within seconds, and writes until then. With `maxRetries`
+ * only the folder itself would be tried again, and not what has come into it.
+ */
+async function remove(folder: string, tries = 1): Promise<void> {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch (error) {
+    if (tries === MOST_TRIES) throw error;
+    await sleep(100);
+    return remove(folder, tries + 1);
+  }
 }
