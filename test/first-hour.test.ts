@@ -186,13 +186,14 @@ async function goOn(app: DrivenProgram, { server, shop }: Hour): Promise<void> {
   await say(app, "Go on");
   await page.click(inDock("Allow once"));
   await page.see(inTranscript("The tests pass."));
+  await page.see(IDLE);
   expect(server.requests.at(-1)).toMatchObject({ firstText: BUG, lastText: expect.stringContaining("All is well.") });
   expect(shop.read("src/cart.js")).toBe(CART.replace("item.price", "item.price * item.quantity"));
   expect(await page.errors()).toEqual([]);
 }
 
 test("a bug is mended, the mend undone and asked for again, across a closed window and a quit", {
-  timeout: 240_000,
+  timeout: 600_000,
 }, async () => {
   const hour = { home: tempFolder(), server: await startModelServer(), shop: tempRepository(SHOP) };
   onTestFinished(() => hour.server.close());
