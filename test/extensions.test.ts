@@ -117,6 +117,7 @@ test("a failed install, a broken extension and a broken settings file each show 
   npm.publish("stuck", "1.0.0", {}, { scripts: { postinstall: `touch "${app.home}/started"; sleep 600` } });
   await install(app, "npm:stuck");
   await expect.poll(() => existsSync(join(app.home, "started")), { timeout: SLOW_MS }).toBe(true);
+  await page.see(".extensions-page-running");
   await app.screenshots("packages-running");
   await tabTo(app, "Cancel");
   await page.press("Enter");
@@ -176,9 +177,13 @@ test("a server added in the dialog gives the agent its tools after an approval, 
   await page.see(CONNECTED, SLOW_MS);
   // The project was trusted only for holding nothing, and now holds this.
   await addServer(app, "other", START_EVERYTHING, "project");
+  const bothConnect = () =>
+    expect.poll(() => page.texts({ text: /^\d+ tools · / }), { timeout: SLOW_MS }).toHaveLength(2);
+  // Until then the page reads on by itself, and would show the new setting beside the tools from before the reload.
+  await bothConnect();
   await page.click({ text: "hidden" });
   await page.see({ text: "hidden", selector: "[aria-pressed=true]" }, SLOW_MS);
-  await expect.poll(() => page.texts({ text: /^\d+ tools · / }), { timeout: SLOW_MS }).toHaveLength(2);
+  await bothConnect();
   expect(storedJson(folder, ".tolvan/mcp.json")).toMatchObject({ mcpServers: { other: { exposure: "hidden" } } });
   await app.screenshots("mcp");
 
