@@ -215,8 +215,13 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   await page.fill({ label: "Search settings" }, "qqq");
   await page.see({ text: "Nothing matches" });
   await page.fill({ label: "Search settings" }, " NEAREST level");
-  await page.click({ text: "Default thinking · Models & providers" });
-  await page.see("#setting-default-thinking[data-found]");
+  // The mark goes after two seconds, in which a busy machine may not look.
+  const [marked] = await Promise.all([
+    page.evaluate(`new Promise((resolve) => addEventListener("animationstart",
+      ({ target }) => target.matches("[data-found]") && resolve(target.id)))`),
+    page.click({ text: "Default thinking · Models & providers" }),
+  ]);
+  expect(marked).toBe("setting-default-thinking");
   await app.screenshot("search");
   await page.click({ label: "Medium" });
   await page.click({ label: "While running" });
