@@ -4,4 +4,4 @@ export { SENTENCES, type Sentence, type SentenceKey } from "./sentences";
 export { TaskQueue, TaskQueues } from "./task-queue";
 export { errorMessage, fillText, inEnglish, isSentence, joinSentences, sentencesOf, UserError } from "./user-error";
 export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue } from "./values";
-export { rejectOnAbort, unlessAborted, within } from "./waiting";
+export { limitedSignal, rejectOnAbort, unlessAborted, within } from "./waiting";

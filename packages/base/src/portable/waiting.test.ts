@@ -1,7 +1,9 @@
 import { getEventListeners } from "node:events";
 import { setImmediate } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
-import { rejectOnAbort, unlessAborted, within } from "./waiting";
+import { limitedSignal, rejectOnAbort, unlessAborted, within } from "./waiting";
 
 const never = new Promise<never>(() => {});
 
@@ -26,4 +28,15 @@ test("work that ends in time gives its value or its failure, and leaves no liste
   await expect(unlessAborted(Promise.reject(new Error("No.")), signal)).rejects.toThrow("No.");
   expect(await rejectOnAbort(signal, () => setImmediate(2))).toBe(2);
   expect(getEventListeners(signal, "abort")).toEqual([]);
+});
+
+test("a signal's time limit outlasts a collection of garbage, and the signal that it joins still counts", async () => {
+  setFlagsFromString("--expose-gc");
+  const stop = new AbortController();
+  const [late, stopped] = [limitedSignal(stop.signal, 100), limitedSignal(stop.signal, 600_000)];
+  await setImmediate();
+  runInNewContext("gc")();
+  await expect.poll(() => late.reason?.name).toBe("TimeoutError");
+  stop.abort("stopped");
+  expect(stopped.reason).toBe("stopped");
 });

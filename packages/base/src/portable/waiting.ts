@@ -1,4 +1,5 @@
-// Waits that other people's code cannot make endless. Each ends only the wait: the work itself goes on.
+// Waits that other people's code cannot make endless. Each ends only the wait: the work itself goes on, unless it heeds
+// a `limitedSignal`.
 
 /** The work's value, or undefined once the signal has fired and the grace has passed. */
 export function unlessAborted<Value>(
@@ -23,6 +24,14 @@ export function unlessAborted<Value>(
 /** The work's value, or undefined when it takes longer. */
 export function within<Value>(ms: number, work: Promise<Value>): Promise<Value | undefined> {
   return unlessAborted(work, AbortSignal.abort(), ms);
+}
+
+/** For work that heeds a signal and so ends itself: fires with the given one, or after so many milliseconds. */
+export function limitedSignal(signal: AbortSignal, ms: number): AbortSignal {
+  const late = AbortSignal.timeout(ms);
+  // `any` does not hold what it joins, and a time-out that is collected never fires. One that is listened to stays.
+  late.addEventListener("abort", () => {});
+  return AbortSignal.any([signal, late]);
 }
 
 /** The work's value; fails with the signal's reason as soon as that fires. After it has, the work is not begun. */

@@ -1,6 +1,7 @@
 // A second opinion on the agent's claim that its goal is met.
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { limitedSignal } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import {
   askFastModel,
@@ -37,7 +38,7 @@ export async function checkGoal(goal: Goal, ctx: ExtensionContext, stop: AbortSi
     `<account>\n${goal.evidence}\n</account>`,
     `The objective: ${goal.objective}`,
   ].join("\n\n");
-  const signal = AbortSignal.any([stop, AbortSignal.timeout(CHECK_LIMIT_MS)]);
+  const signal = limitedSignal(stop, CHECK_LIMIT_MS);
   const verdict = readJson(await askFastModel(ctx, { system: CHECKER, prompt, signal }));
   if (!Value.Check(Verdict, verdict)) throw new Error("The checker's answer could not be read.");
   return { met: verdict.met, reason: verdict.reason ?? "" };

@@ -2,7 +2,7 @@
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { Message, ToolCallPart } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, limitedSignal } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { fastModel, userMessage } from "../../conversation";
 import { quoted } from "../quoting";
@@ -64,7 +64,7 @@ export async function runMemoryAgent(job: Job, ctx: ExtensionContext, stop: Abor
   const { agentMaxTurns = job.turns, agentTimeoutMinutes = job.minutes } =
     ctx.settingsManager.getSettings().memory ?? {};
   const limitMs = Math.min(Math.ceil(agentTimeoutMinutes * 60_000), 2 ** 31 - 1);
-  const signal = limitMs > 0 ? AbortSignal.any([stop, AbortSignal.timeout(limitMs)]) : stop;
+  const signal = limitMs > 0 ? limitedSignal(stop, limitMs) : stop;
   const [model, folder] = [fastModel(ctx), memoryFolder(ctx)];
   const shown = fitting((await readMemories(folder)).memories, Math.min(SHOWN_CHARACTERS, model.contextWindow));
   const known = new Map(shown.map(({ name, text }) => [name, text]));

@@ -1,6 +1,6 @@
 // The tool "web_fetch": a public page, text or PDF, whole or as the fast model's answer to a question about it.
 import { Type } from "@sinclair/typebox";
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, limitedSignal } from "@tolvan-ai/base";
 import type { ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool } from "../../api/tool-definition";
@@ -17,7 +17,7 @@ const ANSWER_LIMIT_MS = 120_000;
 async function answer(question: string, page: string, stop: AbortSignal, ctx: ExtensionContext): Promise<string> {
   const limit = Math.min(PAGE_LIMIT, fastModel(ctx).contextWindow * 2);
   const prompt = `${quoted("page", cutMiddle(page, limit))}\n\nThe question: ${question}`;
-  const signal = AbortSignal.any([stop, AbortSignal.timeout(ANSWER_LIMIT_MS)]);
+  const signal = limitedSignal(stop, ANSWER_LIMIT_MS);
   return askFastModel(ctx, { system: READER, prompt, signal }).catch((error) => {
     stop.throwIfAborted();
     return `[The prompt could not be answered, so this is the page itself. ${errorMessage(error)}]\n\n${page}`;
