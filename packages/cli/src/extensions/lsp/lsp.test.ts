@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
+import { isAlive } from "../../../../../src/testing/processes";
 import { writeFiles } from "../../../../../src/testing/write-files";
 import { resultOf, testRig } from "../../testing/in-tests";
 
@@ -42,11 +43,11 @@ test("a server that dies or is missing, and a broken file, each give a sentence;
   expect(await ask("hover", "x.b")).toMatch(/^error: The language server "absent" could not start/);
   expect(await ask("hover", "x.c")).toBe("error: .lsp.json names no server for x.c.");
   const pid = Number(/^x.a:1:1: warning: (\d+)$/.exec(await ask("diagnostics", "x.a"))?.[1]);
-  expect(process.kill(pid, 0)).toBe(true);
+  expect(isAlive(pid)).toBe(true);
   writeFiles(rig.cwd, { ".lsp.json": "{" });
   expect(await ask("hover", "x.a")).toMatch(/^error: .lsp.json cannot be read/);
   await rig.runtime.dispose();
-  expect(() => process.kill(pid, 0)).toThrow();
+  await expect.poll(() => isAlive(pid)).toBe(false);
 });
 
 test.each([

@@ -1,13 +1,14 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../../src/testing/folders";
 import { EVERYTHING } from "../../../../../src/testing/mcp-servers";
+import { isAlive } from "../../../../../src/testing/processes";
 import type { Rig, RigOptions } from "../../testing";
 import { resultTexts, testRig } from "../../testing/in-tests";
 import { createMcpExtension } from ".";
@@ -76,7 +77,7 @@ test("a server gets only its own variables, the log hides them, and it ends with
   const { pid, ...variables } = JSON.parse(await call(rig, "mcp__tools__facts"));
   expect(variables).toEqual({ token: "very-secret-token" });
   await rig.runtime.dispose();
-  expect(() => process.kill(pid, 0)).toThrow();
+  await expect.poll(() => isAlive(pid)).toBe(false);
   expect(readFileSync(join(rig.agentDir, "mcp.log"), "utf8")).toMatch(
     /^\S+ \[tools\] info stderr: Starting with \[hidden\]$/m,
   );
@@ -250,29 +251,36 @@ test("an HTTP server is reached through the user's proxy", async () => {
   expect(await call(rig, "mcp__web__echo", { text: "far" })).toBe("echo: far");
 });
 
-/** The reference server over HTTP. Gives the means to end it. */
-async function serveEverything(port: number): Promise<() => Promise<unknown>> {
+/** The reference server over HTTP, at a socket. Gives the means to end it. */
+async function serveEverything(socket: string): Promise<() => Promise<void>> {
   const args = EVERYTHING.args.with(-1, "streamableHttp");
-  const child = spawn(EVERYTHING.command, args, { env: { PORT: String(port) }, stdio: ["ignore", "ignore", "pipe"] });
+  const child = spawn(EVERYTHING.command, args, { env: { PORT: socket }, stdio: ["ignore", "ignore", "pipe"] });
   onTestFinished(() => void child.kill("SIGKILL"));
   let said = "";
   child.stderr.on("data", (chunk) => (said += chunk));
   await expect.poll(() => said).toContain("listening");
-  return () => {
+  return async () => {
     child.kill("SIGKILL");
-    return once(child, "exit");
+    await once(child, "exit");
+    rmSync(socket);
   };
 }
 
 test("the reference server is connected anew after its restart, and a stopped call says only that", async () => {
-  const probe = createServer();
-  await once(probe.listen(0, "127.0.0.1"), "listening");
-  const { port } = probe.address() as AddressInfo;
-  await once(probe.close(), "close");
-  const end = await serveEverything(port);
-  const rig = await rigWith({ all: { url: `http://127.0.0.1:${port}/mcp` } }, { settings: { approvalMode: "yolo" } });
+  const socket = join(tempFolder(), "socket");
+  // A port of its own could be another program's by the time that it starts, or starts again.
+  const door = createServer((client) => {
+    const server = connect(socket);
+    client.on("error", () => server.destroy()).pipe(server);
+    server.on("error", () => client.destroy()).pipe(client);
+  });
+  await once(door.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void door.close());
+  const url = `http://127.0.0.1:${(door.address() as AddressInfo).port}/mcp`;
+  const end = await serveEverything(socket);
+  const rig = await rigWith({ all: { url } }, { settings: { approvalMode: "yolo" } });
   await end();
-  await serveEverything(port);
+  await serveEverything(socket);
   rig.server.reply(
     { toolCalls: ["a", "b"].map((message) => ({ name: "mcp__all__echo", arguments: { message } })) },
     "Done.",
