@@ -21,7 +21,7 @@ async function listing(provider: string, items: (string | Record<string, unknown
   onTestFinished(() => server.close());
   const baseUrl = server.baseUrl(provider === "anthropic" ? "anthropic-messages" : undefined);
   const runtime = await runtimeWith({ [provider]: { baseUrl, apiKey: server.apiKey, models: own } });
-  await runtime.ensureListed(provider);
+  await runtime.refresh({ providers: [provider] });
   return runtime.getAvailableSnapshot().filter((model) => model.provider === provider);
 }
 

@@ -3,7 +3,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type RecordedRequest, type ScriptedApi, toolCall } from "@tolvan-ai/ai/testing";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { Rig } from "../testing";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 
@@ -114,6 +114,9 @@ describe.each(MODELS)("%s", (api, id, otherId) => {
 test("a key in the environment alone gives the provider's current model", async () => {
   const rig = await testRig({ signedIn: false, models: [{ id: "claude-opus-7" }, { id: "claude-sonnet-7" }] });
   vi.stubEnv("ANTHROPIC_API_KEY", rig.server.apiKey);
+  // A first message waits only so long for the list.
+  const timeout = vi.spyOn(AbortSignal, "timeout").mockImplementation(() => new AbortController().signal);
+  onTestFinished(() => timeout.mockRestore());
   const anthropic = { baseUrl: rig.server.baseUrl("anthropic-messages") };
   writeFileSync(join(rig.agentDir, "models.json"), JSON.stringify({ providers: { anthropic } }));
   await rig.open();
