@@ -9,6 +9,13 @@ const ALL_TESTS = "{src,scripts,packages/*/src}/**/*.test.{ts,tsx}";
 /** Those that start the browser. */
 const APP_TESTS = ["test/**/*.test.ts", "packages/desktop-shell/src/**/*.test.ts"];
 
+/** The agent tells the model when a new day begins, which few tests expect. Here it is noon, and midnight far away. */
+function zoneAtNoon(): string {
+  const hoursPastNoon = new Date().getUTCHours() - 12;
+  // In these names "+" stands for the zones behind Greenwich.
+  return `Etc/GMT${hoursPastNoon < 0 ? "" : "+"}${hoursPastNoon}`;
+}
+
 function project(name: string, include: string[], exclude: string[] = []): ViteUserConfig {
   return {
     plugins: [scriptText()],
@@ -32,6 +39,7 @@ export default defineConfig({
   test: {
     projects: [project("unit", [ALL_TESTS], APP_TESTS), project("app", APP_TESTS)],
     globalSetup: ["src/testing/run-folder.ts"],
+    env: { TZ: zoneAtNoon() },
     // A test of the whole application waits for nearly half of its time.
     maxWorkers: "100%",
     silent: "passed-only",
