@@ -37,8 +37,10 @@ function forwardOutput(
 ): () => Promise<void> {
   const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
   let heard = false;
+  let hasPrinted = false;
   function listen(this: unknown, chunk: Buffer) {
     heard = true;
+    hasPrinted = true;
     (this === child.stderr ? onErrorData : onData)(chunk);
   }
   for (const stream of streams) stream.on("data", listen);
@@ -49,7 +51,8 @@ function forwardOutput(
       if (await Promise.race([closed, sleep(QUIET_MS, false)])) return;
       // On a busy event loop the timer fires before what is waiting in the pipes is read.
       await setImmediate();
-      if (!heard) break;
+      // On a busy machine the "cat" in between may start only after the command has ended.
+      if (!heard && hasPrinted) break;
     }
     // They stay open and flowing, or that server would die at its next line of output.
     for (const stream of streams) {
