@@ -27,7 +27,7 @@ function project(name: string, include: string[], exclude: string[] = []): ViteU
       exclude: [...defaultExclude, ...exclude],
       setupFiles: ["src/testing/setup.ts"],
       // Only a failure waits this long, and a busy machine is several times slower than a quiet one.
-      testTimeout: 180_000,
+      testTimeout: 360_000,
       hookTimeout: 120_000,
       expect: { poll: { timeout: 40_000 } },
     },
