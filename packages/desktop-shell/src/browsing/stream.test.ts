@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { Session } from "../engine/connection";
 import { FrameStream } from "./stream";
 
-test("a frame that was overtaken is not drawn, and a clock that is set back does not freeze the view", async () => {
+test("a frame that was overtaken is not drawn, and neither a lost one nor a clock that is set back freezes the view", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const [sent, drawn]: [string[], string[]] = [[], []];
@@ -17,8 +17,8 @@ test("a frame that was overtaken is not drawn, and a clock that is set back does
     return sent.map((method) => method.replace(/^Page\.|screencast/gi, ""));
   };
 
-  expect(await arrive(12, 11, 13)).toEqual(["FrameAck", "FrameAck", "FrameAck"]);
-  expect(await arrive(1)).toEqual(["FrameAck", "stop", "start"]);
-  await arrive(2);
-  expect(drawn).toEqual(["12", "13", "2"]);
+  expect(await arrive(12, 11, 13, 1)).toEqual(["FrameAck", "FrameAck", "FrameAck", "FrameAck", "stop", "start"]);
+  expect(await arrive(2)).toEqual(["FrameAck", "stop", "start"]);
+  expect(await arrive(2)).toEqual(["FrameAck"]); // nothing has changed
+  expect(drawn).toEqual(["12", "13", "2", "2"]);
 });

@@ -5,7 +5,8 @@ import { GoneError, logAs } from "../failures";
 /** `sendLastFrame`: else the frame that ends a movement may be among those that a slow window loses. */
 const SCREENCAST = { format: "jpeg", quality: 90, everyNthFrame: 1, sendLastFrame: true };
 const RETRY_MS = 50;
-const RENEW_MS = 250;
+/** Longer than between two blinks of a caret. */
+const RENEW_MS = 1000;
 
 export class FrameStream {
   private wanted = false;
@@ -13,12 +14,14 @@ export class FrameStream {
   /** When the newest frame so far was made. */
   private newest = 0;
   private renewal: NodeJS.Timeout | undefined;
+  private last = "";
 
   constructor(
     private readonly session: Session,
     draw: (jpeg: string) => Promise<void>,
   ) {
     session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
+      this.renewOnceStill(data);
       const drawn = this.admit(metadata.timestamp) ? draw(data) : Promise.resolve();
       // Only once it is drawn: a slow window slows the stream, and nothing piles up.
       drawn.catch(logAs("Failed to draw a page")).finally(() => session.tell("Page.screencastFrameAck", { sessionId }));
@@ -34,35 +37,35 @@ export class FrameStream {
     else this.session.tell("Page.stopScreencast");
   }
 
-  /**
-   * The engine encodes frames side by side, so one can overtake another, and the older would stay on the screen.
-   * Their times are no proof, as the clock may be set back: where no frame follows a refused one, a new one is asked for.
-   */
+  /** The engine encodes frames side by side, so one can overtake another, and the older would stay on the screen. */
   private admit(time = this.newest): boolean {
-    if (time < this.newest) {
-      this.renewal ??= setTimeout(() => this.renew(), RENEW_MS).unref();
-      return false;
-    }
+    if (time < this.newest) return false;
     this.newest = time;
-    this.cancelRenewal();
     return true;
+  }
+
+  /**
+   * On a busy machine the engine may lose the frame that ends a movement, and where the clock is set back the right one
+   * is refused. So once no more frames follow a change, a new one is asked for.
+   */
+  private renewOnceStill(frame: string): void {
+    if (frame === this.last && !this.renewal) return;
+    this.last = frame;
+    clearTimeout(this.renewal);
+    this.renewal = setTimeout(() => this.renew(), RENEW_MS).unref();
   }
 
   /** A stream begins with a frame of the page as it is. */
   private renew(): void {
     const { wanted } = this;
+    clearTimeout(this.renewal);
+    this.renewal = undefined;
     this.want(false);
     this.want(wanted);
   }
 
-  private cancelRenewal(): void {
-    clearTimeout(this.renewal);
-    this.renewal = undefined;
-  }
-
   private start(): void {
     this.newest = 0;
-    this.cancelRenewal();
     this.session.send("Page.startScreencast", SCREENCAST).catch((error: unknown) => {
       logAs("Failed to show a page")(error);
       if (!(error instanceof GoneError)) return;

@@ -36,6 +36,7 @@ export class ShellView implements PageView {
   private stream: FrameStream | undefined;
   /** Shown at once when the view comes back. */
   private lastFrame: { readonly jpeg: string; readonly scale: number } | undefined;
+  private drawingFailed = false;
   private notice = "";
   private picking = false;
   private refusingToPrint = false;
@@ -163,9 +164,13 @@ export class ShellView implements PageView {
     this.dialogs.follow(tab.session);
     this.stream = new FrameStream(tab.session, async (jpeg) => {
       // The engine also sends a frame when nothing has changed, and the next letter would wait behind it.
-      if (jpeg === this.lastFrame?.jpeg && tab.scale === this.lastFrame.scale) return;
+      if (!this.drawingFailed && jpeg === this.lastFrame?.jpeg && tab.scale === this.lastFrame.scale) return;
       this.lastFrame = { jpeg, scale: tab.scale };
-      await this.draw();
+      this.drawingFailed = false;
+      await this.draw().catch((error: unknown) => {
+        this.drawingFailed = true;
+        throw error;
+      });
     });
     this.stream.want(this.page.wakefulness.isShown());
     tab.on("notice", (heard) => this.hear(heard));
