@@ -266,9 +266,12 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
     return entries[currentIndex + step];
   }
 
+  /** The history of a page that has just arrived is still being read. */
   private step(by: -1 | 1): void {
-    const entry = this.entryAt(by);
-    if (entry) this.go(entry.url, "Page.navigateToHistoryEntry", { entryId: entry.id });
+    void this.navigator.caughtUp().then(() => {
+      const entry = this.entryAt(by);
+      if (entry) this.go(entry.url, "Page.navigateToHistoryEntry", { entryId: entry.id });
+    });
   }
 
   private stopped(): Promise<void> {
