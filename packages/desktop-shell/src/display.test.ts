@@ -39,7 +39,8 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
     await run("xdotool", "key", "alt+F4");
     await expect.poll(() => [two.window.isDestroyed(), one.window.isFocused()]).toEqual([true, true]);
 
-    await run("xdotool", "getactivewindow", "windowsize", "800", "600");
+    // The window manager names the active window a moment after that has the focus.
+    await run("xdotool", "getwindowfocus", "windowsize", "800", "600");
     await expect.poll(() => one.window.normalBounds().width).toBeGreaterThan(790);
     const resized = one.window.normalBounds();
     one.window.maximize();
@@ -108,7 +109,7 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
     const app = start();
     const { site } = await sampleSite({
       "/": `<body style="height: 3000px"><input id="field" style="width: 300px"> <select id="list"><option>one<option>two</select>
-        <p>Some words to select</p><b draggable="true">drag</b> <i ondragover="return false" ondrop="dropped = true">drop</i>`,
+        <p>Some words to select</p><b draggable="true">drag</b> <i ondragover="over = true; return false" ondrop="dropped = true">drop</i>`,
     });
     const { window, tab, around, overlay } = await showSite(app, site);
     await expect.poll(() => window.isFocused()).toBe(true);
@@ -138,7 +139,9 @@ describe.runIf(installed("Xvfb", "openbox", "xdotool", "xclip"))("on a display",
 
     await moveTo("b");
     await run("xdotool", "mousedown", "1");
-    for (let step = 0; step < 6; step++) await moveTo("i", 2 + step * 3);
+    let step = 0;
+    const dragOn = () => moveTo("i", 2 + (step++ % 6) * 3).then(() => tab.evaluate("self.over"));
+    await expect.poll(dragOn).toBe(true); // a busy site would get the release before its drag has begun
     await run("xdotool", "mouseup", "1");
     await tab.waitFor("self.dropped");
 

@@ -33,6 +33,7 @@ test("loads, titles, steps and failures are told in order, with the history up t
       [`${site}/one`, true],
     ]);
 
+  await expect.poll(() => events.at(-1)?.kind).toBe("loaded");
   told();
   await expect(page.load(`${site}/broken`)).rejects.toThrow("ERR_EMPTY_RESPONSE");
   expect(told()).toEqual(["leaving false", "loading", "failed /broken ERR_EMPTY_RESPONSE false", "loaded"]);

@@ -67,7 +67,8 @@ test("a site shows in the window and takes keys, composed text, selections and t
   await expect.poll(() => tab.text("#field")).toBe("Hi therni");
   await tab.insertText("你");
   await tab.insertText("🙂");
-  expect([await tab.text("#field"), await around.evaluate("keys")]).toEqual(["Hi ther你🙂", []]);
+  await expect.poll(() => tab.text("#field")).toBe("Hi ther你🙂");
+  expect(await around.evaluate("keys")).toEqual([]);
 
   const words = await tab.box("p");
   await tab.click({ x: words.x + 10, y: words.y + 8 }, { count: 2 });
@@ -116,10 +117,10 @@ test("lists, file inputs and a link's menu open in the window, also from a frame
   const list = await tab.box("select");
   await tab.evaluate(`new Promise((onload) => document.body.append(Object.assign(document.createElement("iframe"),
     { onload, src: "${other}/form", style: "position: fixed; left: 50px; top: 200px; width: 500px; border: 0" }))).then(() => 0)`);
-  const openInFrame = async () => {
-    await tab.click({ x: 50 + list.x + 5, y: 200 + list.y + 5 });
-    return (await overlay.texts("[role=menu]")).length;
-  };
+  const openMenus = async () => (await overlay.texts("[role=menu]")).length;
+  // A menu that came late would be closed by a further click.
+  const openInFrame = async () =>
+    (await openMenus()) || tab.click({ x: 50 + list.x + 5, y: 200 + list.y + 5 }).then(openMenus);
   await expect.poll(openInFrame, { interval: 500 }).toBe(1);
   expect((await overlay.box("[role=menu]")).y).toBeCloseTo(VIEW_BOUNDS.y + 200 + list.y + list.height, -1);
 });
@@ -212,6 +213,7 @@ test("a site's questions are put to the user, who can stop them when they never 
   }
 
   await tab.click({ text: "loop" });
+  await driver.answer(window, null); // only one that follows another can be stopped
   await overlay.click({ text: "Stop these messages" });
   await overlay.gone("dialog");
   await page.load(`${site}/next`);
@@ -219,11 +221,9 @@ test("a site's questions are put to the user, who can stop them when they never 
 });
 
 test("a server's question for a password is put to the user, again after a wrong one, but not without end", async () => {
-  const { window, page, tab, around, overlay, site } = await show();
+  const { window, view, page, tab, around, overlay, site } = await show();
   const parts = `<img src="a"><iframe src="b"></iframe><iframe src="c" onload="++name < 4 && (src = 'c?' + name)">`;
-  let requests = 0;
   const server = createServer(({ url, headers }, response) => {
-    requests++;
     if (url === "/parts") return void response.setHeader("Content-Type", "text/html").end(parts);
     const given = Buffer.from(headers.authorization?.replace("Basic ", "") ?? "", "base64").toString();
     response.writeHead(given === "Ann:open sesame" ? 200 : 401, { "WWW-Authenticate": "Basic" }).end(`For:${given}`);
@@ -246,10 +246,13 @@ test("a server's question for a password is put to the user, again after a wrong
   // It waits for the words that the user is writing in the app, and takes none.
   await around.evaluate("before.outerHTML = '<textarea id=before></textarea>'");
   await around.click("#before");
-  const asked = requests;
+  let asked = false;
+  shell.browsing.viewOf(view).page.tab?.engine.browser.on("Fetch.authRequired", () => {
+    asked = true;
+  });
   await around.type("My");
   const unasked = page.load(address).catch(() => {});
-  await expect.poll(() => around.type(" big").then(() => requests)).toBeGreaterThan(asked);
+  await expect.poll(() => around.type(" big").then(() => asked)).toBe(true);
   await around.type(" plan\n");
   await overlay.see("dialog");
   expect(await around.evaluate("before.value")).toMatch(/^My( big)+ plan\n$/);
