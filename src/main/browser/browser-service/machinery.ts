@@ -9,7 +9,9 @@ import type { BrowserTabs } from "./tabs";
 
 const AGENT_TIMEOUT_MS = 15_000;
 const NAVIGATION_START_MS = 400;
-const NAVIGATION_TIMEOUT_MS = 10_000;
+/** The same on a busy machine. */
+const LATE_START_MS = 3_000;
+export const NAVIGATION_TIMEOUT_MS = 10_000;
 
 /** The page did not answer in time. */
 export class SilentPage extends Error {}
@@ -104,6 +106,8 @@ export async function cdp(tab: BrowserTab, method: string, params?: object): Pro
 /** The page once a navigation that an action may have begun is over. */
 export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
   await sleep(NAVIGATION_START_MS);
+  // One that comes late is known of by the time that the page has answered.
+  if (!tab.busy) await within(LATE_START_MS, agent(tab, "fields")).catch(() => {});
   return pageState(tab, await tab.loadingStopped(NAVIGATION_TIMEOUT_MS));
 }
 

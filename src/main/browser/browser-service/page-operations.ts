@@ -6,7 +6,17 @@ import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
 import { elementText, isSignInPage } from "../page-agent";
 import { webAddress, webPage } from "../site-approval";
-import { agent, agentsInFrames, pageState, refused, SilentPage, settle, use, withTimeout } from "./machinery";
+import {
+  agent,
+  agentsInFrames,
+  NAVIGATION_TIMEOUT_MS,
+  pageState,
+  refused,
+  SilentPage,
+  settle,
+  use,
+  withTimeout,
+} from "./machinery";
 import type { BrowserSessionContext } from "./options";
 import type {
   ActOutcome,
@@ -122,6 +132,8 @@ export class PageOperations {
       await tab.take(activity, call.signal);
     }
     tab.go(action, "tolvan");
+    // First the page must let go, which may take it longer than `settle` gives it.
+    await tab.nextChange(AbortSignal.timeout(NAVIGATION_TIMEOUT_MS));
     return { kind: "done", tab: tab.id, page: await settle(tab) };
   }
 

@@ -180,10 +180,15 @@ export class BrowserTab {
     this.debuggerSession?.then((session) => session.send("Emulation.clearDeviceMetricsOverride")).catch(() => {});
   }
 
+  /** It loads, or is about to: the engine tells of the one a moment after the other. */
+  get busy(): boolean {
+    return this.leaving || this.state.loading;
+  }
+
   async loadingStopped(ms: number): Promise<boolean> {
     const deadline = AbortSignal.timeout(ms);
-    while (this.state.loading && !this.closed && !deadline.aborted) await this.nextChange(deadline);
-    return !this.state.loading;
+    while (this.busy && !this.closed && !deadline.aborted) await this.nextChange(deadline);
+    return !this.busy;
   }
 
   destroy(): void {
@@ -205,7 +210,8 @@ export class BrowserTab {
     if (this.state.control.kind === from) this.set({ control });
   }
 
-  private nextChange(signal: AbortSignal): Promise<void> {
+  /** Until the signal fires at the latest. */
+  nextChange(signal: AbortSignal): Promise<void> {
     return new Promise((resolve) => {
       const finish = () => {
         this.waiters.delete(finish);
