@@ -10,11 +10,14 @@ const pages: Record<string, string> = {
   deck: `<style>@page { size: 1920px 1080px; margin: 0 } body { margin: 0 } section { height: 1080px }</style>
     <section>1</section><section>2</section><section>3</section>`,
   loop: "<script>onload = () => setTimeout(() => { for (;;); })</script>",
+  styled: `<script>onload = () => document.head.append(Object.assign(document.createElement("link"), { rel: "stylesheet", href: "style" }))</script>`,
   slide: "<script>heard = []; onkeydown = (event) => heard.push(event.key + event.isTrusted)</script>",
 };
 shell.answerScheme("sample-visual", (address) => {
   const name = address.split("/").at(-1) ?? "";
   if (name === "script") return { status: 200, headers: {}, body: "linked = true" };
+  const style = { status: 200, headers: { "Content-Type": "text/css" }, body: "body { height: 3000px }" };
+  if (name === "style") return new Promise((resolve) => setTimeout(resolve, 500, style));
   const headers = { "Content-Type": "text/html", "Content-Security-Policy": "sandbox allow-scripts" };
   return { status: 200, headers, body: `<!doctype html>${pages[name]}` };
 });
@@ -51,6 +54,12 @@ test("the browse engine starts with the first drawing, which is measured, resize
   expect(pdfPages(await page.pdf({ page: { width: 10, height: 32 } }))).toEqual(["720 2304"]);
   await page.load("sample-visual://design/deck");
   expect(pdfPages(await page.pdf({ page: "css" }))).toEqual(Array(3).fill("1440 810"));
+});
+
+test("what a page asks for after its load is there once the drawing has settled", async () => {
+  const { page } = await draw("styled");
+  await page.settled();
+  expect(await page.evaluate("document.body.offsetHeight")).toBe(3000);
 });
 
 test("a drawing reaches neither the network nor the app's pages, and stays where its guard says", async () => {

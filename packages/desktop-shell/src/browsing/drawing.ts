@@ -39,6 +39,7 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
   private loading: Deferred<void> | undefined;
   private crashed = false;
   private destroyed = false;
+  private readonly unanswered = new Set<Promise<void>>();
 
   constructor(private readonly options: DrawingOptions) {
     super();
@@ -86,7 +87,7 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
   }
 
   async settled(): Promise<void> {
-    await this.use((session) => settlesWithin(LONGEST_SCRIPT_MS, session.evaluate(SETTLE))).catch(() => {});
+    await this.use((session) => settlesWithin(LONGEST_SCRIPT_MS, this.settle(session))).catch(() => {});
   }
 
   capture(): Promise<Uint8Array> {
@@ -96,6 +97,14 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
   pdf({ page }: { page: "css" | Size }): Promise<Uint8Array> {
     const paper = page === "css" ? { preferCSSPageSize: true } : { paperWidth: page.width, paperHeight: page.height };
     return this.draw("Page.printToPDF", { printBackground: true, ...NO_MARGINS, ...paper });
+  }
+
+  /** What comes after the load, such as a style sheet, may lead to more. */
+  private async settle(session: Session): Promise<void> {
+    do {
+      await Promise.all(this.unanswered);
+      await session.evaluate(SETTLE);
+    } while (this.unanswered.size > 0);
   }
 
   /** A short question first: a page that loops must not get the time of a large picture. */
@@ -155,7 +164,14 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
       };
       this.emit("navigation", { address: site.appAddress(url), redirect: redirectedRequestId !== undefined, refuse });
     }
-    if (refused) session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    else site.serve(paused, session).catch(logAs("Failed to answer a drawing"));
+    if (refused) {
+      session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
+    const answer = site
+      .serve(paused, session)
+      .catch(logAs("Failed to answer a drawing"))
+      .finally(() => this.unanswered.delete(answer));
+    this.unanswered.add(answer);
   }
 }
