@@ -61,9 +61,9 @@ test("a page reads as lines with references, its components too, and its logs te
   // Were it begun, this navigation would start the mail program, and empty the log.
   await value(`location = "mailto:a@example.com"`);
   expect(await call("browser_console")).toMatch(/\[warning] low 3 null NaN Object \(localhost:\d+:\d+\)/);
-  expect(await call("browser_network", { filter: ":4/" })).toMatch(
-    /:\nGET http:\/\/localhost:4\/ → failed: net::\w+ · \d+ ms$/,
-  );
+  await expect
+    .poll(() => call("browser_network", { filter: ":4/" }))
+    .toMatch(/:\nGET http:\/\/localhost:4\/ → failed: net::\w+ · \d+ ms$/);
 
   await call("browser_open", { url: `${local}/long`, new_tab: true });
   expect(await call("browser_read")).toMatch(/y\n… 2 more lines past what fits here\.$/);
@@ -130,7 +130,7 @@ test("keys, the pointer, lists, files and sizes reach the page as a user's would
   const png = Buffer.from(image?.data ?? "", "base64");
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([1280, 500]);
   await finish();
-  expect(await value("innerWidth")).toBe(paneWidth);
+  await expect.poll(() => value("innerWidth")).toBe(paneWidth);
 });
 
 test("keys stop at a secret field that takes the focus, and one inside a component counts as a sign-in", async () => {

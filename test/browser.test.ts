@@ -4,6 +4,7 @@ import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test, vi } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { playAgent, serveSite } from "../src/testing/browser";
+import { freePort } from "../src/testing/free-port";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused } from "../src/testing/sidebar";
@@ -23,12 +24,6 @@ const SIGN_IN = `<title>Sign in</title><form action="/account"><h1>Sign in</h1>
 const DEEP_TEXT = `(function text(root) {
   return root.textContent + [...root.querySelectorAll("*")].map((one) => one.shadowRoot ? text(one.shadowRoot) : "").join("");
 })(document.body)`;
-
-async function freePort(): Promise<number> {
-  const { port, close } = await serveSite();
-  close();
-  return port;
-}
 
 const viteOn = (port: number) => `"${process.execPath}" "${VITE}" --port ${port} --strictPort`;
 const launchFile = (...servers: object[]) => ({ ".tolvan/launch.json": JSON.stringify({ servers }) });
@@ -76,6 +71,8 @@ test("the agent mends a page of its dev server, and the user takes the tab and h
   await page.click({ text: "Allow once" });
   expect(await typed).toContain("Typed into textbox “Name”.");
   await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "yolo" });
+  // Of an earlier change the page would not hear.
+  await expect.poll(() => agent.call("browser_console")).toContain("[vite] connected.");
   await agent.call("edit", { path: "basket.js", edits: [{ oldText: "prise", newText: "price" }] });
   expect(await agent.call("browser_wait", { text: "Total 52", timeout: 30 })).toMatch(/^“Total 52” showed after/);
   expect(await agent.call("browser_console", { errors: true })).not.toContain("prise");
@@ -83,6 +80,7 @@ test("the agent mends a page of its dev server, and the user takes the tab and h
   await app.screenshots("browser-agent");
 
   await page.click(inPanel("Take over"));
+  await page.see(inPanel("Hand back"));
   const read = agent.call("browser_read");
   const site = await driver.view(window);
   await site.click("input");
@@ -129,7 +127,9 @@ test("only the command that was approved is run, and a port that another program
   const agent = await playAgent(app, launchFile({ name: "web", command: "echo harmless", port }), "default");
   const swapped = agent.call("browser_open", { server: "web" });
   await app.page.see({ text: /echo harmless/ });
-  writeFiles(agent.folder, launchFile({ name: "web", command: `${viteOn(port)} --host 127.0.0.1`, port }));
+  // It fails at once: one that is still at work some seconds later counts as running.
+  const listen = `require('net').createServer().listen(${port}, '127.0.0.1')`;
+  writeFiles(agent.folder, launchFile({ name: "web", command: `"${process.execPath}" -e "${listen}"`, port }));
   await app.page.click({ text: "Allow once" });
   expect(await swapped).toContain("has changed since this call was approved");
   expect((await agent.snapshot()).terminals.tabs).toEqual([]);
@@ -190,6 +190,7 @@ test("a secret stays from the model where the page shows it, logs it, keeps it o
   });
   const agent = await playAgent(app);
   await agent.finish(toolCall("browser_open", { url: local }));
+  await app.page.see(inPanel("Sign-in page."));
   const site = await app.driver.view(app.window);
   await site.click("#show");
   await site.click("#p");
@@ -364,6 +365,7 @@ test("the pane is worked by keyboard, gives way to dialogs, and follows the pane
   await page.type("file:///etc/passwd\n");
   await page.see({ text: /Only http and https pages open in the browser, not file:/ });
   await page.press("Control+Shift+B");
+  await expect.poll(() => focused(app)).toBe("Address");
   await page.type(`LOCALHOST:${port}\n`);
   await page.see(panelTab("Home"));
   await page.press("Control+K");

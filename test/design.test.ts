@@ -90,6 +90,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   const sessionId = await addSession(app, workspaceId, "Shop");
   await app.request("session.setApprovalMode", { sessionId, mode: "yolo" });
   await app.page.click(row("Shop"));
+  await app.page.see({ text: "Done." });
   await turn(
     app,
     "Draw",
@@ -244,7 +245,7 @@ test("exports are read by other programs, and a deck is presented until its sess
   await app.screenshot("design-present", talk);
   const shown =
     "[typeof tolvan, Math.round(document.body.getBoundingClientRect().width), document.querySelector('[data-tolvan-shown] h1').offsetWidth]";
-  expect(await talk.evaluate(shown)).toEqual(["undefined", 1600, 960]);
+  await expect.poll(() => talk.evaluate(shown)).toEqual(["undefined", 1600, 960]);
   for (const [key, title] of [
     ["End", "Three"],
     ["ArrowRight", "Three"],

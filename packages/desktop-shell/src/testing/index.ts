@@ -122,7 +122,9 @@ export function driveShell(shell: Shell): ShellDriver {
       insist(`Waited for a view of the ${which}`, async () => {
         const view = viewsIn(window).find(({ page }) => page.tab && page.showsTools === (which === "tools"));
         if (!view?.window) throw new Error("the window shows none.");
-        await view.window.page.world.evaluate("0"); // it has its place
+        // The page around it may still move it: it has its place once that page stands still.
+        await driverOf(view.window, "page").settle();
+        await view.window.page.world.evaluate("0");
         return new PageDriver(viewSubject(view, view.window));
       }),
     viewBounds: (window) =>

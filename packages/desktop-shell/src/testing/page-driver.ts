@@ -178,7 +178,7 @@ export class PageDriver {
   async wheel(spot: Spot, { x = 0, y = 0, modifiers = [] }: Partial<Point> & Pick<ClickOptions, "modifiers">) {
     const at = await this.moveTo("scroll", spot, "reachable");
     await this.mouse({ type: "mouseWheel", ...at, deltaX: x, deltaY: y, modifiers: modifierBits(modifiers) });
-    await this.ask("settle");
+    await this.settle();
   }
 
   async dropFiles(spot: Spot, paths: readonly string[]): Promise<void> {
@@ -223,7 +223,7 @@ export class PageDriver {
       );
       throw new Error(`it stays ${inner.join(" × ")}; is that the window's smallest size?`);
     });
-    await this.ask("settle");
+    await this.settle();
   }
 
   /** Loads the page again, and waits for that. */
@@ -233,9 +233,14 @@ export class PageDriver {
     await this.waitFor(`performance.timeOrigin !== ${origin} && document.readyState === "complete"`);
   }
 
-  /** A PNG of the page, or of one target, once fonts and transitions have settled; also written to `file`. */
+  /** Until fonts are in, and what fades or slides has arrived. */
+  settle(): Promise<void> {
+    return this.ask("settle");
+  }
+
+  /** A PNG of the page, or of one target, once that has settled; also written to `file`. */
   async screenshot(file?: string, target?: Target): Promise<Uint8Array> {
-    await this.ask("settle");
+    await this.settle();
     const clip = target && { clip: { ...(await this.box(target)), scale: 1 } };
     const { data } = await (await this.inspector()).session.send("Page.captureScreenshot", { ...clip });
     const png = Buffer.from(data, "base64");

@@ -1,7 +1,7 @@
-import { once } from "node:events";
 import { createServer } from "node:net";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
+import { freePort } from "../../../testing/free-port";
 import { testTerminals } from "../../../testing/terminals";
 import { DevServers } from ".";
 import { parseLaunch } from "./launch-file";
@@ -23,16 +23,12 @@ function web(command: string, port = SILENT_PORT) {
 
 describe("dev servers", () => {
   test("start once, run when their port answers, and stop", async () => {
-    const listener = createServer().listen(0, "127.0.0.1");
-    onTestFinished(() => void listener.close());
-    await once(listener, "listening");
-    const address = listener.address();
-    const port = typeof address === "object" && address ? address.port : 0;
+    const port = await freePort();
     const { servers, terminals, status } = project({ servers: [web("sleep 600", port)] });
-    listener.close();
 
     await Promise.all([servers.start("web", "user"), servers.start("web", "tolvan")]);
-    listener.listen(port, "127.0.0.1");
+    const listener = createServer().listen(port, "127.0.0.1");
+    onTestFinished(() => void listener.close());
     expect(terminals.state().tabs).toHaveLength(1);
     const server = await servers.settled("web", PATIENT_MS);
     expect([server.status.kind, servers.url(server)]).toEqual(["running", `http://localhost:${port}/`]);
