@@ -94,6 +94,7 @@ test("diagrams are drawn while they stream, or never, as the setting says", asyn
   const { page } = app;
   await addSession(app, (await app.addProject()).workspaceId, "Hello");
   await page.click(row("Hello"));
+  await page.see({ text: "Hello", within: ".session-title" });
   const hold = createHold();
   app.server.reply({
     text: ["```mermaid\nflowchart LR\n  First --> Second\n  Second -", "-> Third\n```"],
@@ -118,6 +119,7 @@ test("a missed cache and a compaction are told only to a user who asked for it",
   const { page } = app;
   const sessionId = await addSession(app, (await app.addProject()).workspaceId, "Hello");
   await page.click(row("Hello"));
+  await page.see({ text: "Hello", within: ".session-title" });
   async function exchange(text: string, usage: object): Promise<void> {
     app.server.reply({ text: `Seen: ${text}`, usage });
     await say(app, text);

@@ -168,6 +168,7 @@ test("a server added in the dialog gives the agent its tools after an approval, 
   const { workspaceId, folder } = await app.addProject();
   await addSession(app, workspaceId, "Refunds");
   await page.click(row("Refunds"));
+  await page.see({ text: "Refunds", within: ".session-title" });
   await page.click({ label: "Add" });
   await page.click({ text: "MCP servers", within: MENU });
   await page.click({ text: "Manage MCP servers…" });
@@ -188,6 +189,7 @@ test("a server added in the dialog gives the agent its tools after an approval, 
   await app.screenshots("mcp");
 
   await page.click(row("Refunds"));
+  await page.see({ text: "Refunds", within: ".session-title" });
   const echo = (server: string) =>
     toolCall("codemode", { code: `return tools.mcp__${server}__echo({ message: "hi " })` });
   app.server.reply(echo("everything"), echo("other"), "It echoed.");

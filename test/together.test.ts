@@ -92,6 +92,7 @@ sshTest(
     const [workspaceId] = await Promise.all([addRemoteProject(app, sshd, null), unlock()]);
     const sessionId = await addSession(app, workspaceId, "Shop");
     await app.page.click(row("Shop"));
+    await app.page.see({ text: "Shop", within: ".session-title" });
     const session = () => app.session(sessionId);
     const asked = async () => (await session()).decisions.map(({ kind }) => kind).sort();
     const controls = async () => (await session()).browser.tabs.map(({ control }) => control.kind);
