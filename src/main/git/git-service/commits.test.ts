@@ -176,6 +176,31 @@ describe("pushing", () => {
     );
   });
 
+  test("whatever the settings say, the branch goes and no other goes with it", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const [remote, fork] = [addBareRemote(repo), addBareRemote(repo, "fork")];
+    const push = () => service.push(repo.root);
+    repo.git("push", "-q", "origin", "main");
+    repo.git("push", "-q", "fork", "main");
+    repo.commit({ a: "2\n" }, "Not yet");
+    for (const setting of ["matching", "nothing", "simple"]) {
+      repo.git("config", "push.default", setting);
+      repo.git("switch", "-q", "-c", setting, "origin/main");
+      expect(await push()).toEqual({ kind: "done", value: { pushedTo: `origin/${setting}` } });
+    }
+    repo.git("config", "remote.origin.push", "refs/heads/*:refs/heads/ada/*");
+    expect(await push()).toEqual({ kind: "done", value: { pushedTo: "origin/ada/simple" } });
+    repo.git("config", "push.default", "upstream");
+    repo.git("config", "remote.pushDefault", "fork");
+    repo.commit({ a: "3\n" });
+    expect(await push()).toEqual({ kind: "done", value: { pushedTo: "fork/simple" } });
+
+    const branches = (folder: string) =>
+      repo.git("-C", folder, "for-each-ref", "--format=%(refname:lstrip=2) %(subject)");
+    expect(branches(remote)).toBe("ada/simple Start\nmain Start\nmatching Start\nnothing Start\nsimple Start");
+    expect(branches(fork)).toBe("main Start\nsimple Change");
+  });
+
   test("a new branch goes to the user's fork where the settings name one", async () => {
     const repo = tempRepository({ a: "1\n" });
     addBareRemote(repo);

@@ -112,14 +112,11 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   const { branch } = await repository.status();
   const { head, upstream } = branch;
   if (head === null) return failed({ kind: "detached" });
-  const { remote, name, plain } = await repository.pushTarget(branch);
+  const { remote, name, refspecs } = await repository.pushTarget(branch);
   if (remote === null) return failed({ kind: "no-remote" });
 
-  // The branch goes by its full name: a leading "+" would force the push. Alone, one that follows another can go to that.
-  const ref = `refs/heads/${head}`;
-  const destination = plain ? [] : ["--", remote, upstream === null ? ref : `${ref}:${ref}`];
   const follow = upstream === null ? ["--set-upstream"] : [];
-  const args = [FOR_HOOKS, "push", "--porcelain", ...follow, ...destination];
+  const args = [FOR_HOOKS, "push", "--porcelain", ...follow, "--", remote, ...refspecs];
   let run: ToolRunResult;
   try {
     run = await repository.attempt(args, { timeoutMs: PUSH_TIMEOUT_MS });
@@ -150,10 +147,7 @@ async function upToDateWith(repository: Repository): Promise<string | null> {
   return ahead === 0 ? name : null;
 }
 
-/**
- * What became of the branch, by the lines of `git push --porcelain`; nothing when the user's settings left it out. They
- * can also send other branches along, and one of those may be refused alone.
- */
+/** What became of the branch, by the lines of `git push --porcelain`. Settings can send tags along, which have their own. */
 function pushedRef(output: string, head: string) {
   for (const [, flag, from, to = "", summary = ""] of output.matchAll(/^(.)\t([^:\t]+):([^\t]+)\t(.*)/gm)) {
     if (from === "HEAD" || from === `refs/heads/${head}`) return { refused: flag === "!", to, summary };

@@ -49,8 +49,8 @@ export interface PushTarget {
   readonly name: string | null;
   /** Null before the first push there. */
   readonly ahead: number | null;
-  /** Whether a `git push` without arguments goes there; otherwise remote and branch have to be named. */
-  readonly plain: boolean;
+  /** For a push to name: without any, settings can send other branches along and leave this one out. */
+  readonly refspecs: readonly string[];
 }
 
 export interface DefaultBranch {
@@ -143,22 +143,18 @@ export class Repository {
     return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
   }
 
-  /**
-   * Whether git refuses a plain push of a branch that follows one of another name, as a topic branch made from
-   * "origin/main" does. With other settings it may well go elsewhere, such as to a review.
-   */
-  private async pushesOnlyNamesakes(): Promise<boolean> {
-    const settings = await this.answer(["config", "--get-regexp", "^(push[.]default|remote[.].*[.]push)$"]);
-    const lines = nonBlankLines(settings ?? "");
-    const byDefault = lines.findLast((line) => line.startsWith("push.default "))?.replace("push.default ", "");
-    return ["simple", "nothing", undefined].includes(byDefault) && !lines.some((line) => line.startsWith("remote."));
+  /** What the settings send to that remote, such as "HEAD:refs/for/main" to a review. */
+  private async remoteRefspecs(remote: string): Promise<string[]> {
+    return nonBlankLines((await this.answer(["config", "--get-all", `remote.${remote}.push`])) ?? "");
   }
 
   /** Where a push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
   async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget> {
-    if (head === null) return { remote: await this.pushRemote(), name: null, ahead: null, plain: false };
-    const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)";
-    const [chosen = "", ref = "", name = ""] = (await this.git(["for-each-ref", format, `refs/heads/${head}`]))
+    if (head === null) return { remote: await this.pushRemote(), name: null, ahead: null, refspecs: [] };
+    // The branch goes by its full name: a leading "+" would force the push.
+    const branch = `refs/heads/${head}`;
+    const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)%00%(upstream:remotename)";
+    const [chosen = "", ref = "", name = "", followed = ""] = (await this.git(["for-each-ref", format, branch]))
       .trim()
       .split("\0");
     const aheadOf = async (pushed: string) => {
@@ -167,13 +163,20 @@ export class Repository {
     };
     // "." is this repository itself, for a branch that follows another one here.
     const remote = chosen === "" || chosen === "." ? await this.pushRemote() : chosen;
-    if (upstream === null || chosen === "." || (name === "" && (await this.pushesOnlyNamesakes()))) {
-      const namesake = remote && `${remote}/${head}`;
-      const known = upstream === null ? null : await aheadOf(`refs/remotes/${namesake}`);
-      return { remote, name: namesake, ahead: known, plain: false };
+    const namesake = remote && `${remote}/${head}`;
+    if (upstream === null) return { remote, name: namesake, ahead: null, refspecs: [branch] };
+    const configured = name === "" ? await this.remoteRefspecs(chosen) : [];
+    // A topic branch made from "origin/main" goes to one of its own name, on a fork too, and not to what it follows.
+    const apart = name === "" ? configured.length === 0 : name === upstream && chosen !== followed;
+    if (chosen === "." || apart) {
+      const known = await aheadOf(`refs/remotes/${namesake}`);
+      return { remote, name: namesake, ahead: known, refspecs: [`${branch}:${branch}`] };
     }
-    if (name === "" || name === upstream) return { remote, name: upstream, ahead, plain: true };
-    return { remote, name, ahead: await aheadOf(ref), plain: true };
+    // Named alone, the branch goes where the settings send it. They can also mean it by "HEAD".
+    const current = configured.filter((refspec) => /^\+?(HEAD|@)(:|$)/.test(refspec));
+    const refspecs = current.length > 0 ? current : [branch];
+    if (name === "" || name === upstream) return { remote, name: upstream, ahead, refspecs };
+    return { remote, name, ahead: await aheadOf(ref), refspecs };
   }
 
   /** With which git itself would open its editor: that of a merge, or of the commit that is being picked or reverted. */
