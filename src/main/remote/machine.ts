@@ -73,8 +73,8 @@ export interface Machine {
   run(command: string, options: RunOptions): Promise<CommandEnd>;
   shell(options: ShellOptions): Promise<MachineTerminal>;
   readFile(path: string, maxBytes: number): Promise<Buffer>;
-  /** Replaces the file whole. A link at the path is replaced too, not followed. */
-  writeFile(path: string, data: string | Uint8Array): Promise<void>;
+  /** Replaces the file whole; the mode is for a new one. A link at the path is replaced too, not followed. */
+  writeFile(path: string, data: string | Uint8Array, mode?: number): Promise<void>;
   /** Of the path itself, also when it is a link. Undefined when nothing is there. */
   stat(path: string): Promise<MachineStat | undefined>;
   list(path: string): Promise<MachineEntry[]>;

@@ -88,6 +88,8 @@ export class RemoteFiles implements FolderFiles {
   readonly folder: string;
   readonly watching = false;
   private readonly machine: Machine;
+  /** Of the files that were found, by name: one that is put back shall run again, or stay private. */
+  private readonly modes = new Map<string, number>();
   private status: { readonly at: number; readonly result: Promise<TreeStatus | null> } | undefined;
 
   constructor(private readonly options: RemoteFilesOptions) {
@@ -142,12 +144,13 @@ export class RemoteFiles implements FolderFiles {
   async write(input: string, text: string, base: string | null): Promise<SaveResult> {
     const { machine } = this;
     const path = (await this.existingFile(input))?.path ?? (await this.newPlace(input));
+    const mode = this.modes.get((await this.resolve(input)).path);
     const result = await withFileLock(machine, path, () =>
       saveText(text, base, {
         current: () => unlessMissing(machine.readFile(path, MAX_WHOLE_BYTES)),
         async write(bytes) {
           if (base === null) await machine.mkdir(posix.dirname(path));
-          await machine.writeFile(path, bytes);
+          await machine.writeFile(path, bytes, mode);
         },
       }),
     );
@@ -164,6 +167,7 @@ export class RemoteFiles implements FolderFiles {
     const found = await follow(this.machine, full);
     if (found && found.kind !== "file")
       throw new UserError({ key: "failure.isFolder", values: { path: path || input } });
+    if (found) this.modes.set(path, found.mode & 0o777);
     return found;
   }
 

@@ -1,6 +1,16 @@
 // A hosted session on a real SSH server: what the agent, the files pane, git and the designs do there.
 import { execFileSync } from "node:child_process";
-import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
@@ -289,6 +299,12 @@ sshTest("the files pane lists, reads and saves, and of two saves of one text onl
   expect(await files.write("docs/gone.txt", "mine", null)).toMatchObject({ kind: "saved" });
   expect(await files.write("docs/gone.txt", "over it", null)).toEqual({ kind: "changed" });
   expect(read("docs/gone.txt")).toBe("mine");
+  const script = join(root, "docs/gone.txt");
+  chmodSync(script, 0o700);
+  await files.read("docs/gone.txt", false);
+  rmSync(script);
+  await files.write("docs/gone.txt", "again", null);
+  expect(statSync(script).mode & 0o777).toBe(0o700);
   await expect(files.write("away/tmp/new", "", null)).rejects.toThrow("is outside the session's folder.");
 });
 

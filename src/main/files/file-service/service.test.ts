@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { FolderChange } from "../../../shared/files";
@@ -112,14 +112,18 @@ describe("saving", () => {
     await expect(files.write("a", "mine", hash)).rejects.toThrow("a is not in the session's folder.");
   });
 
-  test("puts a deleted file back, with its folders, but never over what has come in its place", async () => {
+  test("puts a deleted file back, with its folders and mode, but never over what has come in its place", async () => {
     const folder = tempFolder({ "docs/deep/a": "theirs" });
     const files = serviceAt(folder);
-    const read = () => readFileSync(join(folder, "docs/deep/a"), "utf8");
+    const file = join(folder, "docs/deep/a");
+    const read = () => readFileSync(file, "utf8");
+    chmodSync(file, 0o700);
+    await files.read("docs/deep/a", false);
     expect([await files.write("docs/deep/a", "mine", null), read()]).toEqual([{ kind: "changed" }, "theirs"]);
     rmSync(join(folder, "docs"), { recursive: true });
     const saved = await files.write("docs/deep/a", "mine", null);
     expect([saved, read()]).toEqual([{ kind: "saved", hash: await hashOf(files, "docs/deep/a") }, "mine"]);
+    expect(statSync(file).mode & 0o777).toBe(0o700);
     rmSync(folder, { recursive: true });
     await expect(files.write("docs/deep/a", "mine", null)).rejects.toThrow("no longer exists");
     expect(existsSync(folder)).toBe(false);

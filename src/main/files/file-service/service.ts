@@ -46,6 +46,8 @@ export class FileService {
   private readonly watcher: FolderWatcher;
   private followers = 0;
   private status: CachedStatus | undefined;
+  /** Of the files that were read, by full path: one that is put back shall run again, or stay private. */
+  private readonly modes = new Map<string, number>();
 
   constructor(private readonly options: FileServiceOptions) {
     this.watcher = new FolderWatcher({ watch: options.watch, onChange: (change) => this.changed(change) });
@@ -109,8 +111,9 @@ export class FileService {
     if (!isInside(this.folder, named)) throw outsideError(input);
     if (named !== resolve(this.folder)) this.watcher.include(relative(this.folder, dirname(named)));
     try {
-      const { size } = await stat(named);
+      const { size, mode } = await stat(named);
       const { full } = await this.file(input);
+      this.modes.set(full, mode & 0o777);
       return await fileView(full, size, head, {
         start: (count) => readFileStart(full, count),
         whole: () => readRegularFile(full, MAX_FILE_BYTES),
@@ -124,6 +127,7 @@ export class FileService {
   /** A `base` of null puts a file back that was deleted while the user edited it. */
   async write(input: string, text: string, base: string | null): Promise<SaveResult> {
     const { full, path } = base === null ? await resolveNew(this.folder, input) : await this.file(input);
+    const mode = this.modes.get(full);
 
     async function current(): Promise<Buffer | undefined> {
       try {
@@ -139,7 +143,7 @@ export class FileService {
         if (base !== null) return await overwrite(full, bytes);
         await mkdir(dirname(full), { recursive: true });
         // Fails where another program has just put a file.
-        await writeFile(full, bytes, { flag: "wx" });
+        await writeFile(full, bytes, { flag: "wx", mode });
       } catch (error) {
         if (!REFUSALS.has(errorCode(error))) throw error;
         throw new UserError({ key: "failure.mayNotChange", values: { path } });

@@ -91,12 +91,12 @@ export class SshMachine implements Machine {
     return this.withSftp((sftp) => download(sftp, path, maxBytes));
   }
 
-  async writeFile(path: string, data: string | Uint8Array): Promise<void> {
+  async writeFile(path: string, data: string | Uint8Array, mode = 0o666): Promise<void> {
     const temporary = temporaryPath(path);
     const found = await unlessMissing(this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)));
     if (found) requireFile(path, found);
     try {
-      await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found }));
+      await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found, mode }));
       await this.rename(temporary, path).catch(async (error: unknown) => {
         if (!(await this.hasGone(temporary, error))) throw error;
       });

@@ -129,10 +129,10 @@ export async function upload(
   sftp: SFTPWrapper,
   file: string,
   bytes: Buffer,
-  target: { readonly path: string; readonly found: Stats | undefined },
+  target: { readonly path: string; readonly found: Stats | undefined; readonly mode: number },
 ): Promise<void> {
-  const { path, found } = target;
-  const handle = await call<Buffer>(posix.dirname(path), (done) => sftp.open(file, "wx", found ? 0o600 : 0o666, done));
+  const { path, found, mode } = target;
+  const handle = await call<Buffer>(posix.dirname(path), (done) => sftp.open(file, "wx", found ? 0o600 : mode, done));
   const close = () => call(path, (done) => sftp.close(handle, done));
   try {
     await inPieces(bytes.length, (offset) => {
