@@ -1,5 +1,5 @@
 // What lies at a path at one moment, and putting several paths back together.
-import { randomUUID } from "node:crypto";
+import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isMissing, readRegularFile } from "@tolvan-ai/base";
@@ -40,18 +40,25 @@ export interface Restoration {
   readonly replaces: boolean;
 }
 
+/** The same for every undo of a file, so that the next one finds what a killed one has left. */
+function copiesOf(path: string) {
+  const stem = join(dirname(path), `.tolvan-undo-${sha256Of(Buffer.from(path))}`);
+  return { fresh: `${stem}-fresh`, aside: `${stem}-aside` };
+}
+
+/** Nothing is lost by it: the session keeps snapshots of what they hold. */
+export async function removeCopies(files: readonly { readonly path: string }[]): Promise<void> {
+  const copies = files.flatMap(({ path }) => Object.values(copiesOf(path)));
+  await Promise.allSettled(copies.map((copy) => rm(copy, { force: true })));
+}
+
 /**
  * Puts files back as they were. All or none: everything is written beside its place first, and what was moved is moved
- * back on a failure.
+ * back on a failure. After a kill each file is as before or as after, and `removeCopies` clears the rest.
  */
 export async function restoreAll(files: readonly Restoration[]): Promise<void> {
-  const beside = (path: string) => join(dirname(path), `.tolvan-undo-${randomUUID()}`);
-  const steps = files.map((file) => ({ ...file, fresh: beside(file.path), aside: beside(file.path) }));
+  const steps = files.map((file) => ({ ...file, ...copiesOf(file.path) }));
   const moved: [from: string, to: string][] = [];
-  const move = async (from: string, to: string, way = rename) => {
-    await way(from, to);
-    moved.unshift([from, to]);
-  };
   try {
     for (const { path, bytes, mode, fresh } of steps) {
       if (!bytes) continue;
@@ -60,14 +67,18 @@ export async function restoreAll(files: readonly Restoration[]): Promise<void> {
       if (mode !== undefined) await chmod(fresh, mode);
     }
     for (const { path, bytes, replaces, fresh, aside } of steps) {
-      // A file that gets another content is never away: a kill may come between the two steps.
-      if (replaces) await move(path, aside, bytes ? copyFile : rename);
-      if (bytes) await move(fresh, path);
+      // A file that gets another content is never away, nor while it is put back: a kill may come between two steps.
+      if (replaces) {
+        await (bytes ? copyFile(path, aside, constants.COPYFILE_EXCL) : rename(path, aside));
+        moved.unshift([aside, path]);
+      }
+      if (bytes) await rename(fresh, path);
+      if (bytes && !replaces) moved.unshift([path, fresh]);
     }
   } catch (error) {
-    for (const [from, to] of moved) await rename(to, from);
-    await Promise.allSettled(steps.map(({ fresh }) => rm(fresh, { force: true })));
+    for (const [from, to] of moved) await rename(from, to);
+    await removeCopies(files);
     throw error;
   }
-  await Promise.allSettled(steps.map(({ aside }) => rm(aside, { force: true })));
+  await removeCopies(files);
 }

@@ -12,12 +12,49 @@ import {
 } from "node:fs";
 import { join, resolve } from "node:path";
 import { allowErrors } from "@tolvan-ai/base/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { SessionManager } from "../session-manager";
 import { sha256Of, snapshotDirOf } from "../turn-records";
-import { restoreAll } from "./file-state";
+import { removeCopies, restoreAll } from "./file-state";
 import { TurnFiles } from "./index";
+
+/** How many more changes to the disk succeed. Those after them never happen, as after a kill. */
+const disk = vi.hoisted(() => ({ changesLeft: Number.POSITIVE_INFINITY, stopped: () => {} }));
+
+vi.mock("node:fs/promises", async (importOriginal) => {
+  const fs = await importOriginal<typeof import("node:fs/promises")>();
+  const change =
+    <Args extends unknown[], Result>(way: (...args: Args) => Promise<Result>) =>
+    (...args: Args): Promise<Result> => {
+      if (disk.changesLeft-- > 0) return way(...args);
+      disk.stopped();
+      return new Promise(() => {});
+    };
+  const { chmod, copyFile, mkdir, rename, rm, writeFile } = fs;
+  return {
+    ...fs,
+    chmod: change(chmod),
+    copyFile: change(copyFile),
+    mkdir: change(mkdir),
+    rename: change(rename),
+    rm: change(rm),
+    writeFile: change(writeFile),
+  };
+});
+
+/** Whether the work was killed, and did not come to its end before. */
+async function killedAfter(changes: number, work: () => Promise<unknown>): Promise<boolean> {
+  const kill = new Promise<true>((resolve) => {
+    disk.stopped = () => resolve(true);
+  });
+  disk.changesLeft = changes;
+  try {
+    return await Promise.race([kill, work().then(() => false)]);
+  } finally {
+    disk.changesLeft = Number.POSITIVE_INFINITY;
+  }
+}
 
 function project(files: Record<string, string>) {
   const folder = tempFolder(files);
@@ -122,7 +159,32 @@ test("an undo that would lose something is refused and changes nothing", async (
   expect([read("a"), read("b")]).toEqual(["a1", "the user's"]);
 });
 
-test("a restoration that fails half way puts back what it had done", async () => {
+test("an undo that was killed after any of its steps has lost nothing, and the next one does the rest", async () => {
+  const { folder, file, turn, read } = project({ "run.sh": "r0", old: "o0", ".tolvan-undo-notes": "the user's" });
+  const script = join(folder, "run.sh");
+  chmodSync(script, 0o755);
+  await turn("t1", { fresh: "f1", "run.sh": "r1", old: null });
+  const session = readFileSync(file, "utf8");
+  const undo = () => new TurnFiles(SessionManager.open(file)).undo("t1");
+  for (let steps = 0; await killedAfter(steps, undo); steps++) {
+    const left = read("run.sh");
+    expect(left).toMatch(/^r[01]$/);
+    writeFiles(folder, { "run.sh": "the user's" });
+    expect(await undo()).toEqual({ kind: "refused", reason: "changed-on-disk", paths: [script] });
+    expect(readdirSync(folder).filter((name) => name.startsWith("."))).toEqual([".tolvan-undo-notes"]);
+
+    writeFiles(folder, { "run.sh": left });
+    expect(await undo()).toMatchObject({ kind: "undone" });
+    expect(readdirSync(folder)).toEqual([".tolvan-undo-notes", "old", "run.sh"]);
+    expect([read("run.sh"), read("old"), statSync(script).mode & 0o777]).toEqual(["r0", "o0", 0o755]);
+
+    writeFileSync(file, session);
+    writeFiles(folder, { fresh: "f1", "run.sh": "r1" });
+    rmSync(join(folder, "old"));
+  }
+});
+
+test("a restoration that fails half way puts back what it had done, and loses nothing when killed at that", async () => {
   const folder = tempFolder({ a: "now" });
   const step = (name: string) => ({
     path: join(folder, name),
@@ -130,8 +192,14 @@ test("a restoration that fails half way puts back what it had done", async () =>
     mode: undefined,
     replaces: true,
   });
-  await expect(restoreAll([step("a"), step("vanished")])).rejects.toThrow();
+  const restore = () => restoreAll([step("a"), step("vanished")]);
+  await expect(restore()).rejects.toThrow();
   expect([readdirSync(folder), readFileSync(join(folder, "a"), "utf8")]).toEqual([["a"], "now"]);
+
+  for (let steps = 0; await killedAfter(steps, () => restore().catch(() => {})); steps++) {
+    expect(readFileSync(join(folder, "a"), "utf8")).toMatch(/^(now|then)$/);
+    await removeCopies([step("a"), step("vanished")]);
+  }
 });
 
 test("a fork can undo after its source is gone; an import cannot outside its folder or in .git", async () => {

@@ -16,7 +16,7 @@ import {
   type TurnRecord,
   writeSnapshot,
 } from "../turn-records";
-import { type FileState, readFileState, restoreAll } from "./file-state";
+import { type FileState, readFileState, removeCopies, restoreAll } from "./file-state";
 import { clearJournal, readJournal, type VersionMark, writeJournal } from "./journal";
 
 type Turn = Pick<TurnRecord, "turnId" | "files"> & { readonly undone: boolean };
@@ -174,15 +174,17 @@ export class TurnFiles {
     );
     const withoutCopy = files.filter((file) => !isUndoable(file) || (file.before.kind === "snapshot" && !file.bytes));
     if (withoutCopy.length > 0) return refusal("not-undoable", withoutCopy);
-    const changedOnDisk = files.filter((file) => !isAt(file.now, file.after));
+    // An undo that was killed has left copies, and has put some of the files back already.
+    await removeCopies(files);
+    const changedOnDisk = files.filter(({ now, before, after }) => !isAt(now, after) && !isAt(now, before));
     if (changedOnDisk.length > 0) return refusal("changed-on-disk", changedOnDisk);
 
     await restoreAll(
-      files.map(({ path, bytes, before, after }) => ({
+      files.map(({ path, bytes, before, now }) => ({
         path,
         bytes,
         mode: before.kind === "snapshot" ? before.mode : undefined,
-        replaces: after.kind === "snapshot",
+        replaces: now.version.kind === "snapshot",
       })),
     );
     this.session.appendCustomEntry(TURN_UNDO_ENTRY, { turnId });
