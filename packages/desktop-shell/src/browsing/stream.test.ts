@@ -22,3 +22,14 @@ test("a frame that was overtaken is not drawn, and neither a lost one nor a cloc
   expect(await arrive(2)).toEqual(["FrameAck"]); // nothing has changed
   expect(drawn).toEqual(["12", "13", "2", "2"]);
 });
+
+test("a window that draws nothing for a while is not sent ever more frames", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const sent: string[] = [];
+  const session = new Session((method) => sent.push(method), "tab", { targetId: "tab", type: "page", url: "" });
+  new FrameStream(session, () => new Promise(() => {})).want(true);
+  session.emit("Page.screencastFrame", { data: "1", metadata: { timestamp: 1 }, sessionId: 1 });
+  await vi.runAllTimersAsync();
+  expect(sent).toEqual(["Page.startScreencast"]);
+});

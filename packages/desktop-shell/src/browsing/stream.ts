@@ -21,10 +21,12 @@ export class FrameStream {
     draw: (jpeg: string) => Promise<void>,
   ) {
     session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
-      this.renewOnceStill(data);
       const drawn = this.admit(metadata.timestamp) ? draw(data) : Promise.resolve();
       // Only once it is drawn: a slow window slows the stream, and nothing piles up.
-      drawn.catch(logAs("Failed to draw a page")).finally(() => session.tell("Page.screencastFrameAck", { sessionId }));
+      drawn.catch(logAs("Failed to draw a page")).finally(() => {
+        session.tell("Page.screencastFrameAck", { sessionId });
+        this.renewOnceStill(data);
+      });
     });
     session.on("Inspector.targetReloadedAfterCrash", () => this.renew());
   }
