@@ -1,17 +1,21 @@
 // Runs a command of the model in a shell, and ends it with everything it started.
+import { once } from "node:events";
 import { basename } from "node:path";
+import { Readable } from "node:stream";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { errorMessage, type Program, startProgram } from "@tolvan-ai/base";
+import { errorMessage, type Program, startProgram, within } from "@tolvan-ai/base";
 import { exists } from "./files";
 
 const QUIET_MS = 500;
 const MAX_QUIET_WAITS = 4;
+const LATEST_START_MS = 5_000;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 // Node gives a child sockets, which Linux cannot open again as /dev/stdout or /dev/stderr, as many scripts do. This
-// puts one real pipe in between, which also keeps the order of output and errors.
-const THROUGH_PIPE = `exec > >(trap '' TERM; exec cat) 2>&1; "$0" "$@"; exit $?`;
-const THROUGH_PIPES = `exec < <(exec cat) > >(exec cat) 2> >(exec cat >&2); "$0" "$@"; exit $?`;
+// puts one real pipe in between, which also keeps the order of output and errors. Descriptor 3 closes with the start of
+// every "cat".
+const THROUGH_PIPE = `exec > >(trap '' TERM; exec cat 3>&-) 2>&1 3>&-; "$0" "$@"; exit $?`;
+const THROUGH_PIPES = `exec < <(exec cat 3>&-) > >(exec cat 3>&-) 2> >(exec cat >&2 3>&-) 3>&-; "$0" "$@"; exit $?`;
 
 interface ExecOptions {
   onData(chunk: Buffer): void;
@@ -37,22 +41,23 @@ function forwardOutput(
 ): () => Promise<void> {
   const streams = [child.stdout, child.stderr].filter((stream) => stream !== null);
   let heard = false;
-  let hasPrinted = false;
   function listen(this: unknown, chunk: Buffer) {
     heard = true;
-    hasPrinted = true;
     (this === child.stderr ? onErrorData : onData)(chunk);
   }
   for (const stream of streams) stream.on("data", listen);
   const closed = new Promise<true>((resolve) => child.once("close", () => resolve(true)));
+  const starting = child.stdio[3];
+  const started = starting instanceof Readable && once(starting.resume(), "close").catch(() => {});
   return async () => {
+    // On a busy machine the "cat" in between may start only after the command has ended.
+    await within(LATEST_START_MS, Promise.race([started, closed]));
     for (let waits = 0; waits < MAX_QUIET_WAITS; waits++) {
       heard = false;
       if (await Promise.race([closed, sleep(QUIET_MS, false)])) return;
       // On a busy event loop the timer fires before what is waiting in the pipes is read.
       await setImmediate();
-      // On a busy machine the "cat" in between may start only after the command has ended.
-      if (!heard && hasPrinted) break;
+      if (!heard) break;
     }
     // They stay open and flowing, or that server would die at its next line of output.
     for (const stream of streams) {
@@ -82,7 +87,7 @@ export async function runShell(
   const { child, ...group } = startProgram(shell, words, {
     cwd: folder,
     env: { ...process.env, ...env },
-    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe", ...(needsPipe ? ["pipe" as const] : [])],
   });
   // A command need not read its input.
   child.stdin?.on("error", () => {}).end(input);
