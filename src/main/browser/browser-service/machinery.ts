@@ -107,7 +107,7 @@ export async function cdp(tab: BrowserTab, method: string, params?: object): Pro
 export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
   await sleep(NAVIGATION_START_MS);
   // One that comes late is known of by the time that the page has answered.
-  if (!tab.busy) await within(LATE_START_MS, agent(tab, "fields")).catch(() => {});
+  if (!tab.busy && !tab.asking) await within(LATE_START_MS, agent(tab, "fields")).catch(() => {});
   return pageState(tab, await tab.loadingStopped(NAVIGATION_TIMEOUT_MS));
 }
 
