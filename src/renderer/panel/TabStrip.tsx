@@ -1,16 +1,28 @@
 import { X } from "lucide-react";
-import { type ComponentProps, type FocusEvent, memo, useEffect, useRef, useState, type WheelEvent } from "react";
+import {
+  type ComponentProps,
+  type FocusEvent,
+  type MouseEvent,
+  memo,
+  useEffect,
+  useRef,
+  useState,
+  type WheelEvent,
+} from "react";
 import type { BrowserState } from "../../shared/browser";
 import { type PanelState, type PanelTab, tabKey } from "../../shared/panes";
 import type { TerminalsState } from "../../shared/terminals";
 import { UnsavedMark } from "../files/UnsavedMark";
 import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
-import { requestPane } from "../pane-keyboard";
+import { focusPane, requestPane } from "../pane-keyboard";
 import { request } from "../request";
 import type { Report } from "../ui";
 import { Button, classes, Dialog, Dot, TabList } from "../ui";
 import { tabLook } from "./tab-look";
+
+/** In pixels; between two clicks a hand is not quite still. */
+const TREMOR = 5;
 
 interface TabStripProps {
   readonly sessionId: string;
@@ -25,12 +37,13 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
   const t = useT();
   const strip = useRef<HTMLDivElement>(null);
   const { active, tabs, unseen } = props.panel;
+  const clickGuard = useClickGuard();
   const [visited, setVisited] = useState<string | null>(null);
   const stop = tabs.some((tab) => tabKey(tab) === visited) ? visited : active;
   useEffect(() => {
     const selected = strip.current?.querySelector("[data-selected]");
     if (active === null || tabs.length === 0 || !strip.current || !selected) return;
-    const sizes = new ResizeObserver(() => selected.scrollIntoView({ block: "nearest", inline: "nearest" }));
+    const sizes = new ResizeObserver(() => reveal(selected));
     sizes.observe(strip.current);
     sizes.observe(selected);
     return () => sizes.disconnect();
@@ -47,7 +60,9 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
       label={t("panel.tabs")}
       tabIds={tabs.map(idOf)}
       onWheel={scrollSideways}
+      onFocus={({ target }) => target.matches(":focus-visible") && reveal(target)}
       onBlur={leave}
+      {...clickGuard}
     >
       {tabs.map((tab) => (
         <Tab
@@ -61,8 +76,39 @@ export const TabStrip = memo(function TabStrip(props: TabStripProps) {
   );
 });
 
+/**
+ * The tab that the pointer chooses scrolls into sight, which may bring another tab or a × under the pointer. The second
+ * half of a double click chooses no other tab, and a × closes nothing before the pointer has moved.
+ */
+function useClickGuard() {
+  const chosenAt = useRef<MouseEvent>(null);
+
+  function onClickCapture(event: MouseEvent): void {
+    const byKeyboard = event.detail === 0;
+    if (byKeyboard) return;
+    follow(event); // a finger moves unseen
+    const onTab = event.target instanceof Element && event.target.closest('[role="tab"]') !== null;
+    if (chosenAt.current && (event.detail > 1 || !onTab)) {
+      event.stopPropagation();
+      focusPane();
+    } else if (onTab) chosenAt.current = event;
+  }
+
+  function follow({ clientX, clientY }: MouseEvent): void {
+    const from = chosenAt.current;
+    if (from && Math.hypot(clientX - from.clientX, clientY - from.clientY) > TREMOR) chosenAt.current = null;
+  }
+
+  return { onClickCapture, onPointerMove: follow, onPointerLeave: follow };
+}
+
 function idOf(tab: PanelTab): string {
   return `tab-${encodeURIComponent(tabKey(tab))}`;
+}
+
+/** Clear of a tab that waits at an end; the browser's own scrolling to the focus may stop under it. */
+function reveal(element: Element): void {
+  element.scrollIntoView({ block: "nearest", inline: "nearest" });
 }
 
 function scrollSideways(event: WheelEvent): void {
