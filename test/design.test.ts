@@ -31,7 +31,8 @@ const SHOP_FILES = {
   "dot.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle cx="9" cy="9" r="1"/></svg>`,
 };
 /** A page learns of comment mode a moment after the button was pressed. Its own click then picks nothing. */
-const ECHO = `<script>onmessage = ({ data }) => data.on && (basket.click(), parent.postMessage("picking", "*"))</script>`;
+const ECHO = `<script>onmessage = ({ data }) => data.on && (basket.click(), parent.postMessage("picking", "*"));
+  onpointermove = () => parent.postMessage("pointed", "*")</script>`;
 const SLIDES = ["One", "Two", "Three"]
   .map((title) => `<section data-slide><h1 style="width: 50vw">${title}</h1></section>`)
   .join("");
@@ -126,7 +127,15 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await app.page.see(LOADED);
   await startPicking(app, () => app.page.click(inCanvas("Comment")));
   const frame = await app.page.box(".artboard");
-  await app.page.click({ x: frame.x + 20, y: frame.y + (frame.width / 1440) * 500 });
+  const spot = { x: frame.x + 20, y: frame.y + (frame.width / 1440) * 500 };
+  // Until the page's frame has been drawn once, a click on it goes to the canvas.
+  await app.page.evaluate(
+    `pointed = false, addEventListener("message", ({ data }) => (pointed ||= data === "pointed"))`,
+  );
+  let step = 0;
+  const point = () => app.page.hover({ ...spot, x: spot.x + (step++ % 2) }).then(() => app.page.evaluate("pointed"));
+  await expect.poll(point).toBe(true);
+  await app.page.click(spot);
   await expect.poll(() => focused(app)).toBe("Comment on One basket");
   await app.page.click(".comments textarea");
   await app.page.insertText("  Larger, please. ");
