@@ -119,7 +119,9 @@ export class FileService {
         whole: () => readRegularFile(full, MAX_FILE_BYTES),
       });
     } catch (error) {
-      if (isMissing(error)) return { kind: "missing" };
+      // It may have gone since the first look at it.
+      const isGone = isMissing(error) || (await stat(named).then(() => false, isMissing));
+      if (isGone) return { kind: "missing" };
       throw error;
     }
   }
