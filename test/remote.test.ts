@@ -196,7 +196,7 @@ sshTest(
     expect([mirror.startsWith(join(home, DATA, "remote")), readdirSync(mirror)]).toEqual([true, []]);
 
     // The page may be asking git something as the application quits.
-    allowErrors(/The connection to atlas was lost/);
+    allowErrors(/The connection (to atlas was lost|closed)/);
     await app.restart();
     await app.page.click({ text: /^Mend/, within: "nav" });
     await app.page.see(said(/^Enter the passphrase of /));

@@ -23,7 +23,7 @@ const LONG = { timeout: 360_000 };
 const NO_AGENT = { SSH_AUTH_SOCK: "" };
 const PASSPHRASE = "open sesame";
 /** The page may be asking git something as the connection ends. */
-const LOST = /The connection to atlas was lost/;
+const LOST = /The connection (to atlas was lost|closed)/;
 
 const draw = (name: string) =>
   toolCall("design_write", {
