@@ -1,5 +1,6 @@
 /** The engine takes seconds to insert thousands of lines as if they were typed. */
 const LONGEST_UNDONE = 20_000;
+const LETTERS = new Intl.Segmenter();
 
 /**
  * Changes what a text area holds as the user would, so that it can be undone. A value that is simply set leaves the
@@ -12,6 +13,11 @@ export function rewrite(field: HTMLTextAreaElement, text: string): void {
   let [same, after] = [0, 0];
   while (same < most && value[same] === text[same]) same++;
   while (after < most - same && value.at(-1 - after) === text.at(-1 - after)) after++;
+  // The engine writes beside an emoji or an accented letter, not into it, so those change whole.
+  const letters = LETTERS.segment(value);
+  const last = letters.containing(value.length - after - 1);
+  same = letters.containing(same)?.index ?? same;
+  if (last) after = value.length - last.index - last.segment.length;
   if (document.activeElement === field && Math.max(value.length, text.length) <= LONGEST_UNDONE) {
     field.setSelectionRange(same, value.length - after);
     const inserted = text.slice(same, text.length - after);
