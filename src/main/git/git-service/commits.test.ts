@@ -106,18 +106,19 @@ describe("pushing", () => {
   test("sets the upstream at the first push and reports a refusal", async () => {
     const repo = tempRepository({ a: "1\n" });
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "no-remote" } });
-    addBareRemote(repo, "hub");
+    const remote = addBareRemote(repo, "hub");
     expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "hub/main" } });
     repo.git("commit", "--amend", "-m", "Rewritten");
     expect(await service.read(repo.root, { kind: "staged" }, [])).toMatchObject({
       repo: { pushTo: "hub/main", ahead: 1 },
     });
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rewritten" } });
-    repo.git("branch", "-f", "other", "hub/main");
-    repo.git("switch", "-q", "other");
-    repo.commit({ b: "" }, "By someone else");
-    repo.git("push", "-q", "hub", "other:main");
-    repo.git("switch", "-q", "main");
+    const other = tempRepository();
+    other.git("pull", "-q", remote, "main");
+    other.commit({ b: "" }, "By someone else");
+    other.git("push", "-q", remote, "main");
+    expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rejected" } });
+    repo.git("fetch", "-q", "hub");
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "rejected" } });
     repo.git("switch", "--detach");
     expect(await service.push(repo.root)).toMatchObject({ failure: { kind: "detached" } });

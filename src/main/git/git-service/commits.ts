@@ -134,7 +134,9 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   // "[remote rejected]" is the server's own refusal, which pulling does not help.
   if (found.refused && !found.summary.startsWith("[rejected]")) return failed({ kind: "failed", output });
   if (found.refused) {
-    const rewritten = name !== null && (await repository.wasAt(head, `refs/remotes/${name}`));
+    // With "(fetch first)" the remote has moved on, and what git knows of its branch is out of date.
+    const isKnown = name !== null && found.summary.includes("(non-fast-forward)");
+    const rewritten = isKnown && (await repository.wasAt(head, `refs/remotes/${name}`));
     return failed({ kind: rewritten ? "rewritten" : "rejected", output });
   }
   return { kind: "done", value: { pushedTo: `${remote}/${found.to.replace(/^refs\/heads\//, "")}` } };
