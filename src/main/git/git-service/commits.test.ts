@@ -67,7 +67,9 @@ describe("committing", () => {
     repo.commit({ b: "2\n" }, "Second");
     repo.git("switch", "-q", "main");
     repo.commit({ a: "3\n" });
+    repo.git("cherry-pick", "-n", "side");
     expect(await service.preparedMessage(repo.root)).toBeNull();
+    repo.git("reset", "-q", "--hard");
     const state = () => service.read(repo.root, { kind: "staged" }, []);
     for (const command of ["cherry-pick", "revert"] as const) {
       if (command === "revert") repo.git("config", "commit.cleanup", "scissors");
@@ -86,6 +88,15 @@ describe("committing", () => {
     writeFiles(repo.root, { patch: repo.git("format-patch", "-1", "--stdout", "side~1") });
     expect(() => repo.git("am", "patch")).toThrow("does not apply");
     expect(await state()).toMatchObject({ repo: { operation: "am" } });
+  });
+
+  test("has no message ready for a fixup that met a conflict", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    repo.commit({ a: "2\n" }, "First");
+    repo.commit({ a: "3\n" }, "Second");
+    repo.commit({ a: "4\n" }, "fixup! First");
+    expect(() => repo.git("-c", "sequence.editor=true", "rebase", "-i", "--autosquash", "HEAD~3")).toThrow();
+    expect(await service.preparedMessage(repo.root)).toBeNull();
   });
 
   test("describes the change for a message, with new files only when they will be committed", async () => {

@@ -181,7 +181,11 @@ export class Repository {
 
   /** With which git itself would open its editor: that of a merge, or of the commit that is being picked or reverted. */
   async preparedMessage(): Promise<string | null> {
+    // What "cherry-pick -n" has left there stays until the next commit, whatever that is about.
+    if ((await this.operation()) === null) return null;
     const text = await this.startOf("MERGE_MSG", MAX_MESSAGE_BYTES);
+    // For a fixup, git has several messages ready, between remarks of its own.
+    if (text === (await this.startOf("rebase-merge/message-squash", MAX_MESSAGE_BYTES))) return null;
     return text.replace(CONFLICTED_FILES, "").trim() || null;
   }
 
