@@ -2,7 +2,7 @@
 
 import { errorMessage } from "@tolvan-ai/base/portable";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import type { RepoState } from "../../../shared/changes";
+import type { GitOutcome, RepoState } from "../../../shared/changes";
 import type { Translate } from "../../../shared/strings";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
@@ -149,6 +149,15 @@ interface Commit {
   readonly includeUnstaged: boolean;
 }
 
+/** The commit is made, whatever becomes of a step after it. */
+function afterCommit<Value>(step: Promise<GitOutcome<Value>>): Promise<GitOutcome<Value>> {
+  const failed = (error: unknown): GitOutcome<never> => ({
+    kind: "failed",
+    failure: { kind: "failed", output: errorMessage(error) },
+  });
+  return step.catch(failed);
+}
+
 /** One note for each step, up to `last` or to the first that fails. */
 async function runSteps(commit: Commit, last: GitStep, onStep: (step: GitStep) => void): Promise<GitNote[]> {
   const { sessionId } = commit;
@@ -158,16 +167,13 @@ async function runSteps(commit: Commit, last: GitStep, onStep: (step: GitStep) =
   const notes: GitNote[] = [{ kind: "committed", commit: committed.value }];
   if (last !== "commit") {
     onStep("push");
-    // The commit is made, whatever becomes of the push.
-    const pushed = await request("git.push", { sessionId }).catch(
-      (error: unknown) => ({ kind: "failed", failure: { kind: "failed", output: errorMessage(error) } }) as const,
-    );
+    const pushed = await afterCommit(request("git.push", { sessionId }));
     notes.push(pushNote(pushed));
     if (pushed.kind === "failed") return notes;
   }
   if (last === "pull-request") {
     onStep("pull-request");
-    const opened = await request("git.createPullRequest", { sessionId });
+    const opened = await afterCommit(request("git.createPullRequest", { sessionId }));
     notes.push(
       opened.kind === "done" ? { kind: "pull-request", number: opened.value.number } : { ...opened, step: last },
     );
