@@ -77,7 +77,10 @@ test("a design that loops fails its own drawings and leaves no file; the next is
   const app = await openApp();
   const looping = prototype("looping", "<script>onload = () => setTimeout(() => { for (;;); })</script>");
   const tall = prototype("tall", `<div style="height: 12000px; background: linear-gradient(red, blue)"></div>`);
-  const { sessionId } = await openStoredSession(app, branchWithDesigns([looping, tall]));
+  // What opens an imported sheet must not count as a child.
+  const second = prototype("second", `<link rel="stylesheet" href="files/a.css"><p></p>`);
+  const files = { "a.css": `@import "b.css"; p:nth-child(2) { margin: 0; height: 2000px }`, "b.css": "p {}" };
+  const { sessionId } = await openStoredSession(app, branchWithDesigns([looping, tall, second]), files);
   async function exportPng(design: string) {
     const done = app.request("design.export", { sessionId, design, format: "png", ...PHONE }).catch(String);
     await app.driver.answer(app.window, join(app.home, `${design}.png`));
@@ -86,8 +89,20 @@ test("a design that loops fails its own drawings and leaves no file; the next is
   expect(await exportPng("looping")).toMatch("did not answer");
   expect(readdirSync(app.home).filter((name) => name.includes("looping"))).toEqual([]);
   expect(await snapshotSize(app, sessionId, "tall")).toEqual([expect.closeTo(97.5, -0.1), 1000]);
+  expect(await snapshotSize(app, sessionId, "second")).toEqual([expect.closeTo(97.5, -0.1), 500]);
   await exportPng("tall");
   expect(pngSize(readFileSync(join(app.home, "tall.png")))).toEqual([639, 16_384]);
+});
+
+test("style sheets that import one another in a circle are not opened for ever", async () => {
+  const app = await openApp();
+  const counting = `<link rel="stylesheet" href="files/a.css"><script>
+    onload = () => setTimeout(() => { throw "Links: " + document.querySelectorAll("link").length }, 1000)</script>`;
+  const files = { "a.css": `@import "b.css"`, "b.css": `@import "a.css"` };
+  const { sessionId } = await openStoredSession(app, branchWithDesigns([prototype("circle", counting)]), files);
+  await app.request("panel.open", { sessionId, pane: "design" });
+  await app.page.see({ text: "script error" });
+  expect(await app.page.evaluate(`document.querySelector(".artboard .ui-badge").dataset.tip`)).toMatch(/Links: [1-3]$/);
 });
 
 test("a visual that loops, grows or grabs the keyboard leaves the window and the other visuals working", async () => {

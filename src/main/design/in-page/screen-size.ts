@@ -24,6 +24,8 @@ interface ScreenSize {
 export function holdScreen({ height, width, leastHeight = height }: ScreenSize): void {
   let sides: Readonly<Record<string, number | undefined>> = {};
   const replaced = new Set<CSSRule>();
+  /** For each link in an import's place: the sheets that import one another up to there. */
+  const chains = new Map<Node | null, readonly string[]>();
 
   function fixLengths(): void {
     const across = width ?? innerWidth;
@@ -44,16 +46,23 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
   function replaceImport(rule: CSSImportRule, sheet: CSSStyleSheet): void {
     const { styleSheet, layerName } = rule;
     if (!styleSheet?.href || layerName !== null || readable(styleSheet) || replaced.has(rule)) return;
+    // Where they do so in a circle, the engine ends that within one sheet, but not from link to link.
+    const chain = chains.get(sheet.ownerNode) ?? [];
+    if (chain.includes(styleSheet.href)) return;
     const [condition = "", another] = [sheet, rule].map(({ media }) => media.mediaText).filter(Boolean);
     if (another) return;
     replaced.add(rule);
     const link = document.createElement("link");
+    chains.set(link, [...chain, styleSheet.href]);
     Object.assign(link, { rel: "stylesheet", crossOrigin: "anonymous", media: condition, href: styleSheet.href });
     link.addEventListener("load", () => {
       sheet.deleteRule([...sheet.cssRules].indexOf(rule));
       fixLengths();
     });
-    if (sheet.ownerNode instanceof Element) sheet.ownerNode.before(link);
+    const owner = sheet.ownerNode;
+    // In the body it is one child more, and `:nth-child` means other elements. The head's end is the same place.
+    if (owner === document.querySelector("body link, body style")) document.head.append(link);
+    else if (owner instanceof Element) owner.before(link);
   }
 
   /** The rules of a linked sheet are closed to a page without an origin, unless it is asked for like this. */
