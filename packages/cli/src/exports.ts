@@ -31,6 +31,7 @@ export {
   type TrustOption,
   VERSION,
 } from "./environment";
+export { exportHtml } from "./export-html";
 export {
   AGENT_ENDED_ENTRY,
   AGENT_NOTIFICATION,

@@ -215,7 +215,7 @@ describe("where a session runs", () => {
     await expect(create(remote.id)).rejects.toThrow("No server box.");
   });
 
-  test("a session whose folder is gone continues elsewhere for once, or is forked there", async () => {
+  test("a session whose folder is gone is exported, continues elsewhere for once, or is forked there", async () => {
     const { directory, store, host, project, save, said } = await started();
     const gone = saveWorkspace(store, tempFolder(), look);
     const { id, entries } = await save(["Hi"], gone.folder);
@@ -224,6 +224,9 @@ describe("where a session runs", () => {
     const missing = { kind: "missing-folder", folder: gone.folder };
     expect(await directory.open(id)).toEqual(missing);
 
+    const file = join(tempFolder(), "out.jsonl");
+    await directory.export(id, "jsonl", file);
+    expect(await previewImport(file)).toEqual({ file, messages: 2, cwd: gone.folder });
     expect([await directory.clone(id), (await directory.fork(id, entries[1]?.id ?? "", "at")).sessionId]).toEqual([
       id,
       id,

@@ -2,7 +2,7 @@
 import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { samePath, UserError } from "@tolvan-ai/base";
-import { SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
+import { exportHtml, SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { isMidRun, NO_MESSAGE } from "../../../shared/session";
@@ -206,12 +206,11 @@ export class SessionDirectory {
     dropFlags(this.store, id);
   }
 
-  /** A stored session is opened for it, and stays open. */
+  /** A stored session is opened for it, and stays open. One whose folder is gone is only read. */
   async export(id: string, format: "html" | "jsonl", file: string): Promise<void> {
-    if ((await this.open(id)).kind === "missing-folder") {
-      await this.relocate(id, this.stored(id).workspaceId, "continue");
-    }
-    await this.host.session(id).export(format, file);
+    if ((await this.open(id)).kind === "opened") return this.host.session(id).export(format, file);
+    const stored = await SessionManager.load(this.stored(id).path);
+    return format === "html" ? exportHtml(stored, file) : stored.exportJsonl(file);
   }
 
   async importFile(file: string, workspaceId: string): Promise<string> {
