@@ -126,8 +126,10 @@ export class Connection {
   private listToolsSoon(): void {
     this.listing ??= setTimeout(() => {
       this.listing = undefined;
-      if (this.client)
-        this.listTools(this.client).catch((error) => this.log("warning", "client", this.describe(error)));
+      // A client that is still connecting knows of no tools, and the server would lose those that it has.
+      this.connecting
+        .then(() => this.client && this.listTools(this.client))
+        .catch((error) => this.log("warning", "client", this.describe(error)));
     }, this.relistPauseMs).unref();
   }
 

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -95,6 +96,19 @@ test("a server that crashes fails its call and loses its tools until it is recon
     "The MCP server tools is connected with 7 tools.",
     undefined,
   ]);
+});
+
+test("a change that was reported before a reconnection takes no tools away during it", async () => {
+  const start = join(tempFolder({ start: "" }), "start");
+  const rig = await rigWith({ tools: { ...stdio, env: { WAIT_FOR_FILE: start } } });
+  await call(rig, "mcp__tools__grow");
+  rmSync(start);
+  const reconnecting = rig.session.prompt("/mcp reconnect tools");
+  // Past the pause before the tools are listed again.
+  await sleep(700);
+  expect([mcpTools(rig).length, rig.user.status("mcp")]).toEqual([7, "MCP: tools connecting"]);
+  writeFileSync(start, "");
+  await reconnecting;
 });
 
 test("servers that cannot start or never answer hold nothing up, and an untrusted project's are not started", async () => {
