@@ -286,6 +286,7 @@ export class BrowserTab {
       case "navigated-within":
         if (!this.leaving) this.loadByUser = false;
         this.noteHistory();
+        this.wake(); // a step to an entry of the same address may change nothing else
         break;
       case "title":
         if (this.started) this.set({ title: event.title || (this.state.url ?? "") });
