@@ -1,6 +1,6 @@
 // Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
 import { join, resolve } from "node:path";
-import { errorMessage, isInside, readJsonObject, realPath, samePath, UserError } from "@tolvan-ai/base";
+import { errorMessage, readJsonObject, samePath, UserError } from "@tolvan-ai/base";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
@@ -115,13 +115,9 @@ export class ProjectTrust {
     return this.forThisRun.get(resolve(folder)) ?? this.saved(folder)?.trusted;
   }
 
-  /** A pull request is somebody else's code inside the user's project: the project's trust does not reach it. */
   private saved(folder: string): TrustDecision | null {
     const entry = this.store().getEntry(folder);
-    if (!entry) return null;
-    const checkout = pullRequestCheckout(folder);
-    if (checkout && entry.decision && !isInside(checkout, realPath(entry.path))) return null;
-    return { path: entry.path, trusted: entry.decision };
+    return entry && { path: entry.path, trusted: entry.decision };
   }
 
   private folderTrust(folder: string): FolderTrust {

@@ -23,6 +23,22 @@ test("the closest decision holds, by whole folder names and where links lead", (
   expect(store.get(app)).toBe(true);
 });
 
+test("a project's trust does not reach the pull requests inside it; its refusal does", () => {
+  const app = tempFolder({ ".tolvan/worktrees/pr-12/src/a": "", ".tolvan/worktrees/own/a": "" });
+  const checkout = join(app, ".tolvan/worktrees/pr-12");
+  const store = new ProjectTrustStore(tempFolder());
+  const decisions = () => [join(checkout, "src"), join(app, ".tolvan/worktrees/own")].map((path) => store.get(path));
+  store.set(app, true);
+  expect(decisions()).toEqual([null, true]);
+  store.set(checkout, true);
+  expect(decisions()).toEqual([true, true]);
+  store.setMany([
+    { path: checkout, trusted: null },
+    { path: app, trusted: false },
+  ]);
+  expect(decisions()).toEqual([false, false]);
+});
+
 test("a broken file trusts nothing and is not overwritten", () => {
   const store = new ProjectTrustStore(tempFolder({ "trust.json": '["/"]' }));
   expect(store.get("/a")).toBeNull();

@@ -26,6 +26,9 @@ const NEEDS_TRUST = [
   .map((name) => `${PROJECT_DIR}/${name}`)
   .concat(".lsp.json");
 
+/** The checkout of a pull request inside a project. */
+const PULL_REQUEST = /[\\/]\.tolvan[\\/]worktrees[\\/]pr-\d+$/i;
+
 /** Folders are compared by their real paths, so that a link inside a trusted one does not lend that trust to its target. */
 export class ProjectTrustStore {
   private readonly file: string;
@@ -38,15 +41,21 @@ export class ProjectTrustStore {
     return this.getEntry(folder)?.decision ?? null;
   }
 
-  /** The decision of the folder itself or of the closest folder above it. */
+  /**
+   * The decision of the folder itself or of the closest folder above it. A pull request is somebody else's code inside
+   * the user's project: the project's trust does not reach it.
+   */
   getEntry(folder: string): { path: string; decision: boolean } | null {
     const entries = new Map<string, { path: string; decision: boolean }>();
     for (const [path, decision] of Object.entries(this.read())) {
       if (typeof decision === "boolean") entries.set(comparablePath(path), { path, decision });
     }
+    let isPullRequest = false;
     for (let key = comparablePath(folder); ; key = dirname(key)) {
       const entry = entries.get(key);
-      if (entry || dirname(key) === key) return entry ?? null;
+      if (entry) return entry.decision && isPullRequest ? null : entry;
+      if (dirname(key) === key) return null;
+      isPullRequest ||= PULL_REQUEST.test(key);
     }
   }
 
