@@ -58,6 +58,8 @@ test.for([
   ["git config user.name Ada; git config core.fsmonitor false; git config core.hooksPath .hooks", "runs"],
   ["git config core.fsmonitor ./watch", "mode"],
   ["git config diff.external ./compare", "mode"],
+  ["git config man.x.cmd ./show", "mode"],
+  ["git config diff.submodule log", "mode"],
   ["git config -f more filter.a.b.clean ./clean; git config include.path ../more", "mode"],
   ["mkdir -p .git/hooks; touch .git/hooks/post-index-change", "mode"],
   [
@@ -71,6 +73,15 @@ test.for([
   expect(await fates(rig, bash("git status"), bash("ls"))).toEqual([fate, "runs"]);
   new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
   expect(await fates(rig, bash("git status"))).toEqual(["runs"]);
+});
+
+test("in mode auto, git opens the submodules of a repository's history only once the folder is trusted", async () => {
+  const rig = await testRig({ settings: { approvalMode: "auto" } });
+  execFileSync("git", ["init", "-q"], { cwd: rig.cwd });
+  rig.user.onApproval = () => undefined;
+  expect(await fates(rig, bash("git log -p --'sub'module=diff"), bash("git log -p"))).toEqual(["mode", "runs"]);
+  new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
+  expect(await fates(rig, bash("git log -p --submodule=diff"))).toEqual(["runs"]);
 });
 
 test.for([

@@ -69,7 +69,10 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
 }
 
 async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["context"]): Promise<boolean> {
-  if (!/\bgit\b/i.test(command) || !(await repositoryNamesPrograms(cwd))) return false;
+  if (!/\bgit\b/i.test(command)) return false;
+  // Git takes any unambiguous start of "--submodule".
+  const opensSubmodules = command.replace(/['"]/g, "").includes("--sub");
+  if (!(await repositoryNamesPrograms(cwd, opensSubmodules))) return false;
   return new ProjectTrustStore(agentDir).get(cwd) !== true;
 }
 

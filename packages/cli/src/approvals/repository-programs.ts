@@ -30,11 +30,14 @@ async function namesPrograms(program: string, cwd: string, depth: number): Promi
   return false;
 }
 
-/** Whether the folder's repository, or a submodule, names a program for git to run. True also when it cannot be told. */
-export async function repositoryNamesPrograms(folder: string): Promise<boolean> {
+/**
+ * Whether the folder's repository, or a submodule, names a program for git to run. True also when it cannot be told, as
+ * when a command `opensSubmodules`: git then runs in those of the history too, which no list names.
+ */
+export async function repositoryNamesPrograms(folder: string, opensSubmodules = false): Promise<boolean> {
   const git = findProgram("git");
   if (!git) return false;
   const run = await runProgram(git, ["rev-parse", "--git-dir"], { cwd: folder, ...LIMITS });
   const inRepository = run.kind === "exited" ? run.code === 0 : run.kind === "timed-out";
-  return inRepository && namesPrograms(git, folder, 0).catch(() => true);
+  return inRepository && (opensSubmodules || namesPrograms(git, folder, 0).catch(() => true));
 }

@@ -22,6 +22,10 @@ const USES: readonly (readonly [GitProgramUse, RegExp])[] = [
   ["transport", /^(remote\..*\.(uploadpack|receivepack|vcs)|credential\.(.*\.)?helper|protocol\.(.*\.)?allow)$/s],
   ["lazy-fetch", /^(extensions\.partialclone|remote\..*\.promisor)$/s],
   ["driver", /^(diff\.external|(diff|merge|gpg)\.(.*\.)?(command|textconv|driver|program|defaultkeycommand))$/s],
+  // "git log --help" starts the viewer that the configuration names.
+  ["driver", /^(man|browser)\..*\.(cmd|path)$/s],
+  // Has a diff open the repositories of submodules, also of those that only the history names.
+  ["driver", /^diff\.submodule$/],
   ["hidden", /^(hook\..*\.command|includeif\..*\.path)$/s],
 ];
 const OWN_SCOPES = ["local", "worktree"];
