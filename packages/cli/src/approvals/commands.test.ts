@@ -45,6 +45,8 @@ test.for([
   "git log # '\nrm x\n'",
   'git log "a\\"; rm x; "b"',
   "git log 'a’; rm x; ‘b'",
+  "git log --% '\nrm x #'",
+  "echo @'\na' \"b\n'@; rm x #\"",
   "",
 ])("%j is not understood, so nothing of it can be remembered", (command) => {
   expect(commandRoots(command)).toEqual([]);

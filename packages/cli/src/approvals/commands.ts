@@ -40,12 +40,16 @@ const TOKEN = new RegExp(
   "uy",
 );
 const QUOTED = /'([^']*)'|"([^"]*)"/g;
+/** In PowerShell a text that begins so ends only at a line that begins with the same two signs turned round. */
+const TEXT_OF_LINES = /@['"]\s/;
+/** After this word PowerShell heeds no quotes until the line ends. */
+const VERBATIM = "--%";
 
 function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   const [program = "", ...args] = words.map((word) => word.replace(QUOTED, "$1$2"));
   if (program !== words[0] || !/^[\w./+-]+$/.test(program)) return undefined;
   const name = program.replace(/^.*\/|\.exe$/gi, "").toLowerCase();
-  if (WRAPPERS.has(name)) return undefined;
+  if (WRAPPERS.has(name) || args.includes(VERBATIM) || words.some((word) => TEXT_OF_LINES.test(word))) return undefined;
   const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
   const surprising = SURPRISING_OPTIONS.get(name);
   if (surprising && (hasGlob || args.some((arg) => surprising.test(arg)))) return undefined;
