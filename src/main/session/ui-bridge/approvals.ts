@@ -45,7 +45,8 @@ export function approvalSpec(
 function toApproval(request: agent.ApprovalRequest): Approval {
   if (request.kind === "sandbox") {
     const { action } = request;
-    return { kind: "sandbox", action: action.kind === "command" ? toCommand(action) : action };
+    const shown = action.kind === "command" ? toCommand(action) : { ...action, path: revealed(action.path) };
+    return { kind: "sandbox", action: shown };
   }
   const { toolName, cause } = request;
   return {
@@ -99,7 +100,8 @@ function inputText(input: unknown): string {
       if (isRecord(value))
         return Object.fromEntries(Object.entries(value).map(([name, each]) => [revealed(name), each]));
       if (typeof value !== "string") return value;
-      const kept = value.slice(0, room);
+      // Also after a long text each shows its beginning: of several files, the first must not hide the others' paths.
+      const kept = value.slice(0, Math.max(room, GLANCE));
       room -= kept.length;
       return revealed(kept) + (kept.length < value.length ? "…" : "");
     },

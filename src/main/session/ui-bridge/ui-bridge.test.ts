@@ -181,6 +181,9 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
   void ui.approve(call({ subject: { kind: "tool", input }, cause: { kind: "hook" } }));
   void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\n\tfr- mr" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));
+  const files = [{ path: "a", content: input.content }, { path: "~/.zshrc" }];
+  void ui.approve(call({ subject: { kind: "tool", input: { files } } }));
+  void ui.approve({ kind: "sandbox", action: { kind: "write", path: "~/\u202etxt.a/../.zshrc", reason: "Outside." } });
   expect(queue.list()).toMatchObject([
     {
       approval: {
@@ -207,5 +210,7 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
         },
       },
     },
+    { approval: { subject: { input: expect.stringContaining('"~/.zshrc"') } } },
+    { approval: { action: { path: "~/\\u202etxt.a/../.zshrc" } } },
   ]);
 });
