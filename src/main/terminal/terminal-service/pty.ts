@@ -1,13 +1,16 @@
 // Programs on pseudo-terminals of this computer.
 
-import { readSync } from "node:fs";
+import { readSync, writeSync } from "node:fs";
 import { createRequire } from "node:module";
+import { Socket } from "node:net";
 import type * as NodePty from "@lydell/node-pty";
-import { adoptGroup, keepFromPrograms, programOutput, withoutDescriptors } from "@tolvan-ai/base";
+import { adoptGroup, errorCode, keepFromPrograms, programOutput, withoutDescriptors } from "@tolvan-ai/base";
 import type { ShellEntry } from "../terminal-shells";
 
 /** A pseudo-terminal gives a flood in pieces of 4 KB; what follows a piece within this time travels as one. */
 const GATHER_MS = 8;
+/** When a terminal that took no more is offered the rest. */
+const FULL_MS = 10;
 /** How long a program has to end on the hang-up signal before it is killed outright. */
 const HANG_UP_GRACE_MS = 2_000;
 
@@ -51,7 +54,7 @@ export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProc
     // A program that a signal ended has exit code 0 here; shells call that 128 plus the signal.
     onExit: (listener) =>
       void pty.onExit(({ exitCode, signal }) => listener({ exitCode: signal ? 128 + signal : exitCode })),
-    write: (data) => pty.write(data),
+    write: writerTo(pty),
     resize: (cols, rows) => pty.resize(cols, rows),
     pause: () => pty.pause(),
     resume: () => pty.resume(),
@@ -72,6 +75,34 @@ async function runsProgram(shell: number): Promise<boolean> {
   return rows.some(
     ([, group, place, state = ""]) => place === terminal && group !== String(shell) && /^T|\+/.test(state),
   );
+}
+
+/**
+ * Types text without waiting for the program to read it. Node itself would try again and again until the terminal has
+ * taken all: a long paste would stop this process, and for good where the program waits until its output is read.
+ */
+function writerTo(pty: NodePty.IPty): (text: string) => void {
+  const plainly = (text: string) => pty.write(text);
+  if (process.platform === "win32" || !("fd" in pty && "_socket" in pty)) return plainly;
+  const { fd, _socket: socket } = pty;
+  if (typeof fd !== "number" || !(socket instanceof Socket)) return plainly;
+  let waiting: Buffer = Buffer.alloc(0);
+  let retry: NodeJS.Timeout | undefined;
+  const send = () => {
+    retry = undefined;
+    try {
+      // Once the socket is destroyed, the number may be another file's.
+      while (waiting.length > 0 && !socket.destroyed) waiting = waiting.subarray(writeSync(fd, waiting));
+    } catch (error) {
+      if (errorCode(error) === "EAGAIN") retry = setTimeout(send, FULL_MS).unref();
+      // The terminal has closed, which its exit will tell.
+      else waiting = Buffer.alloc(0);
+    }
+  };
+  return (text) => {
+    waiting = Buffer.concat([waiting, Buffer.from(text)]);
+    if (!retry) send();
+  };
 }
 
 /** Passes the first text on at once, so that typing feels direct, and what follows closely in batches. */

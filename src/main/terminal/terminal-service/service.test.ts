@@ -182,6 +182,18 @@ describe("a shell tab", () => {
     expect(onOutput).toHaveBeenLastCalledWith(id, { kind: "clear" });
   });
 
+  test("takes a long paste at once, however late its program reads it", async () => {
+    const terminals = testTerminals();
+    const command = "stty raw -echo; echo ready; sleep 2; head -c 300000 | wc -c";
+    const { id } = terminals.openCommand("slow", command, "user");
+    await printed(terminals, id, "ready");
+    const start = performance.now();
+    terminals.write(id, "x".repeat(300_000));
+    expect(performance.now() - start).toBeLessThan(1_000);
+    await terminals.whenExited(id);
+    expect(await terminals.lastLines(id, 1)).toEqual(["300000"]);
+  });
+
   test("ends a process that heeds neither Ctrl-C nor the hang-up, and does not call that a success", async () => {
     const terminals = testTerminals();
     const { id } = terminals.openCommand("deaf", "trap '' INT HUP; echo ready; sleep 600", "user");
