@@ -1,5 +1,8 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { BackgroundCommand } from "../../../shared/session";
+import { tempFolder } from "../../../testing/folders";
 import { testTerminals } from "../../../testing/terminals";
 import { TerminalScreen } from "../terminal-screen";
 import type { TerminalService } from ".";
@@ -182,14 +185,19 @@ describe("a shell tab", () => {
     expect(onOutput).toHaveBeenLastCalledWith(id, { kind: "clear" });
   });
 
-  test("takes a long paste at once, however late its program reads it", async () => {
+  test("goes on while a program has not read a long paste yet", async () => {
     const terminals = testTerminals();
-    const command = "stty raw -echo; echo ready; sleep 2; head -c 300000 | wc -c";
-    const { id } = terminals.openCommand("slow", command, "user");
+    const go = join(tempFolder(), "go");
+    // Ends by itself: it would never be told to go by a process that waits for it to read.
+    const wait = `for i in {1..200}; do [ -e "${go}" ] && break; sleep 0.1; done; [ -e "${go}" ]`;
+    const { id } = terminals.openCommand(
+      "slow",
+      `stty raw -echo; echo ready; ${wait} && head -c 300000 | wc -c`,
+      "user",
+    );
     await printed(terminals, id, "ready");
-    const start = performance.now();
     terminals.write(id, "x".repeat(300_000));
-    expect(performance.now() - start).toBeLessThan(1_000);
+    writeFileSync(go, "");
     await terminals.whenExited(id);
     expect(await terminals.lastLines(id, 1)).toEqual(["300000"]);
   });
@@ -234,6 +242,14 @@ describe("the agent's run", () => {
     const lines = flood.output.split("\n");
     expect([flood.end.kind, lines[0], lines.length]).toEqual(["prompt", "4801", 200]);
     expect(await terminals.run(id, "seq 1 2\n", PATIENT_MS)).toMatchObject({ end: { kind: "prompt" }, output: "1\n2" });
+  });
+
+  test("waits for the one before it in the same tab", async () => {
+    const terminals = testTerminals();
+    const { id } = terminals.target();
+    const commands = ["read -t 1 -p 'Name? '; echo \"<$REPLY>\"", "echo two"];
+    const runs = await Promise.all(commands.map((command) => terminals.run(id, command, PATIENT_MS)));
+    expect(runs.map(({ output }) => output)).toEqual(["Name? <>", "two"]);
   });
 
   test("leaves a command running when it is stopped or out of time", async () => {

@@ -1,4 +1,5 @@
 // The terminal tabs of one session: which exist, which one the pane shows, and which the user has not looked at.
+import { TaskQueues } from "@tolvan-ai/base";
 import { plainOutput } from "../../../shared/plain-text";
 import type { BackgroundCommand } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
@@ -42,6 +43,8 @@ function outputTabName(command: string): string {
 export class TerminalService {
   private readonly shellTabs = new Map<string, ShellTab>();
   private readonly commands = new Map<string, BackgroundCommand>();
+  /** By tab: of two commands at once, the second would be typed into the program of the first. */
+  private readonly runs = new TaskQueues();
   private knownShells: readonly ShellEntry[] | undefined;
   private tabs: readonly TerminalTabView[] = [];
   private active: string | null = null;
@@ -198,7 +201,7 @@ export class TerminalService {
     signal?: AbortSignal,
     onOutput?: (output: string) => void,
   ): Promise<TerminalRunResult> {
-    return runCommand(this.shellTab(id), command, { timeoutMs, signal, onOutput });
+    return this.runs.run(id, () => runCommand(this.shellTab(id), command, { timeoutMs, signal, onOutput }));
   }
 
   /** The last lines of a tab; without a name, the list of tabs. */
