@@ -1,6 +1,6 @@
 // Packages from an npm registry, installed into an npm project of the scope's own.
 import { constants, existsSync, writeFileSync } from "node:fs";
-import { cp, mkdir, mkdtemp } from "node:fs/promises";
+import { cp, mkdtemp, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { findProgram, isRecord, readTextFile, tryParseJson } from "@tolvan-ai/base";
 import {
@@ -16,6 +16,8 @@ import {
 import type { NpmSource } from "./sources";
 
 const SHOWN_SCRIPT_LINES = 8;
+/** What npm writes down of a project's packages. */
+const LISTS = ["package.json", "package-lock.json"];
 const INSTALL_OPTIONS = [
   "--no-audit",
   "--no-fund",
@@ -71,24 +73,29 @@ function newestVersion(printed: string): string | undefined {
   return versions.sort((a, b) => a.localeCompare(b, "en", { numeric: true })).at(-1);
 }
 
-/** An npm that is stopped, or ended at a limit, takes nothing back: packages would stay whose scripts never finished. */
-async function undoingFailure(root: string, change: () => Promise<unknown>): Promise<void> {
+/**
+ * Has npm change a copy of its project, which takes the project's place once it is whole. An npm that is stopped, or
+ * ends with this process, takes nothing back: packages would stay whose scripts never finished.
+ */
+async function changeCopy(root: string, change: (copy: string) => Promise<unknown>): Promise<void> {
   const work = await mkdtemp(join(root, ".installing-"));
-  const [modules, before] = [join(root, "node_modules"), join(work, "before")];
+  const copy = join(work, "new");
+  const options = { recursive: true, verbatimSymlinks: true, mode: constants.COPYFILE_FICLONE };
   try {
-    await mkdir(modules, { recursive: true });
-    await cp(modules, before, { recursive: true, verbatimSymlinks: true, mode: constants.COPYFILE_FICLONE });
-    await change().catch(async (error) => {
-      await replaceFolder(modules, before, join(work, "failed"));
-      throw error;
-    });
+    for (const name of [...LISTS, "node_modules"]) {
+      if (existsSync(join(root, name))) await cp(join(root, name), join(copy, name), options);
+    }
+    await change(copy);
+    // The lists first: npm would remove a package that they do not name, and fetches one that is not there.
+    for (const name of LISTS) if (existsSync(join(copy, name))) await rename(join(copy, name), join(root, name));
+    await replaceFolder(join(root, "node_modules"), join(copy, "node_modules"), join(work, "old"));
   } finally {
     await removeFolder(work);
   }
 }
 
 export function npmInstaller({ name, request, root, folder }: NpmSource, { progress, ...job }: Job): Installer {
-  const step = (action: string) => ({ failure: `npm could not ${action}`, cwd: root, ...job });
+  const step = (action: string, cwd = root) => ({ failure: `npm could not ${action}`, cwd, ...job });
   return {
     root,
     folder,
@@ -99,7 +106,7 @@ export function npmInstaller({ name, request, root, folder }: NpmSource, { progr
       progress(`Fetching ${wanted} with npm…`);
       // npm's cache may not know a version of the last minutes yet.
       const args = ["install", ...INSTALL_OPTIONS, "--prefer-online", "--", wanted];
-      await undoingFailure(root, () => runNpm(args, step(`install ${wanted}`)));
+      await changeCopy(root, (copy) => runNpm(args, step(`install ${wanted}`, copy)));
     },
     async remove() {
       await runNpm(["uninstall", ...INSTALL_OPTIONS, "--", name], step(`uninstall ${name}`));

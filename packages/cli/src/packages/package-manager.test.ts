@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
 import { stubEnv } from "../../../../src/testing/git";
 import { serveRepository, startRegistry } from "../../../../src/testing/package-sources";
+import { startParent } from "../../../../src/testing/processes";
 import { SettingsManager } from "../settings";
 import { DefaultPackageManager, type ResolvedResource } from "./index";
 import { parseSource } from "./sources";
@@ -140,7 +141,7 @@ test("an npm package that is unknown, or whose script fails or prints without en
   expect(packages.listConfiguredPackages()).toEqual([]);
 });
 
-test("a stopped update leaves the version that was installed", async () => {
+test("an update that is stopped, or killed with us, leaves the version that was installed", async () => {
   const registry = await startRegistry();
   registry.publish("pack", "1.0.0", { "prompts/p.md": "old" });
   const stop = new AbortController();
@@ -148,10 +149,23 @@ test("a stopped update leaves the version that was installed", async () => {
   await packages.installAndPersist("npm:pack");
   const scripts = { postinstall: `touch "${root}/started"; sleep 600` };
   registry.publish("pack", "1.1.0", { "prompts/p.md": "half built" }, { scripts });
+  const started = () => expect.poll(() => existsSync(join(root, "started")), { timeout: 60_000 }).toBe(true);
   const update = packages.update("npm:pack");
-  await expect.poll(() => existsSync(join(root, "started")), { timeout: 60_000 }).toBe(true);
+  await started();
   stop.abort();
   await expect(update).rejects.toThrow("was stopped");
+  expect(installed("prompts/p.md")).toBe("old");
+
+  rmSync(join(root, "started"));
+  const project = join(root, "agent", "npm");
+  const source = { name: "pack", request: "pack@1.1.0", root: project, folder: join(project, "node_modules", "pack") };
+  const { parent } = await startParent(
+    "packages/cli/src/packages/npm.ts",
+    `void source.npmInstaller(${JSON.stringify(source)}, { env: {}, progress() {} }).install();
+    console.log(process.pid);`,
+  );
+  await started();
+  parent.kill("SIGKILL");
   expect(installed("prompts/p.md")).toBe("old");
 });
 
