@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { withFileLock } from "@tolvan-ai/base";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import {
   applyDataLocation,
   dataFolder,
   dataLayout,
+  LOCATION_FILE,
   locationFor,
   readDataLocation,
   writeDataLocation,
@@ -59,6 +61,17 @@ test("a failed copy takes back what it added, runs on the source and is tried ag
 test("nothing is copied while another instance runs on the source", async () => {
   const { folder, source, start } = pendingMove();
   expect(await start(true)).toEqual(source);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a start during another one's copy waits for it, and copies nothing itself", async () => {
+  const { folder, source, start } = pendingMove();
+  const { second } = await withFileLock(join(source.desktop, LOCATION_FILE), async () => {
+    const started = start();
+    writeDataLocation(source.desktop, { folder });
+    return { second: started };
+  });
+  expect(await second).toEqual(dataLayout(folder));
   expect(readdirSync(folder)).toEqual([]);
 });
 

@@ -10,6 +10,7 @@ import {
   samePath,
   tryParseJson,
   UserError,
+  withFileLock,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
 import type { DataFolder } from "../../shared/settings";
@@ -17,7 +18,7 @@ import { field, stringField } from "../base/fields";
 
 export const LOCATION_FILE = "location.json";
 
-/** The page engine's caches. */
+/** The page engine's caches, and the lock under which the copy runs. */
 const SKIP = new Set([
   "Cache",
   "Code Cache",
@@ -27,6 +28,7 @@ const SKIP = new Set([
   "DawnWebGPUCache",
   "GrShaderCache",
   "ShaderCache",
+  `${LOCATION_FILE}.lock`,
 ]);
 
 export interface DataFolders {
@@ -100,32 +102,44 @@ export async function applyDataLocation(
   const { folder, source } = location;
   const usable = canHoldData(folder);
   if (!usable && !(source && kindOfPath(source.desktop))) return defaultFolder;
-  // An instance that still runs on the source is still writing to it; this start will only bring it forward.
-  const stay = source && (!usable || (await isTaken(source.desktop)) || !copyOnce(defaultFolder, folder, source));
+  const stay = source && !(usable && (await copyOnce(defaultFolder, { folder, source }, isTaken)));
   const folders = stay ? source : dataLayout(folder);
   environment["TOLVAN_CODING_AGENT_DIR"] ||= folders.agent;
   return folders.desktop;
 }
 
-function copyOnce(defaultFolder: string, folder: string, source: DataFolders): boolean {
-  try {
-    copyData(source, dataLayout(folder), () => writeDataLocation(defaultFolder, { folder }));
-    return true;
-  } catch (error) {
-    console.warn(`The data could not be copied to ${folder}`, error);
-    return false;
-  }
+/**
+ * False: this run goes on with the source. No window shows while a long copy runs, so the user may start the app again.
+ * That start waits here, and then finds a pointer without a source: two copies at once would remove each other's files.
+ */
+function copyOnce(
+  defaultFolder: string,
+  { folder, source }: Required<DataLocation>,
+  isTaken: (folder: string) => Promise<boolean>,
+): Promise<boolean> {
+  return withFileLock(join(defaultFolder, LOCATION_FILE), async () => {
+    if (!readDataLocation(defaultFolder)?.source) return true;
+    // An instance that still runs on the source is still writing to it; this start will only bring it forward.
+    if (await isTaken(source.desktop)) return false;
+    try {
+      await copyData(source, dataLayout(folder), () => writeDataLocation(defaultFolder, { folder }));
+      return true;
+    } catch (error) {
+      console.warn(`The data could not be copied to ${folder}`, error);
+      return false;
+    }
+  });
 }
 
 /**
  * Copies what the target lacks, then runs `commit`. After a failure the app goes on with the source, so what this
  * attempt added is removed: the next one would keep it, stale by then.
  */
-function copyData(source: DataFolders, target: DataFolders, commit: () => void): void {
+async function copyData(source: DataFolders, target: DataFolders, commit: () => void): Promise<void> {
   const added: string[] = [];
   try {
     for (const part of ["desktop", "agent"] as const) {
-      if (fs.existsSync(source[part])) copyFolder(source[part], target[part], added);
+      if (fs.existsSync(source[part])) await copyFolder(source[part], target[part], added);
     }
     commit();
   } catch (error) {
@@ -134,16 +148,16 @@ function copyData(source: DataFolders, target: DataFolders, commit: () => void):
   }
 }
 
-function copyFolder(from: string, to: string, added: string[]): void {
+async function copyFolder(from: string, to: string, added: string[]): Promise<void> {
   const made = fs.mkdirSync(to, { recursive: true, mode: fs.statSync(from).mode | 0o700 });
   if (made) added.push(made);
   for (const entry of fs.readdirSync(from, { withFileTypes: true })) {
     if (SKIP.has(entry.name)) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.isDirectory()) copyFolder(source, target, added);
+    if (entry.isDirectory()) await copyFolder(source, target, added);
     else if (fs.lstatSync(target, { throwIfNoEntry: false })) continue;
     else if (entry.isSymbolicLink()) copyLink(source, target, added);
-    else if (entry.isFile()) copyFile(source, target, added);
+    else if (entry.isFile()) await copyFile(source, target, added);
   }
 }
 
@@ -152,11 +166,12 @@ function copyLink(source: string, target: string, added: string[]): void {
   added.push(target);
 }
 
-function copyFile(source: string, target: string, added: string[]): void {
+async function copyFile(source: string, target: string, added: string[]): Promise<void> {
   // A process killed half-way must not leave half a file under the name that the next attempt keeps.
   const partial = `${target}.partial`;
   added.push(partial, target);
-  fs.copyFileSync(source, partial);
+  // Not synchronous: a lock that is not renewed meanwhile counts as a dead program's.
+  await fs.promises.copyFile(source, partial);
   fs.renameSync(partial, target);
 }
 
