@@ -136,7 +136,10 @@ export class SessionHost {
     this.disposed = true;
     const sessions = this.all();
     this.sessions.clear();
-    const disposals = sessions.map((session) => session.dispose());
+    const disposals = sessions.map((session) => {
+      session.queue.quit();
+      return session.dispose();
+    });
     // The process ends after this, so one failure must not cut the others short.
     await Promise.allSettled([...disposals, ...this.starting, this.busyFiles.ended()]);
     await Promise.all(disposals);

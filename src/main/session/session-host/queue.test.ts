@@ -61,6 +61,22 @@ test("a message is on disk when it is confirmed, and leaves the kept ones only o
   expect([kept, new Set(places.flat())]).toEqual([{ text: "", attachments: [] }, new Set([1])]);
 });
 
+test("a message that a quit overtakes on its way to the agent stays kept", async () => {
+  const slowHook = new AbortController();
+  const onUnsent = vi.fn();
+  const { host, create } = await hostProject({
+    extension: (api) => api.on("input", async () => void (await once(slowHook.signal, "abort"))),
+    options: { onUnsent },
+  });
+  const { session } = await create();
+  session.queue.prompt("Later");
+  await session.queue.secure();
+  const quit = host.dispose();
+  slowHook.abort();
+  await quit;
+  expect(onUnsent).toHaveBeenLastCalledWith(session.id, { text: "Later", attachments: [] }, true);
+});
+
 describe("during a run", () => {
   test("takes one message back only while it waits alone", async () => {
     const { session, window } = await running();

@@ -38,6 +38,7 @@ export class MessageQueue {
   /** Handed to the runtime, and not in the session's file yet. Oldest first. */
   private unsent: readonly Message[] = [];
   private keepsSome = false;
+  private isQuitting = false;
 
   constructor(
     private readonly session: SessionCore,
@@ -62,6 +63,11 @@ export class MessageQueue {
   async secure(): Promise<void> {
     await setImmediate();
     this.keep(true);
+  }
+
+  /** To be called before a quit ends the session: what it refuses then stays kept, and comes back at the next start. */
+  quit(): void {
+    this.isQuitting = true;
   }
 
   /** Starts a run, or steers the one that goes on. */
@@ -167,7 +173,7 @@ export class MessageQueue {
       message.onRefused?.();
     } finally {
       // Neither queued nor stored: it was refused, or a command or a hook has dealt with it.
-      if (this.waiting().arriving.includes(message)) {
+      if (!this.isQuitting && this.waiting().arriving.includes(message)) {
         this.forget([message]);
         this.keep(false);
       }
