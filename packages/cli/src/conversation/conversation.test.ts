@@ -149,6 +149,19 @@ describe("a run", () => {
     expect(rig.session.isStreaming).toBe(false);
   });
 
+  test("gives its message back also when what is written before that fails", async () => {
+    const rig = await testRig();
+    rig.server.reply("one");
+    await rig.session.prompt("first");
+    rmSync(sessionFileOf(rig));
+    mkdirSync(sessionFileOf(rig));
+    expect(() => rig.session.setThinkingLevel("high")).toThrow("EISDIR");
+
+    await rig.session.prompt("precious");
+
+    expect(rig.session.getSteeringMessages()).toEqual(["precious"]);
+  });
+
   test("leaves the queue alone while the session file cannot be written", async () => {
     const rig = await testRig();
     const hold = createHold();

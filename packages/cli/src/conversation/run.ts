@@ -65,8 +65,7 @@ export class Run {
     const { parts, history, queue } = this.with;
     let turnId: string | undefined;
     let outcome = await this.guarded(async () => {
-      parts.hooks?.beforeFirstMessage();
-      turnId = this.deliver([first]);
+      turnId = this.deliver([first], () => parts.hooks?.beforeFirstMessage());
       await this.prepare(first);
       return this.turns();
     });
@@ -90,19 +89,22 @@ export class Run {
   }
 
   /** Gives the last entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
-  private deliver(messages: readonly Incoming[]): string | undefined {
+  private deliver(messages: readonly Incoming[], before = () => {}): string | undefined {
     const { history, queue } = this.with;
+    const left = [...messages];
     let id: string | undefined;
-    for (const [index, incoming] of messages.entries()) {
-      try {
+    try {
+      before();
+      for (const incoming of messages) {
         id = history.deliver(incoming);
-      } catch (error) {
-        for (const left of messages.slice(index)) if (left.kind === "user") queue.add("steering", left);
-        this.isStored = false;
-        throw error;
+        left.shift();
       }
+      return id;
+    } catch (error) {
+      for (const incoming of left) if (incoming.kind === "user") queue.add("steering", incoming);
+      this.isStored = false;
+      throw error;
     }
-    return id;
   }
 
   private async prepare(first: Incoming): Promise<void> {
