@@ -35,6 +35,14 @@ test("the file appears with the first message, and holds each entry before liste
   expect([before.length, session.getBranch().length]).toEqual([2, 4]);
 });
 
+test("the file appears with a goal too, before anybody has answered it", () => {
+  const { session } = stored();
+  session.append({ type: "custom_message", customType: "note", content: "From an extension", display: true });
+  expect(session.getSessionFile()).toBeUndefined();
+  session.append({ type: "custom_message", customType: "goal", content: "Goal: Ship it", display: true });
+  expect(SessionManager.open(session.getSessionFile() ?? "").getEntries()).toHaveLength(2);
+});
+
 test("branches, labels and the name survive a reopening", () => {
   const {
     session,

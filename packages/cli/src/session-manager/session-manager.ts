@@ -16,6 +16,7 @@ import {
 import { listAllSessions, listSessions } from "./list";
 import { defaultSessionDir, sessionFileName } from "./places";
 import { loadSessionFile, type OpenEnd, readSessionFile, type StoredSession } from "./read";
+import { titleWords } from "./text";
 import { appendEntryLine, closeOpenEnd, writeSessionFile } from "./write";
 
 function newHeader(cwd: string, parentSession?: string): SessionHeader {
@@ -33,7 +34,8 @@ function newHeader(cwd: string, parentSession?: string): SessionHeader {
 /** A session that was only opened, given a model or a mode, leaves no file behind. */
 function isWorthAFile(entry: SessionEntry): boolean {
   if (entry.type === "custom") return entry.customType.startsWith("tolvan.design-");
-  return entry.type === "message" || entry.type === "session_info";
+  // A goal is the user's own words too, and the first reply to it may take minutes.
+  return entry.type === "message" || entry.type === "session_info" || titleWords(entry) !== "";
 }
 
 function leafMark(parentId: string | null): SessionEntry {
