@@ -94,6 +94,13 @@ describe("opening and closing", () => {
   });
 });
 
+test("a session that cannot start as it was asked for does not stay open", async () => {
+  const { host, folder } = await hostProject();
+  const gone = { provider: "scripted", id: "gone" };
+  await expect(host.create(WORKSPACE, folder, gone)).rejects.toThrow("No model scripted/gone.");
+  expect(host.list()).toEqual([]);
+});
+
 describe("Full access", () => {
   test("is refused in a folder that is not trusted, also when the settings ask for it", async () => {
     const { host, create, folder } = await hostProject({
