@@ -214,6 +214,8 @@ test("knows of a scheduled loop until it is cleared, ends by itself or is ended 
   session.queue.loop("Watch until it is done", { kind: "self-paced" });
   await window.until(({ loops }) => loops.kind === "on" && loops.scheduled);
   await expect.poll(() => host.activity()[0]?.loops).toBe(false);
+  session.queue.prompt("/loop 40d Check");
+  await expect.poll(() => host.activity()[0]?.loops).toBe(false);
   stubEnv("TOLVAN_DISABLE_CRON", "0");
   expect(session.goals.loopsState()).toEqual({ kind: "off", reason: "setting" });
 });

@@ -158,7 +158,11 @@ export class SessionExtensions {
     const { session, binding } = this;
     return {
       ask: (spec, options) => binding.decisions.ask(spec, options),
-      notify: (message, level) => this.tell(level, message),
+      notify: (message, level) => {
+        this.tell(level, message);
+        // A loop that cannot be scheduled or has reached its age limit says so, and no run follows.
+        binding.goals.followLoops();
+      },
       t: session.options.t,
       trusted: () => session.trusted(),
       status(key, given) {

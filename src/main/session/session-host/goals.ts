@@ -74,7 +74,7 @@ export class SessionGoals {
     this.session.options.onChange();
   }
 
-  /** After a run: loops also end by themselves, and the user would be asked about them before each quit. */
+  /** Loops also end by themselves, and the user would be asked about them before each quit. */
   followLoops(): void {
     if (hasLoops(this.session.agent.sessionManager) === false) this.setScheduled(false);
   }
