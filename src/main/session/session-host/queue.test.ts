@@ -176,9 +176,16 @@ describe("during a compaction", () => {
   test("sends nothing that was taken back", async () => {
     const { session, window, server } = await compacting();
     session.queue.prompt("Three", [PIXEL]);
+    expect(session.queue.take({ kind: "edit", steer: false, text: "Three" })).toMatchObject([
+      { text: "Three", attachments: [{ image: PIXEL }] },
+    ]);
+    await window.until(({ queue }) => queue.followUp.length === 0);
+    session.queue.prompt("Three", [PIXEL]);
+    session.queue.prompt("Four");
     expect(() => session.queue.take({ kind: "remove", steer: false, text: "Three" })).toThrow(NOT_ALONE);
     expect(session.queue.take({ kind: "take-all" })).toMatchObject([
       { text: "Three", attachments: [{ image: PIXEL }] },
+      { text: "Four" },
     ]);
     session.cancelActivity();
     await session.agent.waitForIdle();

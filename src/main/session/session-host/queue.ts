@@ -115,8 +115,10 @@ export class MessageQueue {
     }
     // The runtime empties its queue only as a whole, so one message can be taken only when no other waits.
     const [message, ...others] = [...queued, ...this.held];
-    const lane = action.steer ? agent.getSteeringMessages() : agent.getFollowUpMessages();
-    if (!message || others.length > 0 || lane[0] !== action.text) throw new Error(options.t("queue.notAlone"));
+    const { steering, followUp } = this.state();
+    const [text] = action.steer ? steering : followUp;
+    if (!message || others.length > 0 || text !== action.text) throw new Error(options.t("queue.notAlone"));
+    this.held = [];
     this.forget(queued);
     agent.clearQueue();
     if (action.kind === "send-now") this.prompt(message.text, message.attachments, message.onRefused);
