@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -157,6 +158,18 @@ test("an undo that would lose something is refused and changes nothing", async (
   writeFiles(snapshotDirOf(file), { [sha256Of(Buffer.from("a0"))]: "forged" });
   expect(await turns.undo("t1")).toEqual(refused("not-undoable", "a"));
   expect([read("a"), read("b")]).toEqual(["a1", "the user's"]);
+});
+
+test("a turn is not undone while its project is away, and nothing is made in its place", async () => {
+  const { folder, turns, turn, read } = project({ old: "o0" });
+  await turn("t1", { fresh: "f1", old: null });
+  renameSync(folder, `${folder}-moved`);
+  const refused = await turns.undo("t1");
+  const isMade = existsSync(folder);
+  renameSync(`${folder}-moved`, folder);
+  expect([refused, isMade]).toEqual([expect.objectContaining({ reason: "changed-on-disk" }), false]);
+  expect(await turns.undo("t1")).toMatchObject({ kind: "undone" });
+  expect([readdirSync(folder), read("old")]).toEqual([["old"], "o0"]);
 });
 
 test("an undo that was killed after any of its steps has lost nothing, and the next one does the rest", async () => {

@@ -1,6 +1,6 @@
 // Keeps what each turn of a session changed on disk, and takes it back.
 
-import { comparablePath, TaskQueue, withPathLock } from "@tolvan-ai/base";
+import { comparablePath, isInside, kindOfPath, TaskQueue, withPathLock } from "@tolvan-ai/base";
 import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../api/records";
 import type { SessionManager } from "../session-manager";
 import { countChangedLines } from "../tools";
@@ -176,7 +176,12 @@ export class TurnFiles {
     if (withoutCopy.length > 0) return refusal("not-undoable", withoutCopy);
     // An undo that was killed has left copies, and has put some of the files back already.
     await removeCopies(files);
-    const changedOnDisk = files.filter(({ now, before, after }) => !isAt(now, after) && !isAt(now, before));
+    // Where the whole project was moved, or its disk is away, a missing file says nothing.
+    const { cwd } = this.session.getHeader();
+    const isAway = kindOfPath(cwd) === undefined;
+    const changedOnDisk = files.filter(
+      ({ path, now, before, after }) => (isAway && isInside(cwd, path)) || (!isAt(now, after) && !isAt(now, before)),
+    );
     if (changedOnDisk.length > 0) return refusal("changed-on-disk", changedOnDisk);
 
     await restoreAll(
