@@ -10,7 +10,7 @@ import { ROOT } from "../src/testing/app";
 import { writeFiles } from "../src/testing/folders";
 import { standInProgram, writeScript } from "../src/testing/git";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
-import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
+import { editFile, inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
 import { focused, listedSession, NOTICE } from "../src/testing/sidebar";
 
 const REFUND = `import { retry } from "./retry";
@@ -310,16 +310,16 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
   expect(await panel.texts(UNSAVED)).toEqual([]);
 });
 
-test("edits made in a panel's own window outlive that window", async () => {
+test("unsaved edits go with the panel into its own window, and outlive that", async () => {
   const app = await openApp();
   const { sessionId, folder } = await showProjectSession(app, { "a.txt": "disk" });
-  const open = () => app.request("files.open", { sessionId, path: "a.txt", lines: null });
-  await open();
+  await editFile(app, sessionId, "a.txt", ", typed here");
   const panel = await popOut(app);
+  await expect.poll(() => panel.texts(".cm-line")).toEqual(["disk, typed here"]);
   await panel.fill(".cm-content", "typed over there");
   await panel.click({ label: "Close a.txt" });
   await expect.poll(() => app.shell.windows()).toHaveLength(1);
-  await open();
+  await app.request("files.open", { sessionId, path: "a.txt", lines: null });
   await shownLines(app).toBe("typed over there");
   await app.page.click(inPanel("Save"));
   await expect.poll(() => readFileSync(join(folder, "a.txt"), "utf8")).toBe("typed over there");

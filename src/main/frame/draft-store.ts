@@ -29,6 +29,11 @@ type Work = Static<typeof WorkSchema>;
 /** A page's id, or a part of the open sessions. */
 type Owner = number | "queue" | "comments" | "runs";
 
+interface TakenEdits {
+  readonly draft: Extract<Work, { kind: "edits" }>;
+  readonly from: Owner | null;
+}
+
 interface Entry {
   /** Null once its owner has gone. */
   owner: Owner | null;
@@ -108,6 +113,18 @@ export class DraftStore {
       passed.push(entry.work);
     }
     return passed;
+  }
+
+  /** Gives a page the edits of the session's files. Where two windows have edits of one file, one keeps its own. */
+  takeEdits(sessionId: string, to: number): TakenEdits[] {
+    const taken = new Map<string, TakenEdits>();
+    for (const entry of this.entries.values()) {
+      const { owner: from, work: draft } = entry;
+      if (draft.kind !== "edits" || draft.sessionId !== sessionId || from === to || taken.has(draft.path)) continue;
+      entry.owner = to;
+      taken.set(draft.path, { draft, from });
+    }
+    return [...taken.values()];
   }
 
   /** Whether a window has edits of the file that it did not save. */

@@ -7,7 +7,7 @@ import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
 import type { SessionSummary, WorkspacesSnapshot } from "../../shared/workspaces";
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
-import { moveEdits } from "../files/file-drafts";
+import { dropDraft, moveEdits } from "../files/file-drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
 import { useT } from "../i18n";
 import { holdsMod, isMac, usePageKeys } from "../keys";
@@ -110,6 +110,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (command.kind === "settings") openSettings(command.page);
     else if (command.kind === "moved") followMove(command.from, command.to);
     else if (command.kind === "set-up") setSetupDue(false);
+    else if (command.kind === "edits-taken") dropDraft(command.sessionId, command.path);
     else runCommand(command, actions, workspaceOf(view, snapshot));
   });
 
@@ -203,7 +204,7 @@ function workspaceOf(view: ShellView, snapshot: WorkspacesSnapshot | null): stri
 }
 
 function runCommand(
-  command: Exclude<WindowCommand, { kind: "settings" | "moved" | "set-up" }>,
+  command: Exclude<WindowCommand, { kind: "settings" | "moved" | "set-up" | "edits-taken" }>,
   actions: WindowActions,
   workspaceId: string | null,
 ): void {

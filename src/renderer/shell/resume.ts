@@ -73,6 +73,16 @@ export function useResume(actions: WindowActions): void {
   useEffect(() => void start(), []);
 }
 
+async function takeEdits(sessionId: string): Promise<void> {
+  const drafts = await request("drafts.takeEdits", { sessionId });
+  await Promise.all(drafts.map(adopt));
+}
+
+/** A panel that gets a window of its own goes on there with the unsaved edits of its files. */
+export function useEditsAlong(sessionId: string, report: Report): void {
+  useEffect(() => void takeEdits(sessionId).catch(report), [sessionId, report]);
+}
+
 /** Opens a session's files with edits from before when it shows: tabs outlast neither the process nor a session's id. */
 export function useReopenedEdits(shown: string | null, report: Report): void {
   useEffect(() => {

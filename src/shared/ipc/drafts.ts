@@ -32,5 +32,7 @@ export interface Resumption {
 export const draftRequests = {
   /** An empty draft ends the keeping. */
   "drafts.keep": request({ draft: KeptDraftSchema }),
+  /** For a panel's own window: the edits of the session's files. The windows that had them let them go. */
+  "drafts.takeEdits": request(SessionId).answers<readonly KeptDraft[]>(),
   "window.resume": request({}).answers<Resumption>(),
 };

@@ -25,6 +25,14 @@ export function frameHandlers(services: Services) {
     "window.new": () => void windows.openMainWindow(),
     "window.resume": (_, window) => services.recovery.resume(window),
     "drafts.keep": ({ draft }, window) => services.recovery.drafts.keep(window.page.id, draft),
+    "drafts.takeEdits": ({ sessionId }, window) => {
+      const taken = services.recovery.drafts.takeEdits(sessionId, window.page.id);
+      for (const { draft, from } of taken) {
+        const left = typeof from === "number" ? windows.streamsOf(from) : undefined;
+        left?.commands.send({ kind: "edits-taken", sessionId, path: draft.path });
+      }
+      return taken.map(({ draft }) => draft);
+    },
     "workspace.pickFolder": (_, window) => system.dialogs.pickFolder(window),
     "servers.pickKey": (_, window) => system.dialogs.pickKeyFile(window, join(shell.folder("home"), ".ssh")),
     "panel.popOut": ({ sessionId }) => services.sessions.popOut(sessionId),
