@@ -32,7 +32,8 @@ export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps)
       key={sessionId}
       sessionId={sessionId}
       changeKey={`${edits.edits + edits.turns.length} ${undone} ${snapshot.running}`}
-      turn={findTurn(edits, turnId)}
+      // A move in the tree may have left the chosen turn behind.
+      turn={findTurn(edits, turnId) ?? findTurn(edits, null)}
       turnChanged={undone < edits.turns.length}
       running={snapshot.running}
       unsent={snapshot.comments.filter(({ sent }) => !sent).length}
