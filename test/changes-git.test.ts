@@ -308,7 +308,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
 });
 
 test("the docked panel is resized, covers the conversation, and moves into a window of its own", async () => {
-  const { app, page, write, git, comeBack } = await openProject({ "a.txt": "a\n" });
+  const { app, page, sessionId, write, git, comeBack } = await openProject({ "a.txt": "a\n" });
   const long = Array.from({ length: 300 }, (_, index) => `${index} ${"wraps ".repeat(index % 40)}\n`).join("");
   write({ "a.txt": long, "src/a folder/with a name that is longer than the panel is wide.test.ts": "new\n" });
   await comeBack();
@@ -336,6 +336,12 @@ test("the docked panel is resized, covers the conversation, and moves into a win
   await page.click(panelTab("Changes"));
   await page.gone(".changes-diff");
   await page.click(panelTab("a.txt"));
+  await expect.poll(inSight).toBe(left);
+  const compare = (kind: "unstaged" | "uncommitted") =>
+    app.request("files.openComparison", { sessionId, path: "a.txt", source: { kind: "git", scope: { kind } } });
+  await compare("unstaged");
+  await expect.poll(() => page.evaluate("document.querySelector('.changes-diff')?.scrollTop")).toBe(0);
+  await compare("uncommitted");
   await expect.poll(inSight).toBe(left);
   await page.click({ ...panelControl("Changed files"), selector: "button" });
 

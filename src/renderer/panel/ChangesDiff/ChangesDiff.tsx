@@ -54,6 +54,8 @@ const BLOCK_LINES = 50;
 interface ChangesDiffProps {
   readonly sessionId: string;
   readonly scope: ChangeScope;
+  /** Tells this comparison of the file from its others, each of which has its own place. */
+  readonly compared: string;
   readonly file: ChangedFile;
   readonly diff: FileDiff;
   readonly comments: readonly LineComment[];
@@ -64,7 +66,7 @@ interface ChangesDiffProps {
 
 export function ChangesDiff(props: ChangesDiffProps) {
   const t = useT();
-  const { sessionId, scope, file, diff, comments, busy, report, onHunk } = props;
+  const { sessionId, scope, compared, file, diff, comments, busy, report, onHunk } = props;
   const hunks = useMemo(
     () =>
       (diff.kind === "text" ? diff.hunks : []).map((hunk) => ({
@@ -79,7 +81,7 @@ export function ChangesDiff(props: ChangesDiffProps) {
     [comments, hunks],
   );
   const { root, span, pick, editor } = useDraft(props);
-  useKeptPlace(root, `${sessionId}\n${file.path}`);
+  useKeptPlace(root, `${sessionId}\n${file.path}\n${compared}`);
   const remove = useCallback(
     (commentId: string) => void request("session.removeComment", { sessionId, commentId }).catch(report),
     [sessionId, report],

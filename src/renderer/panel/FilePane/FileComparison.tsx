@@ -117,6 +117,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
       {view ? (
         <ChangesDiff
           {...{ sessionId, scope, busy, report }}
+          compared={JSON.stringify(source)}
           file={view.file}
           diff={view.diff}
           comments={own}
