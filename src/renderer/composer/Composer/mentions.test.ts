@@ -30,6 +30,9 @@ test.each([
   ["@my|", file("my dir/"), '@"my dir/|"'],
   ['@"my dir/|" next', file("my dir/a.md"), '@"my dir/a.md" |next'],
   ["@s| and", file("src/"), "@src/| and"],
+  ["@s|的登录有问题，请修复", file("src/a.ts"), "@src/a.ts |的登录有问题，请修复"],
+  ["/co|保留接口", compact, "/compact |保留接口"],
+  ["see @a|\n\n  then", file("src/a.ts"), "see @src/a.ts |\n\n  then"],
 ])("a pick in %j replaces the word under the caret", (marked, option, expected) => {
   const trigger = findTrigger(typed(marked));
   expect(trigger && apply(typed(marked), trigger, option)).toEqual(typed(expected));

@@ -27,12 +27,16 @@ export function findTrigger({ text, caret }: TextEdit): CompletionTrigger | null
   return word.startsWith("@") ? { kind: "file", query: word.slice(1), start } : null;
 }
 
+/** Chinese and Japanese set no blanks between words: what follows the caret there is the sentence, and stays. */
+const REST_OF_WORD = /^[^\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]*/u;
+const BLANKS = /^[^\S\n]+/;
+
 /** Replaces the whole word under the caret. */
 export function apply({ text, caret }: TextEdit, trigger: CompletionTrigger, option: CompletionOption): TextEdit {
   const before = text.slice(0, trigger.start) + completed(option);
-  const rest = text.slice(caret).replace(/^\S*/, "");
+  const rest = text.slice(caret).replace(REST_OF_WORD, "");
   // A folder gets no blank of its own, so the one before the next word must stay.
-  const whole = before + (before.endsWith(" ") ? rest.trimStart() : rest);
+  const whole = before + (before.endsWith(" ") ? rest.replace(BLANKS, "") : rest);
   // Inside a folder's quotes, the completion goes on with its entries.
   return { text: whole, caret: before.length - (before.endsWith('"') ? 1 : 0) };
 }
