@@ -104,6 +104,11 @@ test("questions are paged and sent together, and left alone they take the recomm
   hold.release();
   await page.see(DOCK);
   await page.type(" 1\n");
+  await page.fill(inDock("Other answer…"), "Half a thought");
+  await page.click({ text: "New session", within: "nav" });
+  await page.gone(DOCK);
+  await page.click({ text: "Hello", within: "nav" });
+  await expect.poll(() => page.text(inDock("Other answer…"))).toBe("Half a thought");
   await page.click(inDock(/Tax/));
   expect(await toldBefore(app, "Heard.")).toContain("Tax");
   expect(await page.text(BOX)).toBe("and also");

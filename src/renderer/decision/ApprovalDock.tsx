@@ -14,7 +14,7 @@ import "./ApprovalDock.css";
 
 type Explanation = { readonly kind: "none" | "loading" | "failed" } | { readonly kind: "done"; readonly text: string };
 
-export function ApprovalDock({ sessionId, decision, badges, answer }: DockProps<"approval"> & { sessionId: string }) {
+export function ApprovalDock({ sessionId, decision, badges, answer }: DockProps<"approval">) {
   const t = useT();
   const { approval } = decision;
   const [explanation, setExplanation] = useState<Explanation>({ kind: "none" });

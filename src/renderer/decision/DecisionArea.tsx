@@ -104,19 +104,14 @@ function useAnswer(sessionId: string, decisionId: string): (given: DecisionAnswe
   };
 }
 
-function DockOf({
-  decision,
-  sessionId,
-  model,
-  ...dock
-}: DockProps<Decision["kind"]> & Omit<DecisionAreaProps, "decisions">) {
+function DockOf({ decision, model, ...dock }: DockProps<Decision["kind"]> & Pick<DecisionAreaProps, "model">) {
   switch (decision.kind) {
     case "approval":
-      return <ApprovalDock {...dock} decision={decision} sessionId={sessionId} />;
+      return <ApprovalDock {...dock} decision={decision} />;
     case "questions":
       return <QuestionPanel {...dock} decision={decision} />;
     case "plan":
-      return <PlanPanel {...dock} decision={decision} sessionId={sessionId} model={model} />;
+      return <PlanPanel {...dock} decision={decision} model={model} />;
     case "site":
       return <SiteDock {...dock} decision={decision} />;
     default:

@@ -1,8 +1,8 @@
 // What an extension asks: a choice, a yes or no, a line, or a text.
-import { useState } from "react";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { Button, Input, TextArea } from "../ui";
+import { createBegunAnswer } from "./begun-answer";
 import { Dock, DockOption, DockOptions, type DockProps } from "./Dock";
 
 export function DialogDock({ decision, ...dock }: DockProps<"select" | "confirm" | "input" | "editor">) {
@@ -44,9 +44,11 @@ function ConfirmDock({ decision: { title, message }, badges, answer }: DockProps
   );
 }
 
-function TextDock({ decision, badges, answer }: DockProps<"input" | "editor">) {
+const useText = createBegunAnswer<string>();
+
+function TextDock({ sessionId, decision, badges, answer }: DockProps<"input" | "editor">) {
   const t = useT();
-  const [value, setValue] = useState(decision.kind === "editor" ? decision.text : "");
+  const [value, setValue] = useText(sessionId, decision, decision.kind === "editor" ? decision.text : "");
   const submit = () => answer({ kind: "text", value });
   const field = { "aria-label": decision.title, "data-autofocus": true, value, onValue: setValue };
   const footer = (

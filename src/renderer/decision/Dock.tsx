@@ -7,6 +7,7 @@ import "./Dock.css";
 
 /** What the decision area gives a dock, which it makes afresh for each decision. */
 export interface DockProps<Kind extends Decision["kind"]> {
+  readonly sessionId: string;
   readonly decision: Extract<Decision, { kind: Kind }>;
   readonly badges: ReactNode;
   readonly answer: (given: DecisionAnswer) => void;

@@ -9,6 +9,7 @@ import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
 import { anchorBelow, Button, Input, useReport } from "../ui";
+import { createBegunAnswer } from "./begun-answer";
 import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
 
 interface Choice {
@@ -18,16 +19,17 @@ interface Choice {
 }
 
 interface PlanPanelProps extends DockProps<"plan"> {
-  readonly sessionId: string;
   readonly model: ModelControl | null;
 }
+
+const useNote = createBegunAnswer<string>();
 
 export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPanelProps) {
   const t = useT();
   const report = useReport();
   const ref = useRef<HTMLElement>(null);
   const [selected, setSelected] = useState(0);
-  const [note, setNote] = useState("");
+  const [note, setNote] = useNote(sessionId, decision, "");
   const keep: Choice = { label: t("plan.keep"), answer: { kind: "keep-planning", feedback: note.trim() || null } };
   const choices = [...approvals(decision, t), keep];
   const chosen = choices[selected] ?? keep;

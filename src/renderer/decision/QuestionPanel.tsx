@@ -1,28 +1,29 @@
 // The agent's questions, one at a time; the answers go together.
 import { Check, ChevronLeft, ChevronRight, Timer } from "lucide-react";
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { flushSync } from "react-dom";
 import type { Question, QuestionAnswer } from "../../shared/transcript";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { useDesktopSettings } from "../streams";
 import { Badge, Button, IconButton, Input, Mark } from "../ui";
+import { createBegunAnswer } from "./begun-answer";
 import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
-import { isUntouched, type Sheet, sheetAt, withAnswer, withToggled } from "./question-sheet";
+import { isUntouched, type Sheet, sheetAt, turnedTo, withAnswer, withToggled } from "./question-sheet";
 import { useCountdown } from "./use-countdown";
 import "./QuestionPanel.css";
 
-export function QuestionPanel({ decision: { questions }, badges, answer }: DockProps<"questions">) {
+const useSheet = createBegunAnswer<Sheet>();
+const usePatience = createBegunAnswer<boolean>();
+
+export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps<"questions">) {
+  const { questions } = decision;
   const t = useT();
   const ref = useRef<HTMLElement>(null);
   const timeout = useDesktopSettings()?.questionTimeout ?? "off";
-  const [sheet, setSheet] = useState(() =>
-    sheetAt(
-      0,
-      Array.from(questions, () => null),
-    ),
-  );
-  const [patient, setPatient] = useState(false);
+  const unanswered = Array.from(questions, () => null);
+  const [sheet, setSheet] = useSheet(sessionId, decision, sheetAt(0, unanswered));
+  const [patient, setPatient] = usePatience(sessionId, decision, false);
   const armed =
     timeout !== "off" && !patient && isUntouched(sheet) && questions.every(({ recommended }) => recommended !== null);
   const countdown = useCountdown(armed ? Number(timeout) : null, (seconds) => answer({ kind: "recommended", seconds }));
@@ -80,7 +81,7 @@ export function QuestionPanel({ decision: { questions }, badges, answer }: DockP
       end={
         <>
           {badges}
-          <Pager sheet={sheet} onTurn={(page) => thenFocusOptions(() => setSheet(sheetAt(page, sheet.answers)))} />
+          <Pager sheet={sheet} onTurn={(page) => thenFocusOptions(() => setSheet(turnedTo(sheet, page)))} />
         </>
       }
       footer={footer}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sheetAt, withAnswer } from "./question-sheet";
+import { isUntouched, sheetAt, turnedTo, withAnswer } from "./question-sheet";
 
 test("an answer turns to the next open question, going round, and a page shows its answer again", () => {
   const second = withAnswer(sheetAt(1, [null, null, null]), { kind: "text", text: "mine" });
@@ -8,4 +8,12 @@ test("an answer turns to the next open question, going round, and a page shows i
   expect(third).toMatchObject({ page: 0, picked: [] });
   expect(sheetAt(1, third.answers).own).toBe("mine");
   expect(sheetAt(2, third.answers).picked).toEqual(["c", "a"]);
+});
+
+test("a page that is turned without an answer keeps what was begun on it, until it is answered", () => {
+  const turned = turnedTo({ ...sheetAt(0, [null, null]), own: "half a thou" }, 1);
+  expect([turned.own, isUntouched(turned)]).toEqual(["", false]);
+  const back = turnedTo(turned, 0);
+  expect(back.own).toBe("half a thou");
+  expect(turnedTo(withAnswer(back, { kind: "options", labels: ["a"] }), 0)).toMatchObject({ picked: ["a"], own: "" });
 });
