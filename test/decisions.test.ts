@@ -3,7 +3,7 @@ import { existsSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { allowErrors } from "@tolvan-ai/base/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { acceptComposed, BOX, DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
@@ -123,6 +123,24 @@ test("questions are paged and sent together, and left alone they take the recomm
   await page.see({ text: /^No answer in \d+s continues/ });
   await page.evaluate("{ const now = Date.now; Date.now = () => now() + 30_000 }");
   expect(await toldBefore(app, "Went on.")).toContain("Payouts");
+});
+
+test("a window in which the questions show unattended does not answer them over the one where the user does", async () => {
+  const { app, page } = await appInSession();
+  await app.request("settings.setDesktop", { change: { kind: "questionTimeout", value: "30" } });
+  await app.request("window.new", {});
+  const other = app.driver.page(await vi.waitUntil(() => app.shell.windows()[1]));
+  await other.click({ text: "Hello", within: "nav" });
+  const options = [{ label: "Monthly" }, { label: "Tax" }];
+  const question = { header: "One", question: "Which?", options, recommended: 0 };
+  app.server.reply(toolCall("ask_user_question", { questions: [question] }), "Noted.");
+  await say(app, "Ask");
+  await page.fill(inDock("Other answer…"), "Neither");
+  await other.see({ text: /^No answer in (?!30)\d+s continues/ });
+  await other.evaluate("{ const now = Date.now; Date.now = () => now() + 30_000 }");
+  await other.see({ text: /^No answer in 30s continues/ });
+  await page.press("Enter");
+  expect(await toldBefore(app, "Noted.")).toContain("Neither");
 });
 
 const ASKING = `export default (api) => api.registerCommand("ask", {

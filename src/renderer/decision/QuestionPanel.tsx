@@ -26,7 +26,9 @@ export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps
   const [patient, setPatient] = usePatience(sessionId, decision, false);
   const armed =
     timeout !== "off" && !patient && isUntouched(sheet) && questions.every(({ recommended }) => recommended !== null);
-  const countdown = useCountdown(armed ? Number(timeout) : null, (seconds) => answer({ kind: "recommended", seconds }));
+  const countdown = useCountdown(JSON.stringify(questions), armed ? Number(timeout) : null, (seconds) =>
+    answer({ kind: "recommended", seconds }),
+  );
   const question = questions[sheet.page];
   if (!question) return null;
 

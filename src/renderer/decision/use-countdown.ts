@@ -4,9 +4,10 @@ const TICK_MS = 250;
 
 /**
  * Counts `seconds` down (null: not at all) and then calls `done`, but stands still while the element that is given
- * `panel` has the pointer or the focus. Other `seconds` start it anew.
+ * `panel` has the pointer or the focus. Other `seconds` start it anew. Each window that shows what `name` stands for
+ * counts by itself, and starts anew at the end while the count stands still in another: the user is answering there.
  */
-export function useCountdown(seconds: number | null, done: (seconds: number) => void) {
+export function useCountdown(name: string, seconds: number | null, done: (seconds: number) => void) {
   const [count, setCount] = useState({ seconds, spent: 0 });
   if (count.seconds !== seconds) setCount({ seconds, spent: 0 });
   const [pointed, setPointed] = useState(false);
@@ -27,10 +28,24 @@ export function useCountdown(seconds: number | null, done: (seconds: number) => 
     return () => clearInterval(timer);
   }, [running]);
 
+  const still = seconds === null || paused;
+  useEffect(() => {
+    if (!still) return;
+    let release = () => {};
+    const released = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    // A lock also goes with its window.
+    navigator.locks.request(name, { mode: "shared" }, () => released).catch(console.error);
+    return () => release();
+  }, [name, still]);
+
   const finish = useEffectEvent(done);
   useEffect(() => {
-    if (left === 0 && seconds !== null) finish(seconds);
-  }, [left, seconds]);
+    if (left !== 0 || seconds === null) return;
+    const end = (free: Lock | null) => (free ? finish(seconds) : setCount({ seconds, spent: 0 }));
+    navigator.locks.request(name, { ifAvailable: true }, end).catch(console.error);
+  }, [name, left, seconds]);
 
   const panel = {
     onPointerEnter: () => setPointed(true),
