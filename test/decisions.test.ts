@@ -54,6 +54,10 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.press("Enter");
   expect(await toldBefore(app, "Left alone.")).toContain("不要 please");
   expect(await focused(app)).toBe("Message");
+  // The Enter that denied may still be held.
+  await page.type("Now: ");
+  await page.send("Input.dispatchKeyEvent", { type: "keyDown", key: "Enter", text: "\r", autoRepeat: true });
+  expect(await page.text(BOX)).toBe("Now: ");
 
   const write = (path: string) => toolCall("write", { path, content: "new\n" });
   app.server.reply(write("one.txt"), write("two.txt"), "Stopped.");

@@ -48,6 +48,8 @@ async function answerTheAgent(app: RunningApp): Promise<void> {
   await page.press("2");
 
   await page.see({ text: "Implement this plan?" });
+  // An Enter that is still held approves nothing.
+  await page.send("Input.dispatchKeyEvent", { type: "keyDown", key: "Enter", text: "\r", autoRepeat: true });
   await app.screenshots("plan");
   await page.press("ArrowUp");
   await page.see(inDock("Keep planning"));

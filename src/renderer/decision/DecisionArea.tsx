@@ -85,7 +85,10 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
 
 /** Nor must an Enter that is still held from the decision before, or from a dialog that stood over this one. */
 function guardEnter(event: KeyboardEvent): void {
-  if (event.repeat && event.key === "Enter" && event.target instanceof HTMLButtonElement) event.preventDefault();
+  if (!event.repeat || event.key !== "Enter" || event.target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  // A plan's choices and the fields answer by the key itself.
+  event.stopPropagation();
 }
 
 /** One answer goes out; another only when that one was refused. */

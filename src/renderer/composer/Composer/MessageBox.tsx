@@ -59,8 +59,10 @@ export function MessageBox(props: MessageBoxProps) {
     if (event.nativeEvent.isComposing || completion.keyDown(event)) return;
     if (event.key === "Escape" && text === "" && attachments.length === 0) onEscape(event);
     else if (event.key === "Tab" && event.shiftKey && actions.plan) actions.plan.toggle();
-    else if (keys.sends(event)) submit(text, keys.queues(event));
-    else return;
+    else if (keys.sends(event)) {
+      // One that is still held from a decision or a dialog must not send what is half written.
+      if (!event.repeat) submit(text, keys.queues(event));
+    } else return;
     event.preventDefault();
   }
 
