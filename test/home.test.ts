@@ -116,6 +116,16 @@ test("the box completes commands and files, folds long pastes, and refuses what 
   await app.request("app.copy", { text: "line\n".repeat(10) });
   await page.press("CmdOrCtrl+V");
   await page.see({ text: "Pasted text · 11 lines" });
+  // As a spreadsheet copies its cells.
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "cell\\n".repeat(12));
+    clipboardData.setData("text/html", "<table><tr><td>cell</table>");
+    clipboardData.items.add(new File(["x"], "image.png", { type: "image/png" }));
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector("${BOX}").dispatchEvent(paste);
+  }`);
+  await page.see({ text: "Pasted text · 13 lines" });
   const images = Array.from({ length: 21 }, (_, index) => `${index}.png`);
   writeFiles(folder, Object.fromEntries(images.map((name) => [name, Buffer.from(PIXEL.data, "base64")])));
   await page.dropFiles(

@@ -34,7 +34,7 @@ export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text
   }
 
   function onPaste(event: ClipboardEvent): void {
-    const { files } = event.clipboardData;
+    const files = holdsWords(event.clipboardData) ? [] : [...event.clipboardData.files];
     const folded = files.length > 0 ? null : foldPaste(event.clipboardData.getData("text/plain"));
     if (folded) add([folded]);
     else if (files.length > 0) attach(files);
@@ -54,6 +54,12 @@ export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text
     pick: () => input.current?.click(),
     picker: { ref: input, onChange },
   };
+}
+
+/** Spreadsheets and word processors add a picture of the copied text. What comes with a copied picture shows no words. */
+function holdsWords(clipboard: DataTransfer): boolean {
+  const page = new DOMParser().parseFromString(clipboard.getData("text/html"), "text/html");
+  return clipboard.getData("text/plain").trim() !== "" && page.body.textContent.trim() !== "";
 }
 
 /** Whether files are being dragged over the window. */
