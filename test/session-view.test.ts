@@ -53,6 +53,9 @@ test("the desktop's commands never reach the agent, and a refused one comes back
   app.server.reply("No such command.");
   await send("/Compact ");
   expect((await app.server.request(0)).lastText).toBe("/Compact");
+
+  await send("/new Add a login page");
+  await expect.poll(() => page.text("textarea")).toBe("Add a login page");
 });
 
 test("a message that the agent refuses comes back with its attachments", async () => {

@@ -4,6 +4,7 @@ import { unreachable } from "../../shared/unreachable";
 import type { SessionSummary } from "../../shared/workspaces";
 import type { WindowActions } from "../actions";
 import type { DesktopCommandName } from "../composer/commands";
+import { restoreDraft } from "../composer/drafts";
 import { request } from "../request";
 
 export function lastReply(items: ItemList): string | null {
@@ -40,6 +41,8 @@ export async function runCommand(
     case "session":
       return actions.sessionInfo(sessionId);
     case "new":
+      // Whoever writes more than the name means it for the new session.
+      restoreDraft(null, { text: args, attachments: [] });
       return actions.navigate({ kind: "home", workspaceId: summary.workspaceId });
     default:
       return unreachable(name);
