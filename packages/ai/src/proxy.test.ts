@@ -58,6 +58,16 @@ test("the environment may name the proxy, and what to ask without it", async () 
   expect(proxyVariables(environmentProxy())).toMatchObject(variables);
 });
 
+test("a proxy that the environment names for https alone gets no other requests", async () => {
+  const site = await listen((_request, response) => response.end("."));
+  const proxy = await proxyTo(site.url);
+  for (const name of ["HTTP_PROXY", "http_proxy", "NO_PROXY", "no_proxy"]) vi.stubEnv(name, "");
+  vi.stubEnv("https_proxy", proxy.url);
+  const get = proxiedFetch(environmentProxy());
+  for (const scheme of ["http", "https"]) await expect(get(`${scheme}://far.test/`)).rejects.toThrow();
+  expect(proxy.asked).toEqual(["tunnel to far.test:443"]);
+});
+
 test("fetch chooses its way anew at a redirect, and tunnels https", async () => {
   const site = await listen(({ url }, response) => {
     if (url === "/away") response.writeHead(302, { location: "http://far.test/page" });

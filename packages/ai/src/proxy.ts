@@ -22,9 +22,12 @@ export function isNearby(url: URL | null): boolean {
 
 /** Whether a request to this address goes past the proxy. */
 export function isDirect(url: URL, proxy: string): boolean {
-  const { hostname } = url;
-  // A proxy that every program shares leads out of the network; a model server in the next room is not behind it.
-  if (LOOPBACK.test(hostname) || (proxy === environmentProxy() && isNearby(url))) return true;
+  const { hostname, protocol } = url;
+  if (LOOPBACK.test(hostname)) return true;
+  // A proxy that every program shares leads out of the network; a model server in the next room is not behind it. And
+  // one that is named for https alone is not for http.
+  const isOnlyForHttps = !environment("HTTP_PROXY") && protocol === "http:";
+  if (proxy === environmentProxy() && (isNearby(url) || isOnlyForHttps)) return true;
   const exempt = environment("NO_PROXY")
     .split(/[\s,]+/)
     .filter(Boolean);
