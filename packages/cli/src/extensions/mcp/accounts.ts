@@ -10,7 +10,7 @@ export interface Account {
   redirectUrl: string;
   client: OAuthClientInformationMixed;
   tokens: OAuthTokens;
-  /** The rights that the sign-in asked for. */
+  /** The rights that the sign-in asked for, or got without asking. */
   askedScope?: string;
   /** Those and what the server wants for a call that it refused since; the next sign-in asks for them. */
   neededScope?: string;

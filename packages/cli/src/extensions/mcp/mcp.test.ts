@@ -174,7 +174,7 @@ test("signing in through the browser, renewing the token, and signing out", asyn
     await rig.session.prompt("/mcp login web");
     expect(await call(rig, "mcp__web__echo", { text: "c" })).toBe("echo: c");
   }
-  expect(http.state.scope).toBe("files:write files:share");
+  expect(http.state.scope).toBe("files:read files:write files:share");
 
   await rig.session.prompt("/mcp logout web");
   expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: web needs sign-in"]);

@@ -125,7 +125,8 @@ export async function signIn(request: SignIn): Promise<boolean> {
     await auth(provider, { ...options, authorizationCode });
     const { client, tokens } = draft;
     if (!client || !tokens) throw new Error("The server gave no token.");
-    const askedScope = pages[0]?.searchParams.get("scope");
+    // Asked for none, a server gives its usual rights and names them.
+    const askedScope = pages[0]?.searchParams.get("scope") ?? tokens.scope;
     await store.update(() => ({ redirectUrl, client, tokens, ...(askedScope && { askedScope }) }));
     return true;
   } finally {
