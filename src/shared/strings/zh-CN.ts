@@ -2515,7 +2515,7 @@ export const zhCN: typeof en = {
   "ssh.closed": "连接已关闭。",
   "ssh.silent": "服务器长时间没有响应，连接已断开。",
   "ssh.dropped": "连接中断：{words}",
-  "ssh.waiting": "连接失败，{seconds} 秒后可重试：{reason}",
+  "ssh.waiting": "{seconds} 秒后可重试。",
   "ssh.lost": "与 {name} 的连接已断开，Tolvan 正在重新连接。",
   "ssh.unreachable": "无法连接 {address}：{reason}",
   "ssh.unknownAddress": "无法连接 {address}，找不到这个地址：{reason}",

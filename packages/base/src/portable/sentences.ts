@@ -150,7 +150,7 @@ export const SENTENCES = {
   "ssh.closed": "The connection closed.",
   "ssh.silent": "Keepalive timeout",
   "ssh.dropped": "{words}",
-  "ssh.waiting": "{reason} Trying again in {seconds} s.",
+  "ssh.waiting": "Trying again in {seconds} s.",
   "ssh.lost": "The connection to {name} was lost; Tolvan is reconnecting.",
   "ssh.unreachable": "Could not reach {address}: {reason}",
   "ssh.unknownAddress": "Could not reach {address}: {reason}",

@@ -183,6 +183,10 @@ sshTest("says why a host is not reached, and lets uses fail at once for a growin
     await expect(connection.connect()).rejects.toThrow(/^Could not reach 127.0.0.1:\d+: connect ECONNREFUSED \S+$/);
     await expect(connection.link()).rejects.toThrow(` Trying again in ${seconds} s.`);
   }
+  // By their keys they are told in the interface's language.
+  await expect(connection.link()).rejects.toMatchObject({
+    sentences: [{ key: "ssh.refused" }, { key: "ssh.waiting" }],
+  });
   vi.setSystemTime(Date.now() + 30_000);
   await expect(connection.link()).rejects.toThrow(/ECONNREFUSED \S+$/);
 });

@@ -1,5 +1,5 @@
 // When a server is connected to: on demand, one attempt for all who wait, and not again at once after a failure.
-import { sentencesOf } from "@tolvan-ai/base";
+import { type Sentence, sentencesOf } from "@tolvan-ai/base";
 import { type ConnectionState, NOT_CONNECTED } from "../../../shared/servers";
 import { Disconnected } from "../machine";
 import type { MachinePrompts } from "../machine-prompts";
@@ -36,6 +36,8 @@ export class SshConnection {
   /** Stays while its connection is up. */
   private attempt: Attempt | undefined;
   private failures = 0;
+  /** What the last of them told. */
+  private failure: readonly Sentence[] = [];
   private retryAt = 0;
 
   constructor(private readonly options: SshConnectionOptions) {}
@@ -48,8 +50,7 @@ export class SshConnection {
   link(): Promise<Link> {
     const seconds = Math.ceil((this.retryAt - Date.now()) / 1000);
     if (this.current.kind !== "failed" || seconds <= 0) return this.connect();
-    const { reason } = this.current;
-    return Promise.reject(new Disconnected({ key: "ssh.waiting", values: { reason, seconds } }));
+    return Promise.reject(new Disconnected(...this.failure, { key: "ssh.waiting", values: { seconds } }));
   }
 
   /** For the user, who need not wait after a failure. */
@@ -88,6 +89,7 @@ export class SshConnection {
     const fail = (error: unknown): never => {
       if (signal.aborted) throw new Disconnected({ key: "ssh.disconnected" });
       const reason = new Disconnected(...sentencesOf(error));
+      this.failure = reason.sentences;
       this.retryAt = Date.now() + Math.min(1000 * 2 ** this.failures++, MAX_BACKOFF_MS);
       this.endFor(reason, "failed");
       throw reason;
