@@ -318,13 +318,22 @@ test("a visual is as tall as its page, comes back as tall, tells of its error, a
   const last = `${tall("100px")}<script>if (innerHeight < 200) throw new Error("No data")</script>`;
   await openStoredSession(
     app,
-    branchWithVisuals([...Array(12).fill(tall("5000px")), tall("calc(100vh - 132px)"), last]),
+    branchWithVisuals([...Array(12).fill(tall("5000px")), tall("calc(50vh + 50vmin - 132px)"), last]),
   );
   const card = (number: number) => `[aria-label="Visual: Visual ${number}"]`;
   const heightOf = (number: number) => `document.querySelector('${card(number)} .visual-card-box')?.offsetHeight`;
   await page.waitFor(`${heightOf(13)} === 300 && ${heightOf(14)} === 132`);
   await page.see({ text: "The page reported an error: Uncaught Error: No data" });
   await app.screenshots("visual-card");
+
+  // As behind the maximized panel, where a page has no width yet.
+  await page.evaluate(`new Promise((done) => {
+    const [column, card] = document.querySelectorAll('.session-view-column, ${card(13)}');
+    card.addEventListener("load", () => done((column.style.display = "")), { capture: true, once: true });
+    column.style.display = "none";
+    card.querySelector('[aria-label="Reload"]').click();
+  })`);
+  await page.waitFor(`${heightOf(13)} === 300`);
 
   await page.click(inTranscript("Show 14"));
   await page.evaluate(`document.querySelector(".conversation-scroller").scrollTop = 0`);

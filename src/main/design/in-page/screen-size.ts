@@ -29,7 +29,9 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
 
   function fixLengths(): void {
     const across = width ?? innerWidth;
-    sides = { vh: height, vw: width, vmin: Math.min(across, height), vmax: Math.max(across, height) };
+    sides = { vh: height, vw: width };
+    // A page that loads out of sight, or before its frame has a size, is told its width only later.
+    if (across > 0) sides = { ...sides, vmin: Math.min(across, height), vmax: Math.max(across, height) };
     for (const { style } of document.querySelectorAll<HTMLElement>(STYLED)) fixIn(style);
     for (const sheet of [...document.styleSheets]) {
       const rules = readable(sheet);
