@@ -188,13 +188,10 @@ describe("a shell tab", () => {
   test("goes on while a program has not read a long paste yet", async () => {
     const terminals = testTerminals();
     const go = join(tempFolder(), "go");
-    // Ends by itself: it would never be told to go by a process that waits for it to read.
-    const wait = `for i in {1..200}; do [ -e "${go}" ] && break; sleep 0.1; done; [ -e "${go}" ]`;
-    const { id } = terminals.openCommand(
-      "slow",
-      `stty raw -echo; echo ready; ${wait} && head -c 300000 | wc -c`,
-      "user",
-    );
+    // Reads in the end without that, too: a process that waits for it could not tell it to go.
+    const wait = `for i in {1..200}; do [ -e "${go}" ] && break; sleep 0.1; done`;
+    const read = `head -c 300000 | if [ -e "${go}" ]; then wc -c; else cat > /dev/null; fi`;
+    const { id } = terminals.openCommand("slow", `stty raw -echo; echo ready; ${wait}; ${read}`, "user");
     await printed(terminals, id, "ready");
     terminals.write(id, "x".repeat(300_000));
     writeFileSync(go, "");

@@ -25,7 +25,8 @@ const BRACKETS = new Set<Code>([...CLOSING].flat());
 
 const COMMAND_OR_INDEX = /\\[a-z]|[_^]\{/i;
 const WORD = /\p{L}\p{Ll}{3}|\p{Script=Han}/u;
-const SIGN_OR_ROOM = /[=^_+<>]|^\s.*\S.*\s$/s;
+/** It looks ahead once: tried from each place, a long text without a blank at its end would hold the window. */
+const SIGN_OR_ROOM = /[=^_+<>]|^\s(?=.*\S).*\s$/s;
 
 /** The same backslashes also keep brackets as they are, as in `\[1\]`, `\(see below\)` and, within a word, `file\(s\)`. */
 function isFormula(written: string, inWord = false): boolean {
