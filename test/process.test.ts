@@ -119,7 +119,13 @@ test("a failure that nobody catches is logged and recorded, and the program goes
   program.child.kill("SIGUSR2");
 
   const recorded = () => JSON.parse(readFileSync(join(home, ".tolvan/agent/crashes.json"), "utf8"));
-  await expect.poll(recorded).toMatchObject([{ message: "Thrown." }, { message: "Rejected." }]);
+  const failures = [{ message: "Thrown." }, { message: "Rejected." }];
+  await expect.poll(recorded).toMatchObject(failures);
+
+  // As when its terminal has closed.
+  for (const output of [program.child.stdout, program.child.stderr]) output?.destroy();
+  program.child.kill("SIGUSR2");
+  await expect.poll(recorded).toMatchObject([...failures, ...failures]);
   program.child.kill("SIGTERM");
   expect([await program.ended, program.output]).toEqual([
     0,
