@@ -56,7 +56,7 @@ test("killed while it writes its state file, it starts again with everything tha
   await expect
     .poll(() => readState().workspaces, { interval: 300, timeout: 40_000 })
     .toMatchObject([{ default: true }]);
-  next.child.kill("SIGTERM");
+  next.child.kill("SIGHUP"); // as when its terminal closes
   expect(await next.ended).toBe(0);
   expect(readState().settings).toEqual(saved.settings);
   expect(readdirSync(join(home, DATA)).filter((name) => name.startsWith("desktop-state"))).toEqual([

@@ -313,6 +313,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
         this.quit();
       });
     }
+    // The terminal in which the app was started has closed. The system may tell of it more than once.
+    process.on("SIGHUP", () => this.quit());
   }
 
   private followTheme(): void {
