@@ -1,12 +1,20 @@
 // One process for each data folder. The lock is a socket: it cannot outlive its process, and a second start can knock.
 import { createHash } from "node:crypto";
 import { rmSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import { connect, createServer, type Server, type Socket } from "node:net";
 import { resolve } from "node:path";
 import { errorCode, realPath, withFileLock } from "@tolvan-ai/base";
 import { logAs } from "./failures";
 
 const SECOND_START = "second start";
+/** The answer of a process that is quitting. It then holds the line until it has ended. */
+const WAIT = "wait";
+
+interface Holder {
+  /** Whoever knocks meanwhile waits for the end of this process. */
+  isQuitting(): boolean;
+  onSecondStart(): void;
+}
 
 /**
  * The name of a data folder's lock. Short, as a socket's path must be, and the same for every spelling of the folder.
@@ -24,19 +32,39 @@ export function isLocked(socket: string): Promise<boolean> {
 
 /**
  * Makes this process the app's only instance. Gives the function that releases the lock, or nothing when another
- * process holds it; that one is told.
+ * process holds it; that one is told. One that is quitting is waited for.
  */
-export async function takeLock(socket: string, onSecondStart: () => void): Promise<(() => void) | undefined> {
-  const server = createServer((visitor) => {
+export async function takeLock(
+  socket: string,
+  { isQuitting, onSecondStart }: Holder,
+): Promise<(() => void) | undefined> {
+  const waiting = new Set<Socket>();
+  // Half open, so that a visitor who has said everything can still be kept.
+  const server = createServer({ allowHalfOpen: true }, (visitor) => {
+    let words = "";
     visitor.on("error", logAs("Failed to hear a second start"));
-    visitor.once("data", onSecondStart);
+    visitor.on("data", (piece) => {
+      words += piece;
+    });
+    visitor.on("end", () => {
+      if (isQuitting()) {
+        waiting.add(visitor);
+        visitor.write(WAIT);
+        return;
+      }
+      if (words === SECOND_START) onSecondStart();
+      visitor.end();
+    });
   });
   const take = async () => {
     while (!(await listen(server, socket))) {
       if (await knock(socket, SECOND_START)) return undefined;
       rmSync(socket, { force: true }); // left over by a process that was killed
     }
-    return () => void server.close();
+    return () => {
+      server.close();
+      for (const visitor of waiting) visitor.destroy();
+    };
   };
   // Of two starts that both find a left-over, the later would remove the other's new socket. A pipe leaves none.
   return process.platform === "win32" ? take() : withFileLock(socket, take);
@@ -49,11 +77,17 @@ function listen(server: Server, socket: string): Promise<boolean> {
   });
 }
 
+/** Whether a process holds the lock. One that is quitting answers by its end. */
 function knock(socket: string, words: string): Promise<boolean> {
   return new Promise((settle, fail) => {
-    const visit = connect(socket, () => visit.end(words, () => settle(true)).unref());
+    let goesOn = true;
+    const visit = connect(socket, () => visit.end(words));
+    visit.on("data", () => {
+      goesOn = false;
+    });
+    visit.on("close", () => settle(goesOn));
     visit.on("error", (error) =>
-      ["ECONNREFUSED", "ENOENT"].includes(String(errorCode(error))) ? settle(false) : fail(error),
+      ["ECONNREFUSED", "ECONNRESET", "ENOENT"].includes(String(errorCode(error))) ? settle(false) : fail(error),
     );
   });
 }

@@ -9,6 +9,7 @@ import { lockName } from "./lock";
 import { socketFolder } from "./platform/linux/user";
 import { sampleApp } from "./testing/sample-app";
 import { installed, processesWith } from "./testing/system";
+import { settlesWithin } from "./time-limit";
 
 const linux = process.platform === "linux";
 
@@ -100,6 +101,23 @@ describe("the lock", () => {
 
     first.shell.exit(0);
     expect(await second.shell.isTaken(first.shell.dataFolder)).toBe(false);
+  });
+
+  test.runIf(linux)("goes from a process that is quitting to the start that comes meanwhile", async () => {
+    const [{ shell: first, ended }, { shell: second }] = [sampleApp(), sampleApp()];
+    second.dataFolder = first.dataFolder;
+    const told = vi.fn();
+    first.on("second-start", told);
+    expect(await first.takeLock()).toBe(true);
+    const letEnd = first.on("about-to-quit", ({ cancel }) => cancel()); // as while the sessions stop
+    first.quit();
+
+    const taken = second.takeLock();
+    expect(await settlesWithin(300, taken)).toBe(false);
+    letEnd();
+    first.quit();
+    expect([await ended, await taken]).toEqual([0, true]);
+    expect(told).not.toHaveBeenCalled();
   });
 
   test.runIf(linux)("that a killed process left behind is taken over, by one of two starts", async () => {

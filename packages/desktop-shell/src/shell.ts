@@ -53,6 +53,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   private lookKnown: Promise<void> | undefined;
   private updates: FeedClient | undefined;
   private life: "running" | "quitting" | "ending" | "ended" = "running";
+  /** A quit has closed the windows, and none has opened since: what holds it only delays the end. */
+  private leaving = false;
 
   constructor(private readonly options: Public.ShellOptions) {
     super();
@@ -227,6 +229,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   readonly trash = (path: string): Promise<void> => this.platform.trash(resolve(path));
 
   createWindow(options: Public.WindowOptions): ShellWindow {
+    this.leaving = false;
     const window = this.windowList.create(options, options.auxiliary ? "shell" : "app");
     this.menus.serve(window);
     this.dialogs.serve(window);
@@ -254,7 +257,10 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
 
   private async lockDataFolder(): Promise<boolean> {
     mkdirSync(this.folderOfData, { recursive: true });
-    this.releaseLock = await takeLock(this.socketOf(this.folderOfData), () => this.emit("second-start", undefined));
+    this.releaseLock = await takeLock(this.socketOf(this.folderOfData), {
+      isQuitting: () => this.leaving,
+      onSecondStart: () => this.emit("second-start", undefined),
+    });
     return this.releaseLock !== undefined;
   }
 
@@ -265,6 +271,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     };
     this.emit("quit-asked", { cancel });
     if (cancelled) return false;
+    this.leaving = true;
     for (const window of [...this.windowList.all]) window.close();
     this.emit("about-to-quit", { cancel });
     return !cancelled;

@@ -41,7 +41,7 @@ export interface Shell {
   readonly facts: Facts;
   /** May be set until the lock is asked for. */
   dataFolder: string;
-  /** False: another process has this data folder; it was told. */
+  /** False: another process has this data folder; it was told. One whose quit has closed its windows is waited for. */
   takeLock(): Promise<boolean>;
   /** Has another process the lock of that data folder? */
   isTaken(folder: string): Promise<boolean>;
