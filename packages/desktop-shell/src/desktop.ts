@@ -41,7 +41,7 @@ export class Desktop implements Notifications {
     notices: [] as (NoticeText & { click(): void })[],
   };
   readonly trays = new Set<OpenTray>();
-  private icon: Promise<Bitmap> | undefined;
+  private icon: Bitmap | undefined;
 
   constructor(private readonly options: DesktopOptions) {}
 
@@ -109,7 +109,7 @@ export class Desktop implements Notifications {
 
   private async notify(text: NoticeText, tell: (event: NoticeEvent) => void): Promise<void> {
     const { platform, hiddenPage, texts, engine } = this.options;
-    const icon = () => (this.icon ??= hiddenPage.decode(this.options.icon));
+    const icon = async () => (this.icon ??= await hiddenPage.decode(this.options.icon));
     if (await platform.notify?.({ ...text, action: texts().open, icon, tell })) return;
 
     const helper = await (await engine()).helper;

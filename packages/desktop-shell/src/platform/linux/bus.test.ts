@@ -46,6 +46,8 @@ describe.runIf(installed("dbus-daemon"))("with a session bus", () => {
     });
 
     expect(await platform.notify?.(notice)).toBe(true);
+    const withoutEngine = { ...notice, icon: () => Promise.reject(new Error("No engine runs.")) };
+    expect(await platform.notify?.(withoutEngine)).toBe(true);
     expect(shown.mock.calls[0]?.slice(0, 6)).toEqual([
       "Sample",
       0,

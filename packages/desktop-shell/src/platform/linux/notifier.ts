@@ -1,6 +1,6 @@
 // Notices through the desktop's notification service.
 import type { NoticeWish, PlatformSetting } from "../platform";
-import type { Bus, Service } from "./bus";
+import type { Bus, Service, Variant } from "./bus";
 
 const SERVICE: Service = {
   destination: "org.freedesktop.Notifications",
@@ -23,11 +23,13 @@ export async function openNotifier(bus: Bus, app: PlatformSetting): Promise<(not
   return async (notice) => {
     const abilities = await bus.call(SERVICE, "GetCapabilities", "", []);
     const readsMarkup = Array.isArray(abilities) && abilities.includes("body-markup");
-    const { width, height, rgba } = await notice.icon();
-    const hints = [
-      ["desktop-entry", ["s", app.appId]],
-      ["image-data", ["(iiibiiay)", [width, height, width * 4, true, 8, 4, rgba]]],
-    ];
+    // The engine decodes it, and the notice may be that this does not run any more.
+    const icon = await notice.icon().catch(() => undefined);
+    const hints: [string, Variant][] = [["desktop-entry", ["s", app.appId]]];
+    if (icon) {
+      const { width, height, rgba } = icon;
+      hints.push(["image-data", ["(iiibiiay)", [width, height, width * 4, true, 8, 4, rgba]]]);
+    }
     const body = readsMarkup ? escapeMarkup(notice.body) : notice.body;
     const values = [app.title, 0, "", notice.title, body, ["default", notice.action], hints, DESKTOPS_OWN_TIME];
     showing.set(await bus.call(SERVICE, "Notify", "susssasa{sv}i", values), notice);
