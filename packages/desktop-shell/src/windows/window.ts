@@ -57,6 +57,8 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   private state: WindowState = "normal";
   private maximized = false;
   private stateDue = 0;
+  /** The size from which the window was last made larger; "" once it is large enough. */
+  private tooSmall = "";
   private shown = false;
   private placed = false;
   private focused = false;
@@ -303,7 +305,12 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     // The engine lets a window shrink to anything.
     const size = atLeast(bounds, this.options.smallest);
     this.bounds = { x: bounds.left, y: bounds.top, ...size };
-    if (size.width !== bounds.width || size.height !== bounds.height) await setBounds(native, size);
+    const fits = size.width === bounds.width && size.height === bounds.height;
+    const tooSmall = fits ? "" : `${bounds.width} × ${bounds.height}`;
+    // A window manager that tiles gives the same size again, and is not argued with for ever.
+    if (tooSmall === this.tooSmall) return;
+    this.tooSmall = tooSmall;
+    if (!fits) await setBounds(native, size);
   }
 
   private lose(): void {
