@@ -1,7 +1,7 @@
 // The file system as a file dialog sees it.
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { errorCode, errorMessage } from "@tolvan-ai/base";
+import { errorCode, errorMessage, within } from "@tolvan-ai/base";
 import { fillName, type ShellTexts } from "../texts";
 import type { FileFailure, FileQuestions, FolderEntry, Found, Listing } from "../world-messages";
 
@@ -13,11 +13,24 @@ const FAILURE_TEXTS: Readonly<Record<string, keyof ShellTexts>> = {
   EEXIST: "alreadyExists",
 };
 
-export function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (facts) => facts.isDirectory(),
+/** A network drive that has gone may never answer. */
+const LONGEST_LOOK_MS = 5000;
+
+/** Each of these takes one of the process's few threads for files, so no path is asked about twice at once. */
+const looks = new Map<string, Promise<boolean>>();
+
+function look(path: string): Promise<boolean> {
+  const facts = stat(path).then(
+    (found) => found.isDirectory(),
     () => false,
   );
+  looks.set(path, facts);
+  return facts.finally(() => looks.delete(path));
+}
+
+/** False also for what does not answer. */
+export async function isFolder(path: string): Promise<boolean> {
+  return (await within(LONGEST_LOOK_MS, looks.get(path) ?? look(path))) ?? false;
 }
 
 async function list(path: string): Promise<Listing> {
