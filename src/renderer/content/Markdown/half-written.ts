@@ -1,6 +1,6 @@
 // The end of a text that still streams, made to look like what it is about to become.
 
-const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$)|\\\[(?=\s*$))(.*)$/;
+const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=\s*$)|\\\[(?=\s*$))(.*)$/;
 /** Ends the lines of a formula that `\[` began. */
 const BRACKET_FENCE_END = /(?<!\\)\\\]\W*$/;
 /** Could still become a list, a heading, a rule, a fence, or the underline that makes a heading of the line above. */

@@ -128,7 +128,8 @@ function endedAtStop(link: Link): RootContent[] {
 }
 
 function isFormulaAlone({ children }: Parents, written: string): boolean {
-  return children.length === 1 && children[0]?.type === "inlineMath" && /^(?:\$\$|\\\[)/.test(written);
+  const [formula, ...others] = children.filter((child) => nodeText(child) !== STOP);
+  return others.length === 0 && formula?.type === "inlineMath" && /^(?:\$\$|\\\[)/.test(written.replace(STOP, ""));
 }
 
 function isUnclosed(written: string): boolean {

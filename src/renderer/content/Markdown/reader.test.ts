@@ -43,6 +43,10 @@ test.each([
     "formulas in brackets",
     "a\n\\[\nx\n- 1\n=\n\\]\nb \\( c*d \\) *e*\n> \\[\n> f\n> \\]\n- g\n  \\[ h_1 \\]\n  i\n\nj \\[k\n\nl\n",
   ],
+  [
+    "formulas that begin behind their dollars",
+    "$$a\nb$$\n\n- $$c\n  d$$\n\n  e\n> $$f\n> g$$\n\n$$ h\n\n```\n$$ i\n```\n",
+  ],
   ["a label with a bracket", "[a\\]b]: /url\n\none\n\ntwo\n\n[a\\]b]\n"],
   ["a label of two lines", "[a\n b]: /url\n\none\n\ntwo\n\n[a b]\n"],
 ])("streamed in any pieces, %s reads as it does whole", (_, source) => {
@@ -140,6 +144,8 @@ test.each([
   ["$x$2 and $x^2$", "paragraph($x$2 and inlineMath(x^2))"],
   ["- so $$ x $$1", "list(listItem(paragraph(so inlineMath(x)1)))"],
   ["$$x$$", "math(x)"],
+  ["$$\\begin{aligned}\na &= b\n\\end{aligned}$$\n\nso", "math(\\begin{aligned}\na &= b\n\\end{aligned})paragraph(so)"],
+  ["$$ is the shell's own id\n\nso", "paragraph($$ is the shell's own id)paragraph(so)"],
   [
     "we get\n\\[\n\\frac{a}{b}\\\\[2pt]\n- 1\n\\]\nwith **\\( b*c*d \\)**",
     "paragraph(we get)math(\\frac{a}{b}\\\\[2pt]\n- 1)paragraph(with strong(inlineMath(b*c*d)))",
