@@ -1,5 +1,5 @@
 // Markdown source to a syntax tree.
-import type { Link, Nodes, Parents, RootContent, Text } from "mdast";
+import type { Link, Nodes, Parents, RootContent, Table, TableRow, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkCjkStrikethrough from "remark-cjk-friendly-gfm-strikethrough/parseOnly";
 import remarkGfm from "remark-gfm";
@@ -15,6 +15,7 @@ const DEEPEST = 20;
 
 /** A cell of a table has no other way to say it. */
 const LINE_BREAK = /^<br\s*\/?>$/i;
+const INLINE_CODE = /(?<!`)(`+)[^`]+\1(?!`)/g;
 
 const parser = unified()
   .use(remarkParse)
@@ -81,17 +82,20 @@ export function lineStart(text: string, offset: number): number {
   return offset <= 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1;
 }
 
+function place(node: Nodes, placed: (offset: number) => number): void {
+  if (!node.position) return;
+  const { start, end } = node.position;
+  node.position = {
+    start: { ...start, offset: placed(startOf(node)) },
+    end: { ...end, offset: placed(endOf(node)) },
+  };
+}
+
 function refine(parent: Parents, source: string, placed: (offset: number) => number, depth: number): void {
   const children: RootContent[] = parent.children;
   for (const [index, node] of children.entries()) {
     const written = source.slice(startOf(node), endOf(node));
-    if (node.position) {
-      const { start, end } = node.position;
-      node.position = {
-        start: { ...start, offset: placed(startOf(node)) },
-        end: { ...end, offset: placed(endOf(node)) },
-      };
-    }
+    place(node, placed);
     if (depth > DEEPEST) {
       children[index] = { type: "text", value: written || nodeText(node) };
     } else if (node.type === "paragraph" && isFormulaAlone(node, written)) {
@@ -103,8 +107,27 @@ function refine(parent: Parents, source: string, placed: (offset: number) => num
       node.value = node.value.replaceAll("\r\n", "\n");
     } else if (node.type === "inlineMath") {
       node.value = node.value.trim();
-    } else if ("children" in node) refine(node, source, placed, depth + 1);
+    } else if ("children" in node) {
+      if (node.type === "table") rejoinCode(node, source);
+      refine(node, source, placed, depth + 1);
+    }
   }
+}
+
+/** A bar ends a cell even in code, as in `a | b`. The row's last cell would then be one too many, and not be shown. */
+function rejoinCode({ align, children }: Table, source: string): void {
+  const columns = align?.length ?? 0;
+  const escaped = new Map<TableRow, string>();
+  for (const row of children) {
+    const written = row.children.length > columns ? source.slice(startOf(row), endOf(row)) : "";
+    const text = written.replace(INLINE_CODE, (code) => code.replace(/(?<!\\)\|/g, "\\|"));
+    if (text !== written) escaped.set(row, text);
+  }
+  if (escaped.size === 0) return;
+  const head = ["|a".repeat(columns), "|-".repeat(columns)];
+  const [table] = parser.parse([...head, ...escaped.values()].join("\n")).children;
+  const rows = table?.type === "table" ? table.children : [];
+  for (const [index, row] of [...escaped.keys()].entries()) row.children = rows[index + 1]?.children ?? row.children;
 }
 
 function removeStops(node: Nodes): void {

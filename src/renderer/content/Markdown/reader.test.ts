@@ -154,6 +154,10 @@ test.each([
     "1. 设\\(x\\)为\n   \\[ x_{total} = 1 \\]\n2. so \\[ x \\] is",
     "list(listItem(paragraph(设inlineMath(x)为)math( x_{total} = 1 ))listItem(paragraph(so inlineMath(x) is)))",
   ],
+  [
+    "|a|b|\n|-|-|\n|`x | y`|**z**|",
+    "table(tableRow(tableCell(a)tableCell(b))tableRow(tableCell(inlineCode(x | y))tableCell(strong(z))))",
+  ],
   ["|a|\n|-|\n|\\(x\\)|", "table(tableRow(tableCell(a))tableRow(tableCell(inlineMath(x))))"],
   [
     "`\\(a\\)`, C:\\(b)\\c, \\[1\\], \\[ \\], \\[a\\](u), \\(see below\\), file\\(s\\) and \\(d\n\ne\\)",
