@@ -6,6 +6,7 @@ import type { TranscriptItem } from "./transcript";
 describe("naming files", () => {
   test.each([
     ["./src/a.md:19-25", "link", { path: "src/a.md", lines: { start: 19, end: 25 } }],
+    ["src/a.md:19:5", "link", { path: "src/a.md", lines: { start: 19, end: 19 } }],
     ["a.md:19", "link", { path: "a.md", lines: { start: 19, end: 19 } }],
     ["a%20b.md#L25-L19", "link", { path: "a b.md", lines: { start: 25, end: 25 } }],
     ["100%.md", "link", { path: "100%.md", lines: null }],

@@ -130,7 +130,8 @@ function safeDecode(path: string): string {
 const WEB_ADDRESS = /^[A-Za-z][A-Za-z0-9+.-]+:(?!\d)/;
 /** A pattern, or a place that only a shell knows. */
 const NO_FILE = /\*|^(?:~|\$[A-Z_]+)\//;
-const LINE_SUFFIX = /(?::(\d+)(?:-(\d+))?|#L(\d+)(?:-L?(\d+))?)$/;
+/** A compiler names the column too. */
+const LINE_SUFFIX = /(?::(\d+)(?:-(\d+)|:\d+)?|#L(\d+)(?:-L?(\d+))?)$/;
 
 /** The file that a link or a piece of inline code in a reply names. */
 export function fileReference(text: string, source: "link" | "code"): FileTarget | null {
