@@ -139,6 +139,10 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await expect.poll(() => focused(app)).toBe("Comment on One basket");
   await app.page.click(".comments textarea");
   await app.page.insertText("  Larger, please. ");
+  await app.request("panel.open", { sessionId, pane: "files" });
+  await app.page.gone(".comments");
+  await app.request("panel.open", { sessionId, pane: "design" });
+  await app.page.click(".comments textarea");
   writeFileSync(join(app.home, "sketch.png"), PIXEL.data, "base64");
   await app.page.dropFiles(".comments textarea", [join(app.home, "sketch.png"), join(folder, "css/shop.css")]);
   await app.page.see({ text: /^Only PNG/ });

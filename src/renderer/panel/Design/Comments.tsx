@@ -10,6 +10,7 @@ import { SendComments } from "../../git/SendComments";
 import { useT } from "../../i18n";
 import { isModEnter } from "../../keys";
 import { request } from "../../request";
+import { createSessionStore } from "../../session-store";
 import { Badge, Button, ErrorLine, IconButton, type Report, TextArea } from "../../ui";
 import { PaneFoot } from "../PaneBar";
 import { boardParams, type PlacedBoard } from "./layout";
@@ -49,7 +50,7 @@ export const DesignComments = memo(function DesignComments({
   return (
     <aside className="comments" aria-label={t("design.comments")}>
       <div className="scrolls">
-        {picked && <CommentDraft key={`${picked.board.key} ${picked.element.selector}`} picked={picked} {...props} />}
+        {picked && <CommentDraft picked={picked} {...props} />}
         <ConversationImages value={sessionId}>
           {own.map(({ id, design, selector, text, images, sent }) => (
             <article key={id} className="comments-remark">
@@ -80,16 +81,27 @@ interface CommentDraftProps extends Omit<DesignCommentsProps, "comments" | "onLe
 
 function CommentDraft({ sessionId, picked: { board, element }, onDone, report }: CommentDraftProps) {
   const t = useT();
-  const [text, setText] = useState("");
+  const { text, images, problem } = drafts.useValue(sessionId);
   const [adding, setAdding] = useState(false);
-  const { images, problem, take, remove } = useImages(report);
   const box = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const heading = t("design.commentOn", { design: board.design.title });
   const ready = text.trim() !== "" && !adding;
 
-  // Each pick takes the keyboard into the artboard.
-  useEffect(() => box.current?.focus(), [element]);
+  // Each pick takes the keyboard into the artboard. A draft that only comes back leaves it alone.
+  useEffect(() => {
+    if (!begun.has(element)) box.current?.focus();
+    begun.add(element);
+  }, [element]);
+
+  function change(next: (draft: Draft) => Partial<Draft>): void {
+    drafts.update(sessionId, (draft) => ({ ...draft, ...next(draft) }));
+  }
+
+  function close(): void {
+    change(() => NO_DRAFT);
+    onDone();
+  }
 
   function add(): void {
     if (!ready) return;
@@ -103,12 +115,16 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
     };
     setAdding(true);
     request("design.comment", { sessionId, comment })
-      .then(onDone, report)
+      .then(close, report)
       .finally(() => setAdding(false));
   }
 
-  function removeImage(image: DraftImage): void {
-    remove(image);
+  function take(files: Iterable<File>): void {
+    readFiles(files).then((read) => change((draft) => withFiles(draft, read)), report);
+  }
+
+  function removeImage(gone: DraftImage): void {
+    change((draft) => ({ images: draft.images.filter((image) => image !== gone) }));
     box.current?.focus();
   }
 
@@ -118,7 +134,7 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
     if (event.key !== "Escape") return;
     // It must not also stop a run or dismiss a question.
     event.stopPropagation();
-    onDone();
+    close();
   }
 
   function takeCarried(event: ClipboardEvent | DragEvent, { files }: DataTransfer): void {
@@ -147,7 +163,7 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
         maxLength={COMMENT_TEXT_LIMIT}
         placeholder={t("review.placeholder")}
         value={text}
-        onValue={setText}
+        onValue={(typed) => change(() => ({ text: typed }))}
         onKeyDown={onKeyDown}
         onPaste={(event) => takeCarried(event, event.clipboardData)}
       />
@@ -179,7 +195,7 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone, report }:
           }}
         />
         <span className="gap" />
-        <Button variant="quiet" onClick={onDone}>
+        <Button variant="quiet" onClick={close}>
           {t("common.cancel")}
         </Button>
         <Button variant="strong" disabled={!ready} onClick={add}>
@@ -205,12 +221,12 @@ function withFiles(before: Taken, { attached, failed }: Awaited<ReturnType<typeo
   return { images, problem: failed.length > 0 || added.length < attached.length ? "design.notImage" : null };
 }
 
-function useImages(report: Report) {
-  const [taken, setTaken] = useState<Taken>({ images: [], problem: null });
-  return {
-    ...taken,
-    take: (files: Iterable<File>) =>
-      void readFiles(files).then((read) => setTaken((before) => withFiles(before, read)), report),
-    remove: (gone: DraftImage) => setTaken({ ...taken, images: taken.images.filter((image) => image !== gone) }),
-  };
+interface Draft extends Taken {
+  readonly text: string;
 }
+
+const NO_DRAFT: Draft = { text: "", images: [], problem: null };
+
+/** A half-written comment outlasts another pick and a look at another tab. */
+const drafts = createSessionStore(NO_DRAFT);
+const begun = new WeakSet<PickedElement>();

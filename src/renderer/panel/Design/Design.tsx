@@ -3,6 +3,7 @@ import { SquareDashedMousePointer } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
+import { createSessionStore } from "../../session-store";
 import { Note } from "../../ui";
 import type { PanelCover, PaneProps } from "../panes";
 import { Canvas } from "./Canvas";
@@ -10,6 +11,9 @@ import { DesignComments, type Picked } from "./Comments";
 import { Toolbar } from "./Toolbar";
 import { useBoards, useViewing } from "./use-canvas";
 import "./Design.css";
+
+/** The elements whose comments are being written. */
+const picks = createSessionStore<Picked | null>(null);
 
 function windowTheme(): DesignTheme {
   return matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
@@ -20,8 +24,9 @@ export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { r
   const { designs, comments, running } = snapshot;
   const { report } = host;
   const [theme, setTheme] = useState(windowTheme);
-  const [commenting, setCommenting] = useState(false);
-  const [picked, setPicked] = useState<Picked | null>(null);
+  const picked = picks.useValue(sessionId);
+  const setPicked = useCallback((next: Picked | null) => picks.update(sessionId, () => next), [sessionId]);
+  const [commenting, setCommenting] = useState(picked !== null);
   const [notice, setNotice] = useState<string | null>(null);
   const boards = useBoards(sessionId, designs, report);
   const viewing = useViewing(boards.all);
@@ -39,7 +44,7 @@ export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { r
   const closeDraft = useCallback(() => {
     setPicked(null);
     toCanvas();
-  }, [toCanvas]);
+  }, [setPicked, toCanvas]);
 
   return (
     <div className="design">
