@@ -17,7 +17,7 @@ const DESIGN_GONE = "There is no design";
 
 export interface ArtboardEvents {
   readonly report: Report;
-  onHeight(key: string, height: number, source: "page" | "snapshot"): void;
+  onHeight(board: PlacedBoard, height: number, source: "page" | "snapshot"): void;
   onPicked(picked: Picked): void;
   /** The keyboard has come to its label. */
   onReached(board: PlacedBoard): void;
@@ -95,7 +95,7 @@ export const Artboard = memo(function Artboard(props: ArtboardProps) {
             alt=""
             draggable={false}
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-              events.onHeight(board.key, Math.round((board.width * naturalHeight) / naturalWidth), "snapshot")
+              events.onHeight(board, Math.round((board.width * naturalHeight) / naturalWidth), "snapshot")
             }
           />
         )}
@@ -125,7 +125,7 @@ function LivePage({ address, label, board, selected, picking, events, onError }:
   // The design's own scripts can post these too, so a pick and a turn count only when the user can have made them.
   function onMessage(data: unknown): void {
     const message = readDesignMessage(data);
-    if (message?.kind === "height") events.onHeight(board.key, message.height, "page");
+    if (message?.kind === "height") events.onHeight(board, message.height, "page");
     else if (message?.kind === "error") onError(message.message);
     else if (message?.kind === "picked" && picking) events.onPicked({ board, element: message.element });
     else if (message?.kind === "wheel" && message.proof === proof) events.onWheel(board, message);

@@ -1,19 +1,35 @@
 import { expect, test } from "vitest";
 import { type DesignSummary, VIEWPORTS } from "../../../shared/design";
-import { afterWheel, firstView, fitAll, inSight, layout, liveBoards } from "./layout";
+import { afterWheel, firstView, fitAll, type Heights, inSight, layout, liveBoards, withHeight } from "./layout";
 
 const PAGE: DesignSummary = { name: "p", title: "", kind: "prototype", viewports: VIEWPORTS, slides: 0, hash: "" };
 const deckOf = (slides: number): DesignSummary => ({ ...PAGE, name: "d", kind: "deck", viewports: [], slides });
 
 test("a row is as tall as its tallest page, and a moved artboard keeps its slot", () => {
   const places = { "p/tablet": { x: -5, y: 7, user: true } };
-  const boards = layout({ designs: [PAGE, deckOf(1)], places }, { "p/desktop": 0, "p/tablet": 12_000, "d/slide-1": 5 });
+  const heights = { "p/desktop": { height: 0 }, "p/tablet": { height: 12_000 }, "d/slide-1": { height: 5 } };
+  const boards = layout({ designs: [PAGE, deckOf(1)], places }, heights);
   expect(boards.map(({ x, y, height }) => [x, y, height])).toEqual([
     [0, 0, 1],
     [-5, 7, 10_000],
     [1440 + 80 + 834 + 80, 0, 900],
     [0, 10_160, 1080],
   ]);
+});
+
+test("a picture tells the height of a version whose page has not told its own", () => {
+  const steps = [
+    ["snapshot", 900, "one"],
+    ["page", 5000, "one"],
+    ["snapshot", 4000, "one"],
+    ["snapshot", 1200, "two"],
+  ] as const;
+  let heights: Heights = {};
+  const shown = steps.map(([source, height, hash]) => {
+    heights = withHeight(heights, "p/phone", { height, source, hash });
+    return layout({ designs: [PAGE], places: {} }, heights)[2]?.height;
+  });
+  expect(shown).toEqual([900, 5000, 5000, 1200]);
 });
 
 test("all of a long deck fits, also below the least zoom, but its beginning shows first", () => {

@@ -39,6 +39,17 @@ export interface PlacedBoard extends Point, Size {
   readonly design: DesignSummary;
 }
 
+/** Told by the page itself, or taken from a picture of it, which is cut off at some height. */
+export interface BoardHeight {
+  readonly height: number;
+  readonly source: "page" | "snapshot";
+  /** The version of the design that is so tall. */
+  readonly hash: string;
+}
+
+/** By artboard key. */
+export type Heights = Readonly<Record<string, BoardHeight>>;
+
 /** Where the canvas's origin shows in its element, and how many screen pixels make a canvas pixel. */
 export interface CanvasView extends Point {
   readonly zoom: number;
@@ -49,7 +60,7 @@ export const DEFAULT_VIEW: CanvasView = { x: 0, y: 0, zoom: 0.5 };
 /** A row for each design. An artboard with a place of its own keeps its slot, so that moving it moves no other. */
 export function layout(
   { designs, places }: Pick<DesignsState, "designs" | "places">,
-  heights: Readonly<Record<string, number>>,
+  heights: Readonly<Record<string, Pick<BoardHeight, "height">>>,
 ): PlacedBoard[] {
   const boards: PlacedBoard[] = [];
   let top = 0;
@@ -58,7 +69,7 @@ export function layout(
     for (const board of artboardsOf(design)) {
       const key = artboardKey(board);
       const { width, height: first } = artboardSize(board);
-      const height = board.kind === "slide" ? first : clamp(heights[key] ?? first, 1, ARTBOARD_MAX_HEIGHT);
+      const height = board.kind === "slide" ? first : clamp(heights[key]?.height ?? first, 1, ARTBOARD_MAX_HEIGHT);
       const { x, y } = places[key] ?? { x: left, y: top };
       boards.push({ key, board, design, x, y, width, height });
       left += width + GAP;
@@ -67,6 +78,15 @@ export function layout(
     top += rowHeight + ROW_GAP;
   }
   return boards;
+}
+
+/** A picture never overrules the page of the same version. */
+export function withHeight(known: Heights, key: string, told: BoardHeight): Heights {
+  const before = known[key];
+  const isNews =
+    before?.hash !== told.hash ||
+    (before.source === told.source ? before.height !== told.height : told.source === "page");
+  return isNews ? { ...known, [key]: told } : known;
 }
 
 export function fitAll(boards: readonly (Point & Size)[], { width, height }: Size): CanvasView {

@@ -4,13 +4,16 @@ import type { DesignsState } from "../../../shared/design";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import {
+  type BoardHeight,
   type CanvasView,
   DEFAULT_VIEW,
   firstView,
   fitAll,
+  type Heights,
   layout,
   type PlacedBoard,
   type Point,
+  withHeight,
   zoomAt,
 } from "./layout";
 
@@ -18,7 +21,7 @@ export type Boards = ReturnType<typeof useBoards>;
 export type Viewing = ReturnType<typeof useViewing>;
 
 export function useBoards(sessionId: string, designs: DesignsState, report: Report) {
-  const [heights, setHeights] = useState<Readonly<Record<string, number>>>({});
+  const [heights, setHeights] = useState<Heights>({});
   const [moving, setMoving] = useState<Readonly<Record<string, Point>>>({});
   const [selectedKey, select] = useState<string | null>(null);
   const laidOut = useMemo(() => layout(designs, heights), [designs, heights]);
@@ -42,11 +45,8 @@ export function useBoards(sessionId: string, designs: DesignsState, report: Repo
         await request("design.place", { sessionId, places: { [key]: to } }).catch(report);
         release(key, to);
       },
-      /** A snapshot is cut off at some height, so it never overrules the page. */
-      setHeight(key: string, height: number, source: "page" | "snapshot"): void {
-        setHeights((known) =>
-          known[key] === height || (source === "snapshot" && key in known) ? known : { ...known, [key]: height },
-        );
+      setHeight({ key, design: { hash } }: PlacedBoard, height: number, source: BoardHeight["source"]): void {
+        setHeights((known) => withHeight(known, key, { height, source, hash }));
       },
     };
   }, [sessionId, report]);
