@@ -9,6 +9,8 @@ const FILES: Record<string, string | Buffer> = {
   "img/my bg.png": "png",
   "css/f.woff2": "font",
   "app.js": `"</SCRIPT>" + "$&"`,
+  "late.js": "b()",
+  "print.css": "p{}",
   "large.mp4": Buffer.alloc(20 * 1024 * 1024),
 };
 
@@ -35,6 +37,9 @@ test.each([
     `<style>@import "${cssData(`@import url("${cssData(`@import url("${cssData(`@import url("files/css/b.css");${FONT}`)}") print;`)}");${FONT}`)}"</style>`,
   ],
   [`<script type="module" src="files/app.js"></script>`, `<script type="module">"<\\/SCRIPT>" + "$&"</script>`],
+  [`<script src="files/late.js" defer></script><p>`, `<p><script defer>b()</script>`],
+  [`<link rel="stylesheet" media="print" href="files/print.css">`, `<style media="print">p{}</style>`],
+  [`<img src="files/img/my bg.png">`, `<img src="data:image/png;base64,cG5n">`],
   [`<img src=files/css/../img/my%20bg.png>`, `<img src=data:image/png;base64,cG5n>`],
 ])("%s is put inside", async (html, inlined) => {
   expect((await exportedBody(html)).body).toBe(inlined);

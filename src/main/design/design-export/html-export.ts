@@ -13,10 +13,12 @@ const IMPORT_DEPTH = 3;
 
 // No part of a tag may pass a "<": a page of openings that never close would take quadratic time.
 const STYLESHEET = /<link(?=\s)(?=[^<>]*>)[^<>]*?\shref\s*=\s*(["'])files\/([^"'?#<>]+\.css)\1[^<>]*>/gi;
+const MEDIA = /\smedia\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)/i;
 const SCRIPT =
   /<script(?=\s)(?=[^<>]*><\/script>)([^<>]*?)\ssrc\s*=\s*(["'])files\/([^"'?#<>]+\.m?js)\2([^<>]*)><\/script>/gi;
-/** With its query, which would become a part of the data. */
-const FILE_LINK = /(?<=["'(=\s])files\/([^"'()\s?#<>]+)(?:\?[^"'()\s#<>]*)?/g;
+/** With its query, which would become a part of the data. Only where one file is named may the name hold blanks. */
+const FILE_LINK =
+  /(?<=(?:\b(?:src|href|poster)\s*=|\burl\()\s*["'])files\/([^"'?#<>]+)(?:\?[^"'#<>]*)?|(?<=["'(=\s])files\/([^"'()\s?#<>]+)(?:\?[^"'()\s#<>]*)?/g;
 const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"'()]+))\s*\)/gi;
 const CSS_IMPORT = /@import\s*("[^"]*"|'[^']*')/gi;
 const NOT_RELATIVE = /^(?:[a-z]+:|[/#]|$)/i;
@@ -31,20 +33,27 @@ export async function htmlExport(design: Design, folder: Files, theme: DesignThe
 /** A file that cannot be read, or for which no room is left, stays a link. */
 async function inlineFiles(html: string, folder: Files): Promise<string> {
   const take = fileTaker(folder, INLINE_LIMIT - html.length);
-  const styled = await replaceAsync(html, STYLESHEET, async ([, , link = ""]) => {
+  const styled = await replaceAsync(html, STYLESHEET, async ([tag, , link = ""]) => {
     const css = (await take(link))?.toString();
-    return css === undefined ? css : `<style>${rebased(css, link).replace(/<\/(?=style)/gi, "<\\/")}</style>`;
+    const media = MEDIA.exec(tag)?.[0] ?? "";
+    return css === undefined ? css : `<style${media}>${rebased(css, link).replace(/<\/(?=style)/gi, "<\\/")}</style>`;
   });
+  // A script that waits for the page would not do so inside it.
+  let late = "";
   const scripted = await replaceAsync(styled, SCRIPT, async ([, before, , link = "", after]) => {
     const code = (await take(link))?.toString();
-    return code === undefined ? code : `<script${before}${after}>${code.replace(/<\/(?=script)/gi, "<\\/")}</script>`;
+    if (code === undefined) return undefined;
+    const script = `<script${before}${after}>${code.replace(/<\/(?=script)/gi, "<\\/")}</script>`;
+    if (!/\s(?:defer|async)\b/i.test(`${before}${after}`)) return script;
+    late += script;
+    return "";
   });
-  return inlineLinks(scripted, take);
+  return inlineLinks(scripted + late, take);
 }
 
 /** `depth`: how many sheets import one another around the text. */
 function inlineLinks(text: string, take: Take, depth = 0): Promise<string> {
-  return replaceAsync(text, FILE_LINK, async ([, link = ""]) => {
+  return replaceAsync(text, FILE_LINK, async ([, whole, link = whole ?? ""]) => {
     const isSheet = /\.css$/i.test(link);
     const bytes = isSheet && depth === IMPORT_DEPTH ? undefined : await take(link);
     if (!bytes) return undefined;
