@@ -61,6 +61,7 @@ describe("a design's page", () => {
     const hidden = "<script>'<section data-slide>'</SCRIPT ><!-- <section data-slide> --><section xdata-slide>";
 
     expect(slideCount(`${hidden}<SECTION DATA-SLIDE><section class="a" data-slide="2">`)).toBe(2);
+    expect(slideCount("<!--<script>--><section data-slide><script>'<!--'</script><section data-slide>")).toBe(2);
     expect(slideCount("<section data-slide>".repeat(150))).toBe(100);
   });
 

@@ -37,7 +37,8 @@ function failed(reason: string): EditResult {
 
 export function slideCount(html: string): number {
   // What is never closed runs to the end, as in a browser; looking for an end from each opening would take minutes.
-  const markup = html.replace(/<script\b[\s\S]*?(?:<\/script\s*>|$)/gi, "").replace(/<!--[\s\S]*?(?:-->|$)/g, "");
+  // In one pass: a comment may name a script's tag, and a script a comment's.
+  const markup = html.replace(/<!--[\s\S]*?(?:-->|$)|<script\b[\s\S]*?(?:<\/script\s*>|$)/gi, "");
   const sections = markup.match(/<section\b[^>]*/gi) ?? [];
   return Math.min(sections.filter((tag) => /\bdata-slide\b/i.test(tag)).length, MAX_SLIDES);
 }
