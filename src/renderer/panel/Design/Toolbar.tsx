@@ -47,7 +47,8 @@ export function Toolbar(props: ToolbarProps) {
   const { selected } = boards;
   const slide = [selected, ...boards.all].find((one) => one?.board.kind === "slide")?.board;
   const percent = `${Math.max(1, Math.round(viewing.view.zoom * 100))}%`;
-  const placed = Object.keys(designs.places);
+  // The agent may have named artboards that do not exist, and a design may have gone.
+  const placed = boards.all.map(({ key }) => key).filter((key) => key in designs.places);
 
   function present(): void {
     if (slide?.kind !== "slide") return;
