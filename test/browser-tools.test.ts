@@ -165,7 +165,7 @@ test("a call that waits for a tab ends when the user stops the run or closes the
 });
 
 test("pages that flood, loop or open windows without end leave the other tabs at work", async () => {
-  const { call, local, tabs } = await agentAt({
+  const { call, local, tabs, snapshot } = await agentAt({
     "/": "<p>Calm",
     "/flood": "<script>for (let line = 1; line <= 100000; line++) console.log(line)</script>Flooded",
     "/windows": `<button onclick="setInterval(() => window.open('/windows'), 20)">Go</button><script>open('/')</script>`,
@@ -175,6 +175,7 @@ test("pages that flood, loop or open windows without end leave the other tabs at
   await call("browser_read");
   await call("browser_click", { ref: "e1" });
   await expect.poll(tabs).toHaveLength(3);
+  expect((await snapshot()).panel.active).toBe("browser:b1");
   await call("browser_open", { url: `${local}/loop` });
   expect(await tabs()).toHaveLength(3);
   await call("browser_read");

@@ -59,9 +59,13 @@ export class BrowserTabs {
       },
       allowedSites: () => app.allowedSites(context.workspaceId),
       onNewWindow: (url, driver) => {
-        const opened = this.show(this.create());
+        const opened = this.create();
         opened.unasked = driver === "tolvan";
+        // What a page in the background opens never takes the place of the one in which the user may be writing.
+        const waits = this.active !== tab && context.watching();
+        if (!waits) this.show(opened);
         void opened.load(url.href, driver);
+        if (waits) context.showTab(opened.id);
       },
       onSecretTyped: (text) => this.secrets.note(text),
       onChange: () => this.changed(),
