@@ -128,6 +128,8 @@ export interface Place {
 
 export interface FileDialogRequest {
   readonly mode: "folder" | "file" | "save";
+  /** A site's download has come, perhaps while the user writes something. */
+  readonly unasked: boolean;
   readonly folder: string;
   /** Proposed for saving. */
   readonly name: string;

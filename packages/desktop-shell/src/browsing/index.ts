@@ -233,7 +233,8 @@ export class Browsing {
     const view = this.viewWith(frameId);
     const { propose } = this.profile;
     if (!propose || !view?.page.gestures.take("download")) return null;
-    return this.options.dialogs.saveFile(view.window ?? this.options.focusedWindow(), { path: propose(name) });
+    const window = view.window ?? this.options.focusedWindow();
+    return this.options.dialogs.saveFile(window, { path: propose(name), unasked: true });
   }
 
   private tellOfFailedDownload(name: string, detail: string): void {

@@ -38,9 +38,10 @@ export class ShellDialogs implements Dialogs {
   readonly pickFile: Dialogs["pickFile"] = (window, { hidden = false, filter = null, folder } = {}) =>
     this.onePath(window, { mode: "file", hidden, filter, folder });
 
-  readonly saveFile: Dialogs["saveFile"] = (window, { path }) =>
+  readonly saveFile = (window: AppWindow | null, { path, unasked = false }: { path: string; unasked?: boolean }) =>
     this.onePath(window, {
       mode: "save",
+      unasked,
       create: true,
       name: basename(path),
       folder: isAbsolute(path) ? dirname(path) : undefined,
@@ -76,7 +77,8 @@ export class ShellDialogs implements Dialogs {
     return this.show(window, { title: this.options.title, size: FILES_SIZE }, async (host) => {
       const { world } = host.page;
       const [folder, places] = await Promise.all([this.startFolder(wish.folder), this.places()]);
-      const request = { name: "", create: false, several: false, hidden: false, filter: null, ...wish, folder, places };
+      const plain = { unasked: false, name: "", create: false, several: false, hidden: false, filter: null };
+      const request = { ...plain, ...wish, folder, places };
       // The file system is open to a window only while its dialog is.
       const stop = world.on("question", ({ id, question, folder, typed }) => {
         const reply = async () => world.tell("reply", id, await this.questions[question](folder, typed));

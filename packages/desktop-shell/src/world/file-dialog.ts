@@ -6,7 +6,7 @@ import type { FileDialogRequest, FileFailure, FolderEntry, Found, Listing } from
 import { messageBox, openDialog } from "./dialog";
 import { button, element, icon } from "./elements";
 import { FileList } from "./file-list";
-import { layer } from "./layer";
+import { isWriting, keepWordsFrom, layer, writingEnds } from "./layer";
 import { fileSystem } from "./main-process";
 
 const TITLES = { folder: "chooseFolderTitle", file: "chooseFileTitle", save: "saveFileTitle" } as const;
@@ -17,8 +17,10 @@ function field(className: string, label: string): HTMLInputElement {
 
 /** Shows the file dialog. Gives no path when it is cancelled. */
 export async function fileDialog(request: FileDialogRequest, texts: ShellTexts, alone: boolean): Promise<string[]> {
+  const unexpected = request.unasked && isWriting();
+  if (unexpected) await writingEnds();
   const first = await fileSystem.list(request.folder, "");
-  return new Promise((resolve) => new FileDialog(request, texts, resolve).open(first, alone));
+  return new Promise((resolve) => new FileDialog(request, texts, resolve).open(first, alone, unexpected));
 }
 
 class FileDialog {
@@ -59,7 +61,7 @@ class FileDialog {
     });
   }
 
-  open(first: Listing | FileFailure, alone: boolean): void {
+  open(first: Listing | FileFailure, alone: boolean, unexpected: boolean): void {
     const { request, texts } = this;
     const saving = request.mode === "save";
     this.close = openDialog({
@@ -84,7 +86,9 @@ class FileDialog {
     this.show(first);
     this.name.value = request.name;
     this.name.setSelectionRange(0, request.name.replace(/(?<=.)\.[^.]*$/, "").length);
-    (saving ? this.name : this.list.box).focus();
+    const dialog = this.list.box.closest("dialog");
+    if (dialog && unexpected) keepWordsFrom(dialog);
+    else (saving ? this.name : this.list.box).focus();
   }
 
   private drawPathRow(): HTMLElement {

@@ -7,6 +7,7 @@ const KEPT_FROM_THE_PAGE =
 
 /** So long after a key the next one is likely on its way to the same field. */
 const TYPING_MS = 2000;
+const LOOK_MS = 100;
 
 type KeyListener = (event: KeyboardEvent) => void;
 
@@ -48,6 +49,22 @@ export function showModal(dialog: HTMLDialogElement, onKey: KeyListener): () => 
 /** Whether the user is in the middle of writing something, wherever. An Enter ends it. */
 export function isTyping(): boolean {
   return performance.now() - typedAt < TYPING_MS;
+}
+
+/** The same in the app alone, not in a site. */
+export function isWriting(): boolean {
+  return isTyping() && !layer().activeElement;
+}
+
+/** Settles when the user writes nothing in the app, or when `over` says that nobody waits any more. */
+export async function writingEnds(over = () => false): Promise<void> {
+  while (isWriting() && !over()) await new Promise((later) => setTimeout(later, LOOK_MS));
+}
+
+/** For a dialog that comes unexpected: the next word may already be on its way, and none of its fields gets that. */
+export function keepWordsFrom(dialog: HTMLElement): void {
+  dialog.tabIndex = -1;
+  dialog.focus();
 }
 
 function followTyping({ key, isComposing, ctrlKey, metaKey }: KeyboardEvent): void {

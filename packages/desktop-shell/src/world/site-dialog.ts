@@ -3,15 +3,10 @@
 import type { SiteAnswer, SiteQuestion } from "../world-messages";
 import { openDialog } from "./dialog";
 import { button, element } from "./elements";
-import { isTyping, layer } from "./layer";
-
-const LOOK_MS = 100;
+import { isTyping, isWriting, keepWordsFrom, writingEnds } from "./layer";
 
 /** By view. */
 const withdrawals = new Map<number, () => void>();
-
-/** In the app, not in a site. */
-const isWriting = () => isTyping() && !layer().activeElement;
 
 /** A page can ask at any moment: its question waits for the words that the user is writing elsewhere, and takes none. */
 export async function askForSite(view: number, question: SiteQuestion): Promise<SiteAnswer> {
@@ -21,7 +16,7 @@ export async function askForSite(view: number, question: SiteQuestion): Promise<
     withdrawn = true;
   });
   const unexpected = isWriting() || (isTyping() && question.fields.length > 0);
-  while (isWriting() && !withdrawn) await new Promise((later) => setTimeout(later, LOOK_MS));
+  await writingEnds(() => withdrawn);
   return withdrawn ? { button: -1, typed: [] } : ask(view, question, unexpected);
 }
 
@@ -60,9 +55,7 @@ function ask(
     withdrawals.set(view, () => answer(-1));
     const dialog = buttons[last]?.closest("dialog");
     if (dialog && unexpected) {
-      // The next word may already be on its way.
-      dialog.tabIndex = -1;
-      dialog.focus();
+      keepWordsFrom(dialog);
       return;
     }
     (inputs[0] ?? buttons[last])?.focus();
