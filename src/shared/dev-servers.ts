@@ -14,7 +14,8 @@ export type LaunchFileState =
 export type DevServerStatus =
   | { readonly kind: "stopped" }
   | { readonly kind: "starting" }
-  | { readonly kind: "running" }
+  /** `taken`: something answered on its port before it was started, and may be what answers there still. */
+  | { readonly kind: "running"; readonly taken?: true }
   /** The command ended by itself; `line` is the line of its output that says why. */
   | { readonly kind: "exited"; readonly code: number; readonly line: string | null };
 

@@ -200,7 +200,7 @@ export class DevServers {
     const starting = () => run.status.kind === "starting";
     while (starting() && !(await probePort(port))) await pause(POLL_MS, undefined, { ref: false });
     if (!starting()) return;
-    run.status = { kind: "running" };
+    run.status = { kind: "running", ...(taken && { taken }) };
     this.changed();
   }
 
