@@ -366,7 +366,11 @@ test("the pane is worked by keyboard, gives way to dialogs, and follows the pane
   await page.see({ text: /Only http and https pages open in the browser, not file:/ });
   await page.press("Control+Shift+B");
   await expect.poll(() => focused(app)).toBe("Address");
-  await page.type(`LOCALHOST:${port}\n`);
+  await page.type("LOCALHOST:");
+  // As when another window takes the focus and gives it back.
+  for (const type of ["focusout", "focusin"])
+    await page.evaluate(`void document.activeElement.dispatchEvent(new FocusEvent("${type}", { bubbles: true }))`);
+  await page.type(`${port}\n`);
   await page.see(panelTab("Home"));
   await page.press("Control+K");
   await page.see("dialog");

@@ -34,8 +34,9 @@ export function Address({ url, onEnter, onLeave }: AddressProps) {
       maxLength={8192}
       value={typed ?? readableAddress(url ?? "")}
       onChange={(event) => setTyped(event.target.value)}
-      onFocus={(event) => event.target.select()}
-      onBlur={() => setTyped(null)}
+      // While the user looks something up in another window, the field stays the active element.
+      onFocus={({ target }) => typed === null && target.select()}
+      onBlur={({ target }) => document.activeElement !== target && setTyped(null)}
       onKeyDown={onKeyDown}
     />
   );
