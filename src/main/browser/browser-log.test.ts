@@ -21,6 +21,8 @@ test("each hop of a redirect is a request, and what began before a new page is n
     { id: 2, url: "http://a/one", method: "GET", status: 302, failed: null, ms: 250 },
     { id: 3, url: "http://a/two", status: null, failed: "canceled", ms: 750 },
   ]);
+  recorder.restore();
+  expect(recorder.current().network.map(({ url }) => url)).toEqual(["http://a/old", "http://a/one", "http://a/two"]);
 });
 
 test("a flood leaves the latest 500 lines, each of bounded length, and a list that was handed out stays", () => {

@@ -38,13 +38,25 @@ export class BrowserLogRecorder {
   /** The browser's complaint about a request may come after its end. */
   private readonly ended = new Map<string, NetworkEntry>();
   private nextId = 0;
+  private cleared: BrowserLog = { console: [], network: [] };
 
   current(): BrowserLog {
     return { console: [...this.console.values()], network: [...this.network.values()] };
   }
 
+  /** The page leaves. */
   clear(): void {
+    this.cleared = this.current();
     for (const kept of [this.console, this.network, this.open, this.ended]) kept.clear();
+  }
+
+  /** It has stayed after all, as after a download. */
+  restore(): void {
+    const { console, network } = this.current();
+    this.console.clear();
+    this.network.clear();
+    for (const entry of [...this.cleared.console, ...console]) keep(this.console, entry.id, entry);
+    for (const entry of [...this.cleared.network, ...network]) keep(this.network, entry.id, entry);
   }
 
   handle(method: string, params: unknown): void {

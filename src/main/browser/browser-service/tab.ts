@@ -265,6 +265,7 @@ export class BrowserTab {
         this.set({ loading: true });
         break;
       case "loaded":
+        if (this.leaving) this.recorder.restore();
         this.leaving = false;
         this.noteHistory();
         break;
