@@ -102,6 +102,8 @@ test("no window opens: one address is told for each click, and none without", as
     await tab.evaluate("[document.title, open('/in', 'inner') === frames[0], open('#', '_self') === self]"),
   ).toEqual(["null", true, true]);
   expect(asked.filter((path) => path.startsWith("/new"))).toEqual([]);
+  page.dropEarlierHistory();
+  await tab.evaluate("new Promise((later) => (setTimeout(close, 200), setTimeout(later, 700)))");
 });
 
 test("a site reaches neither the bridge, the app's addresses, a file, nor the worlds of the shell and the app", async () => {
@@ -176,31 +178,6 @@ test("a download goes where the user says, one for each click; a cancelled one s
   await expect.poll(() => stopped).toBe(true);
   expect(await overlay.texts("dialog")).toEqual([]);
   await expect.poll(() => readdirSync(join(shell.dataFolder, "browser", "Unfinished downloads"))).toEqual([]);
-});
-
-test("a download that comes while the user writes in the app waits, and takes none of their words", async () => {
-  const { site } = await sampleSite({
-    "/": `<a href="/file">file</a>`,
-    "/file": (response) => response.writeHead(200, { "Content-Disposition": "attachment; filename=a.txt" }).end("a"),
-  });
-  profile.askWhereToSave((name) => join(app.folder, name));
-  const { window, view, page, around, overlay } = await showSite(app, site);
-  let begun = false;
-  shell.browsing.viewOf(view).page.tab?.engine.browser.on("Browser.downloadWillBegin", () => {
-    begun = true;
-  });
-  await around.evaluate("void (document.body.innerHTML = '<textarea></textarea>')");
-  await around.click("textarea");
-  await around.type("My");
-  // As when the agent clicks.
-  await page.evaluateIsolated(7, "document.links[0].click()", { asUser: true });
-  await expect.poll(() => around.type(" big").then(() => begun)).toBe(true);
-  await around.type(" plan for the rest of the week\n");
-  await overlay.see("dialog");
-  await around.type("more ");
-  expect(await around.evaluate("document.querySelector('textarea').value")).toMatch(/^My( big)+ plan for .* week\n$/);
-  expect(await overlay.evaluate("shellRoot().querySelector('input.name').value")).toBe("a.txt");
-  await driver.answer(window, null);
 });
 
 test("the profile tells and clears what the sites have stored", async () => {

@@ -7,3 +7,5 @@ window.open = new Proxy(window.open, {
     return isNew ? null : opened;
   },
 });
+// The engine lets a tab's first page close it, which here would look as if the browser had stopped.
+window.close = () => {};
