@@ -95,6 +95,16 @@ test("thinking, text, approvals, an edit, commands and an undone turn", async ()
   ]);
 });
 
+test("line breaks before calls are no texts that would part them", async () => {
+  const { server, agent, expectAlike } = await watch();
+  const toolCalls = [{ name: "read", arguments: { path: "a.txt" } }];
+  server.reply({ thinking: "Look first.", text: "\n\n", toolCalls }, { text: "\n\n", toolCalls }, "\n\nDone.");
+  await agent.prompt("Go");
+
+  const kinds = (await expectAlike()).map(({ kind }) => kind);
+  expect(kinds).toEqual(["user", "thinking", "tool", "tool", "text", "actions"]);
+});
+
 test("questions, a task list and a plan", async () => {
   const chosen = [{ kind: "options", labels: ["B"] }] as const;
   const { server, session, agent, items, reopen } = await watch([

@@ -20,16 +20,26 @@ export class StreamingReply {
   /** When each block began, by its index in the message. */
   private readonly started = new Map<number, number>();
   private readonly thinkingMs = new Map<number, number>();
+  /** Texts of which nothing shows yet. Many models write a mere line break before a call, which must part no steps. */
+  private readonly blank = new Map<number, string>();
 
   constructor(private readonly key: string) {}
 
   update({ type, contentIndex: index, delta = "", content = "" }: AssistantMessageEvent): TranscriptEvent[] {
     const id = `${this.key}.${index}`;
-    if (type === "text_start" || type === "thinking_start") {
+    if (type === "thinking_start") {
       this.started.set(index, Date.now());
-      return added(
-        type === "text_start" ? { kind: "text", id, text: "" } : { kind: "thinking", id, text: "", durationMs: null },
-      );
+      return added({ kind: "thinking", id, text: "", durationMs: null });
+    }
+    if (type === "text_start") this.blank.set(index, "");
+    const blank = this.blank.get(index);
+    if (type === "text_delta" && blank !== undefined) {
+      const text = blank + delta;
+      this.blank.set(index, text);
+      if (!/\S/.test(delta)) return [];
+      this.blank.delete(index);
+      this.started.set(index, Date.now());
+      return added({ kind: "text", id, text });
     }
     const startedAt = this.started.get(index);
     if (startedAt === undefined) return [];
