@@ -111,6 +111,21 @@ test("moving asks about a summary, which can be cancelled; a user message goes b
   await expect.poll(() => boxText(app)).toBe("Fix it");
 });
 
+test("whoever leaves the tree during a summary finds the message to send again in the box", async () => {
+  const app = await openTree();
+  const { page } = app;
+  const hold = createHold();
+  app.server.reply({ text: "The other way.", hold });
+  await page.click({ text: "Just log it", selector: ROWS }, { count: 2 });
+  await page.see(QUESTION);
+  await page.click({ text: "Continue" });
+  await hold.reached;
+  await page.click({ text: "Back to the session" });
+  await page.see(BOX);
+  hold.release();
+  await expect.poll(() => boxText(app)).toBe("Just log it");
+});
+
 test("a long tree draws only what shows and keeps the current row in sight", async () => {
   const turns = Array.from({ length: 1500 }, (_, turn) => [asked(`Question ${turn}`), answered(`Answer ${turn}`)]);
   const app = await openTree(branchOf(...turns.flat()));

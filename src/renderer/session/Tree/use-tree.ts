@@ -5,6 +5,7 @@ import { itemCount, type WrittenMessage } from "../../../shared/session";
 import type { ListedEntry, SessionTree } from "../../../shared/session-tree";
 import type { StringKey } from "../../../shared/strings";
 import { useActions } from "../../actions";
+import { leaveDraft } from "../../composer/drafts";
 import { request } from "../../request";
 import { useSession } from "../../streams";
 import { forkSession } from "../../transcript/fork";
@@ -28,8 +29,9 @@ export function useTree(sessionId: string, onLeave: (message: WrittenMessage) =>
       const result = await request("session.navigateTree", { sessionId, entryId, summary });
       setAsked(null);
       if (result.kind !== "moved") setNote(result.kind === "here" ? "tree.here" : "tree.cancelled");
-      // A summary takes a while: whoever went elsewhere meanwhile is not fetched back.
+      // A summary takes a while: whoever went elsewhere meanwhile is not fetched back, but has the message in the box.
       else if (shown.current) onLeave(result);
+      else leaveDraft(sessionId, result);
     } catch (failure) {
       report(failure);
     } finally {
