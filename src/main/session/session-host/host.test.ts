@@ -216,6 +216,18 @@ describe("a run", () => {
   });
 });
 
+test("a branch summary that is cancelled while it waits to be tried again leaves no retry on screen", async () => {
+  const { server, create } = await hostProject();
+  const { session, window, say } = await create();
+  await say("One", "First.");
+  server.reply(rateLimited(60));
+  const move = session.navigateTree(session.agent.getForkPoints()[0]?.entryId ?? "", { instructions: null });
+  await window.until(({ activity }) => activity.kind === "retrying");
+  session.cancelActivity();
+  expect(await move).toEqual({ kind: "cancelled" });
+  expect(window.snapshot.activity).toEqual({ kind: "idle" });
+});
+
 test("cuts a title made from a message, never a name that the user gave", async () => {
   const { host, create, reopen } = await hostProject();
   const { session, say } = await create();

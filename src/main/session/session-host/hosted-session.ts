@@ -321,6 +321,11 @@ export class HostedSession implements SessionCore {
       const asked = target?.type === "message" && target.message.role === "user" && target.message;
       return { kind: "moved", ...(asked ? writtenMessage(asked.content) : NO_MESSAGE) };
     } finally {
+      // A summary tells of its retries, and not of its own end.
+      const { agent, snapshot } = this;
+      if (snapshot.activity.kind === "retrying" && !agent.isRetrying && !agent.isCompacting) {
+        this.publish({ kind: "activity", activity: { kind: "idle" } });
+      }
       this.queue.sendHeld();
     }
   }
