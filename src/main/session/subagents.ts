@@ -32,6 +32,10 @@ interface LogEntry {
   readonly stream: Stream<SubagentLog, SubagentEvent>;
 }
 
+function withNested(ids: Iterable<string>, parent: string): string[] {
+  return [...ids].filter((id) => id === parent || id.startsWith(`${parent}/`));
+}
+
 export class SubagentLogs {
   private readonly logs = new Map<string, LogEntry>();
 
@@ -53,6 +57,11 @@ export class SubagentLogs {
     const gone = new Set(this.logs.keys());
     const reports = new Map(branch.flatMap(reportIn));
     for (const [id, { task, result }] of loggedCalls(branch)) {
+      // No record holds what a subagent did in the background: only the log that watched it.
+      if (result && inBackground(result) && this.logs.has(id)) {
+        for (const kept of withNested(gone, id)) gone.delete(kept);
+        continue;
+      }
       const records = result?.nestedCalls?.calls ?? [];
       const callsOf = (parentId: string) =>
         records

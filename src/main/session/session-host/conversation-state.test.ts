@@ -89,6 +89,23 @@ describe("a subagent", () => {
     expect([reopened.subagents.stream("A"), reopened.subagents.stream("A/B")]).toEqual([undefined, undefined]);
   });
 
+  test("in the background keeps its calls over a move in the tree that leaves it at work", async () => {
+    const { server, create } = await hostProject({ files: { "a.txt": "words" } });
+    const { session, say } = await create();
+    const hold = createHold();
+    server.respond(({ firstText, messages }) => {
+      if (firstText !== "Search") return undefined;
+      return messages.length === 1 ? toolCall("read", { path: "a.txt" }, "r") : { text: "Never", hold };
+    });
+    await say("Go", agent("Search", true, "A"), "Started.");
+    await hold.reached;
+    await say("More", "Yes.");
+    await session.navigateTree(session.agent.getForkPoints()[1]?.entryId ?? "", null);
+
+    const { snapshot } = followStream(session.subagents.stream("A"), applySubagentEvent);
+    expect(snapshot.calls).toMatchObject([{ id: "A/r", status: "done" }]);
+  });
+
   test("in the background holds a quit, can be stopped, and reads as cancelled when a crash lost its end", async () => {
     const { host, server, create } = await hostProject();
     const { session, window, say } = await create();
