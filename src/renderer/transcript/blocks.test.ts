@@ -43,6 +43,14 @@ test("groups, replies and messages come out the same wherever the list of items 
   expect(list).toMatchObject({ length: 200, content: 160, runStart: 200 });
 });
 
+test("a run that began without a message of the user has only its own reply", () => {
+  const items = [userItem("ask"), textItem("one"), actionsItem("r1"), textItem("two"), actionsItem("r2")];
+  const replies = all(toBlocks(itemList(items), "normal")).flatMap((block) =>
+    block.kind === "actions" ? block.reply : [],
+  );
+  expect(replies).toEqual(["one", "two"]);
+});
+
 test("a delta leaves the older blocks alone and changes one block", () => {
   const items = itemList(Array.from({ length: 500 }, (_, n) => (n % 5 === 4 ? textItem(`a${n}`) : readItem(`c${n}`))));
   const before = toBlocks(items, "normal");

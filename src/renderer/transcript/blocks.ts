@@ -78,6 +78,8 @@ function stretchOf(items: readonly TranscriptItem[], before: Carry, detail: Tran
     if (item.kind === "actions") {
       runStart = before.length + blocks.push({ kind: "actions", id: item.id, item, reply: replies.join("\n\n") });
       runEnds += 1;
+      // A run that a subagent's end, a goal or a loop began has no message of the user before it.
+      replies = [];
     } else blocks.push({ kind: "item", id: item.id, item });
   }
   return { blocks, turns, length: before.length + blocks.length, runEnds, runStart, steps, replies };
