@@ -12,6 +12,7 @@ import { openStoredSession } from "../src/testing/stored-session";
 
 const PATCH =
   "@@ -41,3 +41,4 @@\n it('retries', () => {\n-\tconst key = random()\n+\tconst key = refund.id\n+\tsend(key)\n })";
+const SKILL = '<skill name="review">\nRead it again.\n</skill>';
 const HEADS = ".step-group > button";
 const STEPS = ".step-line";
 
@@ -74,7 +75,7 @@ function everyKind() {
       firstKeptEntryId: "e0",
     },
     { type: "custom_message", customType: "reminder", content: "Write the *change log*.", display: true },
-    asked("Thanks."),
+    asked([{ type: "text", text: `${SKILL}\n\nThanks.\n\n<file name="notes.txt">\nx\n</file>` }, image], 2000),
     answered("", { stopReason: "aborted" }),
   );
 }
@@ -104,6 +105,7 @@ test("a stored run reads as a few lines that open into everything", async () => 
   expect(await page.texts(".step-row-output")).toHaveLength(3);
   await page.see({ text: /^done/, within: ".agent-row" });
   await page.see({ text: "2,140 of 2,180 lines are not shown." });
+  await page.see({ text: "notes.txt", within: "[data-skill]" });
 
   // The failure's first line moves into the head when the output is put away.
   await page.click({ label: "Write refunds.md" });

@@ -93,9 +93,20 @@ export function Said({ text }: { text: string }) {
 
 function UserMessage({ item: { text, images, files, skill, at } }: { item: UserItem }) {
   const t = useT();
+  const attached = images.length + files.length > 0 && (
+    <div className="item-attached">
+      <Thumbnails images={images} label={t("image.attached")} />
+      {files.map((name, index) => (
+        <span key={index} className="small faint cut">
+          {name}
+        </span>
+      ))}
+    </div>
+  );
   if (skill !== null) {
     return (
       <article className="item-said" data-skill>
+        {attached}
         <p>
           <Badge>{t("transcript.skill")}</Badge> <b>{skill}</b> <span className="dim">{text}</span>
         </p>
@@ -105,16 +116,7 @@ function UserMessage({ item: { text, images, files, skill, at } }: { item: UserI
   return (
     <>
       <article className="item-said">
-        {images.length + files.length > 0 && (
-          <div className="item-attached">
-            <Thumbnails images={images} label={t("image.attached")} />
-            {files.map((name, index) => (
-              <span key={index} className="small faint cut">
-                {name}
-              </span>
-            ))}
-          </div>
-        )}
+        {attached}
         {text && <p data-prose>{text}</p>}
       </article>
       <UserActions text={text} at={at} />
