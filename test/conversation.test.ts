@@ -174,6 +174,13 @@ test("the reader's place outlives the panel that covers it", async () => {
   await page.click({ label: /^Restore/ });
   await page.see(BOX);
   await expect.poll(() => landmark(app)).toEqual(place);
+
+  // And a look at another view in its stead, where the heights of rows further up are guesses again.
+  await page.press("Control+Shift+T");
+  await page.see(".tree-list-row");
+  await page.press("Escape");
+  await page.see(BOX);
+  await expect.poll(async () => Math.abs((await topOf(app, place.text)) - place.top)).toBeLessThan(1);
 });
 
 test("the paragraph at the top edge stays there when the panel makes a long reply wrap anew", async () => {

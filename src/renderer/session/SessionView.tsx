@@ -14,7 +14,7 @@ import { type PaneHost, type PanelCover, usePaneShortcuts } from "../panel/panes
 import { usePanelBeside } from "../panel/side-column";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
-import { Conversation, type ConversationHandle } from "../transcript/Conversation";
+import { Conversation, type ConversationHandle, type Reader } from "../transcript/Conversation";
 import { StepOutputs } from "../transcript/steps";
 import { useChord } from "../ui";
 import { Overview, useOverview } from "./Overview";
@@ -45,6 +45,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   usePanelBeside(cover?.on === false);
   const [goalMode, setGoalMode] = useState<GoalMode | null>(null);
   const conversation = useRef<ConversationHandle>(null);
+  const [reader] = useState<Reader>(() => ({ folds: new Map(), bookmark: null }));
   const follow = useCallback(() => conversation.current?.follow(), []);
   const overview = useOverview();
   const leaveTree = useTreeWays(sessionId);
@@ -87,6 +88,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
                 running={shown.running}
                 activity={shown.runActivity}
                 detail={detail}
+                reader={reader}
               />
             </StepOutputs>
           )}

@@ -20,7 +20,7 @@ import { useT } from "../../i18n";
 import { isChord, usePageKeys } from "../../keys";
 import { useOverlayOpen } from "../../ui";
 import { toBlocks } from "../blocks";
-import { Scroller } from "../scroller";
+import { type Bookmark, Scroller } from "../scroller";
 import { Transcript } from "../Transcript";
 import { FindBar } from "./FindBar";
 import { Rail } from "./Rail";
@@ -32,6 +32,12 @@ export interface ConversationHandle {
   readonly follow: () => void;
 }
 
+/** What the reader left behind when another view took the conversation's place. */
+export interface Reader {
+  readonly folds: FoldChoices;
+  bookmark: Bookmark | null;
+}
+
 interface ConversationProps {
   readonly ref: Ref<ConversationHandle>;
   readonly sessionId: string;
@@ -39,24 +45,29 @@ interface ConversationProps {
   readonly running: boolean;
   readonly activity: RunActivity;
   readonly detail: TranscriptDetail;
+  readonly reader: Reader;
 }
 
-export const Conversation = memo(function Conversation({ ref, items, detail, ...run }: ConversationProps) {
+export const Conversation = memo(function Conversation({ ref, items, detail, reader, ...run }: ConversationProps) {
   const box = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const blocks = useMemo(() => toBlocks(items, detail), [items, detail]);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const [scroller] = useState(() => new Scroller(blocks, redraw));
-  const [folds] = useState<FoldChoices>(() => new Map());
+  const [scroller] = useState(() => new Scroller(blocks, redraw, reader.bookmark));
+  const { folds } = reader;
   const find = useFind(box);
   useLongCopy(blocks, scroller, { detail, folds, t: useT() });
   const reveal = useCallback((index: number) => void scroller.reveal(index), [scroller]);
 
   useImperativeHandle(ref, () => ({ follow: () => scroller.follow() }), [scroller]);
-  useLayoutEffect(
-    () => (box.current && list.current ? scroller.attach(box.current, list.current) : undefined),
-    [scroller],
-  );
+  useLayoutEffect(() => {
+    if (!box.current || !list.current) return;
+    const letGo = scroller.attach(box.current, list.current);
+    return () => {
+      letGo();
+      reader.bookmark = scroller.bookmark();
+    };
+  }, [scroller, reader]);
   useLayoutEffect(() => scroller.settle());
 
   const plan = scroller.plan(blocks);

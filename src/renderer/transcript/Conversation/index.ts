@@ -1,1 +1,1 @@
-export { Conversation, type ConversationHandle } from "./Conversation";
+export { Conversation, type ConversationHandle, type Reader } from "./Conversation";

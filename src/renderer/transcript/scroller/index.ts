@@ -1,2 +1,2 @@
 export { indices } from "./rows";
-export { type Plan, Scroller } from "./scroller";
+export { type Bookmark, type Plan, Scroller } from "./scroller";

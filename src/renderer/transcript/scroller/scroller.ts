@@ -43,6 +43,14 @@ interface Place {
   readonly turn: number;
 }
 
+/** Where a reader was who had left the end. It holds while `last` is there: a move in the tree leads elsewhere. */
+export interface Bookmark {
+  readonly id: string;
+  readonly above: number;
+  /** The conversation's last block at that time. */
+  readonly last: string;
+}
+
 export class Scroller {
   place: Place = { height: 0, away: false, left: null, turn: 0 };
 
@@ -65,13 +73,26 @@ export class Scroller {
   constructor(
     private blocks: BlockList,
     private readonly redraw: () => void,
+    bookmark: Bookmark | null,
   ) {
     this.heights = new Heights(blocks);
+    const index = bookmark && indexOf(blocks, bookmark.last) >= 0 ? indexOf(blocks, bookmark.id) : -1;
+    if (!bookmark || index < 0) return;
+    this.following = false;
+    this.anchor = { index, above: bookmark.above, lost: true };
+  }
+
+  /** For the next scroller of the same conversation; null at its end. */
+  bookmark(): Bookmark | null {
+    const [block, last] = [blockAt(this.blocks, this.anchor.index), blockAt(this.blocks, this.blocks.length - 1)];
+    if (this.following || !block || !last) return null;
+    return { id: lastId(block), above: this.anchor.above, last: lastId(last) };
   }
 
   /** Gives the function that lets go of the page. */
   attach(box: HTMLElement, list: HTMLElement): () => void {
     this.page = { box, list };
+    box.toggleAttribute("data-reading", !this.following);
     const observer = new ResizeObserver(() => this.settle());
     for (const element of [box, ...box.children]) observer.observe(element);
     const listening = new AbortController();
@@ -251,8 +272,7 @@ export class Scroller {
     this.heights.update(blocks);
     if (this.following || !anchored || blockAt(blocks, this.anchor.index)?.id === anchored.id) return;
     // Another detail level has other blocks, and a rebuilt transcript other ids: the engine's anchor is gone.
-    const id = lastId(anchored);
-    const found = [...blocks.older.blocks, ...blocks.recent.blocks].findIndex((block) => holds(block, id));
+    const found = indexOf(blocks, lastId(anchored));
     const index = found < 0 ? Math.min(this.anchor.index, blocks.length) : found;
     this.anchor = { index, above: this.anchor.above, lost: true };
     if (this.place.left !== null) this.place = { ...this.place, left: this.place.left + added };
@@ -302,6 +322,11 @@ function distanceToEnd(box: HTMLElement): number {
 /** A group's calls are in some group at every detail level; its thoughts are not. */
 function lastId(block: TranscriptBlock): string {
   return (block.kind === "group" && block.steps.findLast((step) => step.kind === "tool")?.id) || block.id;
+}
+
+/** -1 when no block holds the id. */
+function indexOf({ older, recent }: BlockList, id: string): number {
+  return [...older.blocks, ...recent.blocks].findIndex((block) => holds(block, id));
 }
 
 function holds(block: TranscriptBlock, id: string): boolean {
