@@ -240,6 +240,8 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   });
 
   await page.click(tab("Custom providers"));
+  await page.fill({ label: "Name" }, "scripted");
+  await page.see({ text: /^There is a provider named scripted already/ });
   await page.click({ label: "Add model" });
   await page.click(inDialog("Save"));
   await page.see({ text: "A model needs an id." });

@@ -547,6 +547,7 @@ export const zhCN: typeof en = {
   "custom.addTitle": "添加自定义服务商",
   "custom.editTitle": "编辑 {name}",
   "custom.name": "名称",
+  "custom.nameTaken": "已有名为 {name} 的服务商。请编辑它，或换一个名称。",
   "custom.badName": "可使用字母、数字、点、连字符和下划线，须以字母或数字开头。",
   "custom.api": "API",
   "custom.openai": "兼容 OpenAI",

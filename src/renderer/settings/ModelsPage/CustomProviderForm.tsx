@@ -5,6 +5,7 @@ import type { StringKey, Translate } from "../../../shared/strings";
 import { useAgentFile } from "../../agent-folder";
 import { useT } from "../../i18n";
 import { request } from "../../request";
+import { useModels } from "../../streams";
 import { Beside, Button, Checkbox, ErrorLine, Field, Input, Lines, Select, useAction } from "../../ui";
 import "./CustomProviderForm.css";
 
@@ -23,6 +24,11 @@ function knownApi(api: string | null): CustomApi | undefined {
 export function apiLabel(api: string | null, t: Translate): string {
   const known = knownApi(api);
   return known ? t(API_LABELS[known]) : (api ?? t("custom.noApi"));
+}
+
+function nameProblem(name: string, others: readonly string[]): StringKey | null {
+  if (name !== "" && !PROVIDER_ID.test(name)) return "custom.badName";
+  return others.includes(name) ? "custom.nameTaken" : null;
 }
 
 interface Listing {
@@ -50,6 +56,11 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const t = useT();
   const keyFile = useAgentFile("auth.json");
   const keyField = useRef<HTMLInputElement>(null);
+  const custom = useModels()?.custom;
+  // A save would replace such a provider's address, models and key. What this form adds itself it may save again.
+  const [others] = useState(() =>
+    !entry && custom?.kind === "ok" ? custom.providers.map((provider) => provider.id) : [],
+  );
   const [name, setName] = useState(entry?.id ?? "");
   const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
   const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
@@ -63,7 +74,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const api = knownApi(apiText);
   const baseUrl = urlText.trim();
   const endpoint = api && isWebUrl(baseUrl) ? { api, baseUrl } : null;
-  const goodName = PROVIDER_ID.test(name);
+  const problem = nameProblem(name, others);
+  const goodName = name !== "" && problem === null;
   const kept = entry?.models.map(({ id }) => id) ?? [];
   const stored = entry ?? (added?.id === name ? added : null);
   const keepsKey = keepsKeyAt(baseUrl, stored);
@@ -114,7 +126,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
           </Button>
         )}
       </Beside>
-      <Field label={t("custom.name")} error={name !== "" && !goodName ? t("custom.badName") : null}>
+      <Field label={t("custom.name")} error={problem && t(problem, { name })}>
         <Input maxLength={64} placeholder="my-gateway" disabled={entry !== null} value={name} onValue={setName} />
       </Field>
       <ApiField value={apiText} onValue={setApiText} />
