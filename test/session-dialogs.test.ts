@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { allowRefusal, openApp } from "../src/testing/open-app";
+import { editFile, showProjectSession } from "../src/testing/panes";
 import {
   addSession,
   CURRENT_ROW,
@@ -64,6 +65,14 @@ test("deleting starts on Keep, and a refusal stays in the notice until dismissed
   await chooseForSession(app, "Refunds", "Delete…");
   await page.click({ label: "Delete", within: DIALOG });
   await page.gone(ROWS);
+});
+
+test("deleting tells of the files whose unsaved changes would go with the session", async () => {
+  const app = await openApp();
+  const { sessionId } = await showProjectSession(app, { "a.txt": "disk" });
+  await editFile(app, sessionId, "a.txt", ", typed here");
+  await chooseForSession(app, "Refunds", "Delete…");
+  await app.page.see({ text: /^Your unsaved changes to a\.txt/, within: DIALOG });
 });
 
 test("what is exported comes back by import; leaving the save dialog keeps the export dialog", async () => {

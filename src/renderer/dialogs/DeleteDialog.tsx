@@ -1,8 +1,9 @@
 import { useEffect, useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
+import { useEditedPaths } from "../files/file-drafts";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Button, Dialog, useAction, useReport } from "../ui";
+import { Button, Dialog, Note, useAction, useReport } from "../ui";
 
 export function DeleteDialog({ session, onClose }: { session: SessionSummary; onClose: () => void }) {
   const t = useT();
@@ -10,6 +11,7 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
   const { run, busy } = useAction();
   const [step, setStep] = useState<"loops" | "delete" | null>(null);
   const sessionId = session.id;
+  const edited = useEditedPaths(sessionId);
 
   useEffect(() => {
     void request("session.loops", { sessionId })
@@ -51,6 +53,7 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
       onClose={onClose}
     >
       <p className="dim">{t("delete.body")}</p>
+      {edited.length > 0 && <Note kind="warn">{t("delete.edits", { files: edited.join(", ") })}</Note>}
     </Dialog>
   );
 }

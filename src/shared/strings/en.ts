@@ -342,6 +342,7 @@ export const en = {
   "rename.name": "Name",
   "delete.title": "Delete “{title}”?",
   "delete.body": "The session file moves to the system trash. This cannot be undone from Tolvan.",
+  "delete.edits": "Your unsaved changes to {files} are lost with it.",
   "delete.confirm": "Delete",
   "delete.keep": "Keep",
   "export.title": "Export session",

@@ -339,6 +339,7 @@ export const zhCN: typeof en = {
   "rename.name": "名称",
   "delete.title": "删除“{title}”？",
   "delete.body": "会话文件将移到系统回收站，无法在 Tolvan 中撤销。",
+  "delete.edits": "对 {files} 的未保存更改将随之丢失。",
   "delete.confirm": "删除",
   "delete.keep": "保留",
   "export.title": "导出会话",
