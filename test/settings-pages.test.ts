@@ -110,6 +110,12 @@ test("another data folder waits for the next start, and can be taken back", asyn
   await app.screenshot("data-folder");
   await page.click({ text: "Use the default folder" });
   await page.gone(pending);
+
+  await app.request("settings.setDataFolder", { folder, copy: true });
+  await app.restart();
+  await showSettings(app, "General");
+  await app.page.click({ text: "Use the default folder" });
+  await app.page.see({ text: /^The default folder is used the next time Tolvan starts/ });
 });
 
 test("the search leads to its field, and knows none that a page lacks", async () => {

@@ -1508,6 +1508,8 @@ export const en = {
   "general.dataFolderCopy": "Copy the current data there",
   "general.dataFolderDefault": "Use the default folder",
   "general.dataFolderPending": "{folder} is used the next time Tolvan starts.",
+  "general.dataFolderReturns":
+    "The default folder is used the next time Tolvan starts. Your present data stays in {folder} and is not copied back.",
   "general.changeFolder": "Change…",
   "general.interaction": "Interaction",
   "general.detail": "Transcript detail",

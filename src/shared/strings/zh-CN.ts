@@ -1480,6 +1480,7 @@ export const zhCN: typeof en = {
   "general.dataFolderCopy": "将现有数据复制过去",
   "general.dataFolderDefault": "使用默认文件夹",
   "general.dataFolderPending": "Tolvan 下次启动时将使用 {folder}。",
+  "general.dataFolderReturns": "Tolvan 下次启动时将使用默认文件夹。现有数据会留在 {folder} 中，不会复制回去。",
   "general.changeFolder": "更改…",
   "general.interaction": "交互",
   "general.detail": "对话详细程度",

@@ -12,6 +12,8 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
   const t = useT();
   const { startAtLogin, dataFolder } = desktop;
   const installed = startAtLogin !== null;
+  // The settings tell only of a folder that is named, and the way back names none.
+  const [returns, setReturns] = useState(false);
   const defaultFolder = useWorkspaces()?.workspaces.find(({ isDefault }) => isDefault)?.folder;
   return (
     <SettingsSection title={t("general.app")}>
@@ -66,8 +68,11 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
           fail={fail}
         />
       </SettingRow>
-      <DataFolderRow dataFolder={dataFolder} fail={fail} />
+      <DataFolderRow dataFolder={dataFolder} onDefault={() => setReturns(true)} fail={fail} />
       {dataFolder.pending !== null && <Note>{t("general.dataFolderPending", { folder: dataFolder.pending })}</Note>}
+      {returns && dataFolder.pending === null && dataFolder.folder !== null && (
+        <Note kind="warn">{t("general.dataFolderReturns", { folder: dataFolder.folder })}</Note>
+      )}
       <TrayPreview />
     </SettingsSection>
   );
@@ -75,9 +80,11 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
 
 function DataFolderRow({
   dataFolder: { agent, folder, pending },
+  onDefault,
   fail,
 }: {
   dataFolder: DataFolder;
+  onDefault: () => void;
   fail: Rows["fail"];
 }) {
   const t = useT();
@@ -102,7 +109,9 @@ function DataFolderRow({
         )}
         {/* Also while the first move only waits: nothing else takes it back. */}
         {(folder ?? pending) !== null && (
-          <Button onClick={() => request("settings.setDataFolder", { folder: null, copy: false }).catch(fail)}>
+          <Button
+            onClick={() => request("settings.setDataFolder", { folder: null, copy: false }).then(onDefault, fail)}
+          >
             {t("general.dataFolderDefault")}
           </Button>
         )}
