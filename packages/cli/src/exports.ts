@@ -30,6 +30,7 @@ export {
   requireWorktreePlace,
   type TrustOption,
   VERSION,
+  worktreePlace,
 } from "./environment";
 export { exportHtml } from "./export-html";
 export {

@@ -1,8 +1,9 @@
 // The workspaces of the desktop state: the projects, and the default one for sessions started without a project.
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
-import { basename, resolve } from "node:path";
-import { UserError } from "@tolvan-ai/base";
+import { existsSync, readdirSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import { kindOfPath, UserError } from "@tolvan-ai/base";
+import { worktreePlace } from "@tolvan-ai/cli";
 import { defaultColor, initialOf, type WorkspaceLook } from "../../shared/workspace-look";
 import type { WorkspaceSites, WorkspaceView } from "../../shared/workspaces";
 import type { DesktopStore, Workspace } from "../frame/store";
@@ -81,7 +82,15 @@ export function saveWorkspace(store: DesktopStore, folder: string, look: Workspa
   const path = resolve(folder);
   if (isDefaultFolder(store, path)) throw new UserError({ key: "failure.defaultFolder", values: { path } });
   const known = store.state.workspaces.find((workspace) => workspace.folder === path);
-  return putFirst(store, known ?? { id: randomUUID(), folder: path }, look);
+  return putFirst(store, known ?? { id: randomUUID(), folder: path, ...ownWorktrees(path) }, look);
+}
+
+/** A project that was taken off the list comes back with the sessions of its worktrees. */
+function ownWorktrees(folder: string): Pick<Workspace, "worktrees"> {
+  const place = join(folder, ".tolvan", "worktrees");
+  const names = kindOfPath(place) === "folder" ? readdirSync(place) : [];
+  const worktrees = names.flatMap((name) => worktreePlace(folder, name) ?? []);
+  return worktrees.length > 0 ? { worktrees } : {};
 }
 
 /**

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
@@ -87,10 +87,13 @@ describe("the list", () => {
     hold.release();
     await expect.poll(() => listed(id)?.state).toBe("idle");
 
+    const worktree = join(project.folder, ".tolvan", "worktrees", "fix");
+    mkdirSync(worktree, { recursive: true });
+    const inWorktree = await save(["Fix"], worktree);
     await directory.removeWorkspace(project.id);
     const again = saveWorkspace(store, project.folder, look);
     await directory.refresh();
-    expect(listed(id)?.workspaceId).toBe(again.id);
+    expect([id, inWorktree.id].map((each) => listed(each)?.workspaceId)).toEqual([again.id, again.id]);
   });
 
   test.each([
