@@ -215,6 +215,16 @@ test("a server added in the dialog gives the agent its tools after an approval, 
   await page.see(CONNECTED, SLOW_MS);
   expect(storedJson(folder, ".tolvan/mcp.json")).toMatchObject({ mcpServers: { everything: { enabled: true } } });
   expect(storedJson(app.agentDir, "mcp.json")).toEqual({ mcpServers: { everything: EVERYTHING } });
+
+  // The project's own server of that name hides the user's, which a new one must not replace.
+  writeFiles(folder, { ".tolvan/mcp.json": JSON.stringify({ mcpServers: { everything: EVERYTHING } }) });
+  await page.click({ text: "Reload all" });
+  await page.gone({ text: "other", selector: ".pick-list-row b" }, SLOW_MS);
+  await page.click({ text: "＋ Add server" });
+  await page.fill(inDialog("Name"), "everything");
+  await page.fill(inDialog("Command and arguments"), "another");
+  await page.press("Enter");
+  await page.see({ text: /^There is a server named everything already/, within: DIALOG });
 });
 
 test("a server that dies shows why, and a broken mcp.json is told and kept", async () => {

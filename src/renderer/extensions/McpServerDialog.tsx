@@ -19,7 +19,7 @@ const EXAMPLES = {
 interface McpServerDialogProps {
   /** Null to add one. */
   readonly server: McpServer | null;
-  readonly existing: readonly McpServer[];
+  readonly isTaken: (scope: McpScope, name: string) => Promise<boolean>;
   readonly userFile: string;
   /** Null unless the project is trusted. */
   readonly projectFile: string | null;
@@ -27,7 +27,7 @@ interface McpServerDialogProps {
   readonly onClose: () => void;
 }
 
-export function McpServerDialog({ server, existing, userFile, projectFile, onSave, onClose }: McpServerDialogProps) {
+export function McpServerDialog({ server, isTaken, userFile, projectFile, onSave, onClose }: McpServerDialogProps) {
   const t = useT();
   const [name, setName] = useState(server?.name ?? "");
   const [scope, setScope] = useState(server?.scope ?? "global");
@@ -39,9 +39,7 @@ export function McpServerDialog({ server, existing, userFile, projectFile, onSav
     const spec = specOf(name, fields);
     if (typeof spec === "string") throw new Error(t(spec));
     // A save would replace that server's command and keys without a word.
-    if (!server && existing.some((other) => other.name === name && other.scope === scope)) {
-      throw new Error(t("mcp.nameTaken", { name }));
-    }
+    if (!server && (await isTaken(scope, name))) throw new Error(t("mcp.nameTaken", { name }));
     await onSave(scope, name, spec);
   }
 

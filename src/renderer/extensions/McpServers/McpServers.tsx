@@ -47,6 +47,12 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
     return () => clearInterval(timer);
   }, [watching, onReload]);
 
+  /** The user's file is read without the project, whose own server hides the user's of the same name. */
+  async function isTaken(scope: McpScope, name: string): Promise<boolean> {
+    const { servers } = await request("mcp.read", { folder: scope === "global" ? null : folder, sessionId: null });
+    return servers.some((other) => other.name === name && other.scope === scope);
+  }
+
   async function save(scope: McpScope, name: string, spec: McpServerSpec): Promise<void> {
     await request("mcp.save", { folder, scope, name, spec });
     setDialog(null);
@@ -113,7 +119,7 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
       {dialog && (
         <McpServerDialog
           server={dialog.server}
-          existing={view.servers}
+          isTaken={isTaken}
           userFile={view.userFile}
           projectFile={projectFile}
           onSave={save}
