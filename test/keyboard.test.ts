@@ -22,6 +22,9 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
   await keyboard().toBe("a.txt");
   await page.press("Enter");
   await page.see(".cm-content:focus");
+  // The editor deletes a line with it; only without Shift does it search.
+  await page.press("Control+Shift+K", "Control+Z");
+  expect(await page.evaluate("document.querySelector('dialog') === null")).toBe(true);
 
   // Neither a decision nor an Escape that the editor has no use for disturbs the other.
   app.server.reply(toolCall("bash", { command: "make" }), "Not made.");

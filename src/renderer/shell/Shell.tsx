@@ -10,7 +10,7 @@ import { mention, moveDraft, takeRefused } from "../composer/drafts";
 import { dropDraft, moveEdits } from "../files/file-drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
 import { useT } from "../i18n";
-import { holdsMod, isMac, usePageKeys } from "../keys";
+import { isChord, isMac, usePageKeys } from "../keys";
 import { lazyView } from "../lazy-view";
 import { PanelBeside, useSideColumn } from "../panel/side-column";
 import { request } from "../request";
@@ -117,9 +117,9 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   usePageKeys((event) => {
     const step = historyStep(event);
     if (step) travel(step).catch(notice.report);
-    const key = holdsMod(event) ? event.key.toLowerCase() : null;
-    if (key === "k") actions.search();
-    else if (key === ",") openSettings("general");
+    // With Shift it is the editor's: it deletes a line.
+    if (isChord(event, "K")) actions.search();
+    else if (isChord(event, ",")) openSettings("general");
     else return;
     event.preventDefault();
   });
