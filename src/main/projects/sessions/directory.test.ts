@@ -179,6 +179,16 @@ describe("the list", () => {
   });
 });
 
+test("a session that another program has just written opens from the search", async () => {
+  const { directory, project } = await started();
+  await directory.refresh();
+  const manager = SessionManager.create(project.folder);
+  for (const message of [asked("Written elsewhere"), answered("Yes")]) manager.append(entryContent(message));
+
+  const [found] = (await directory.search("elsewhere", null)).sessions;
+  expect(await directory.open(found?.id ?? "")).toEqual({ kind: "opened" });
+});
+
 describe("where a session runs", () => {
   test("the default workspace's folder is made for its first session", async () => {
     const { directory, store, create } = await started();

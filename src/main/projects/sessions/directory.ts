@@ -122,6 +122,8 @@ export class SessionDirectory {
 
   async open(id: string): Promise<OpenOutcome> {
     if (this.host.isOpen(id)) return { kind: "opened" };
+    // The search reads the files anew, and may have found what another program wrote since the last refresh.
+    if (!this.catalog.get(id)) await this.refresh();
     const { path, cwd, workspaceId } = this.stored(id);
     if (!canRunIn(await this.prepare(workspaceId), cwd)) return { kind: "missing-folder", folder: cwd };
     await this.host.open(path, workspaceId);
