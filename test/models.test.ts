@@ -249,6 +249,12 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   await page.press("Enter");
   await page.click({ label: "Remove scripted-fast" });
   await page.gone({ label: "Remove scripted-fast" });
+  // The endpoint does not list the third.
+  await page.click({ label: "Edit" });
+  await page.click({ label: "Fetch models" });
+  await page.see({ text: "already added" });
+  await page.click({ label: "Save" });
+  await page.see({ label: "Edit", selector: ":focus" });
   expect(await app.request("models.list", { sessionId: null })).toMatchObject([{ id: "scripted-1" }, { id: "third" }]);
   await page.resize(760, 700);
   await app.screenshot("custom-narrow");

@@ -89,7 +89,9 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   async function fetchModels(): Promise<void> {
     if (!endpoint) return;
     setListing(null);
-    const ids = await request("providers.fetchModels", { id: stored?.id ?? null, ...endpoint, apiKey: typedKey() });
+    const listed = await request("providers.fetchModels", { id: stored?.id ?? null, ...endpoint, apiKey: typedKey() });
+    // Saving drops what is not picked, so a model that the endpoint does not list, or not today, must be there to see.
+    const ids = [...new Set([...listed, ...kept])];
     setListing({ ids, picked: kept.length === 0 ? ids : ids.filter((id) => kept.includes(id)) });
   }
 
