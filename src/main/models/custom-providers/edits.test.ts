@@ -88,6 +88,12 @@ test.each([
   expect(file.text()).toBe(content);
 });
 
+test("a price written without those of the cache is shown, and so outlasts another change", () => {
+  const file = modelsFile({ providers: { own: { models: [{ id: "m", cost: { input: 3, output: 15 } }] } } });
+  const cost = { input: 3, output: 15, cacheRead: 0, cacheWrite: 0 };
+  expect(file.view()).toMatchObject({ providers: [{ models: [{ cost }] }] });
+});
+
 test("renaming a model keeps its thinking budgets, and the levels that only a budget switches on", () => {
   const thinkingLevelMap = { high: 32000, xhigh: null, max: 64000 };
   const file = modelsFile({ providers: { own: { models: [{ id: "m", reasoning: true, thinkingLevelMap }] } } });

@@ -104,7 +104,9 @@ function modelOf(entry: ModelEntry): CustomModelView {
   };
 }
 
-function costOf({ input, output, cacheRead, cacheWrite }: ModelEntry["cost"] = {}): ModelCost | null {
-  if (input === undefined || output === undefined || cacheRead === undefined || cacheWrite === undefined) return null;
+/** A price that is written without its others counts; the runtime takes those as 0 too. */
+function costOf(cost: ModelEntry["cost"]): ModelCost | null {
+  if (!cost) return null;
+  const { input = 0, output = 0, cacheRead = 0, cacheWrite = 0 } = cost;
   return { input, output, cacheRead, cacheWrite };
 }
