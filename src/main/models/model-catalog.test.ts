@@ -82,6 +82,14 @@ test("neither takes over a built-in provider nor removes its key, and removes a 
   expect(storedJson(agentDir, "auth.json")).toEqual(auth);
 });
 
+test("removing what models.json adds to a built-in provider leaves it its key", async () => {
+  const auth = { openai: { type: "api_key", key: "sk-mine" } };
+  const providers = { openai: { models: [{ id: "gpt-6.2-sol", contextWindow: 200_000 }] } };
+  const { catalog, agentDir } = await openCatalog({ "auth.json": auth, "models.json": { providers } });
+  await catalog.removeCustom("openai");
+  expect([storedJson(agentDir, "models.json"), storedJson(agentDir, "auth.json")]).toEqual([{ providers: {} }, auth]);
+});
+
 test("sends a stored key only to the address that models.json holds for its provider", async () => {
   const [own, other] = [await endpoint(), await endpoint()];
   const { catalog } = await openCatalog({ "auth.json": { openai: { type: "api_key", key: "sk-mine" } } });

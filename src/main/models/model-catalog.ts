@@ -151,8 +151,9 @@ export class ModelCatalog {
 
   async removeCustom(id: string): Promise<void> {
     // First, or naming a built-in provider would cost its key and remove nothing.
-    requireProvider(editableFile(this.modelsPath), id);
-    await this.signOut(id);
+    const { baseUrl } = requireProvider(editableFile(this.modelsPath), id);
+    // An entry without an address only adds to a built-in provider, which stays and needs its key.
+    if (baseUrl !== undefined) await this.signOut(id);
     removeCustomProvider(this.modelsPath, id);
     await this.readFiles();
   }
