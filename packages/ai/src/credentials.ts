@@ -92,6 +92,11 @@ export async function resolveKey(key: string, providerName: string): Promise<str
   }
 }
 
+/** To be called when the key was refused: a command may give another by now. False for a key that none gave. */
+export function forgetCommandOutput(key: string | undefined): boolean {
+  return key !== undefined && commandOutputs.delete(key);
+}
+
 async function runKeyCommand(command: string, providerName: string): Promise<string> {
   const run = await runCommandLine(command, { cwd: homedir(), timeoutMs: KEY_COMMAND_TIMEOUT_MS });
   const key = run.stdout.toString().trim();

@@ -124,6 +124,18 @@ test.each([
   expect(await runtime.getAuth("groq")).toEqual({ auth: { apiKey } });
 });
 
+test("a key's command runs again when what it gave is refused", async () => {
+  const { server, agentDir, runtime, paths, ask } = await scriptedRuntime();
+  const keyFile = join(agentDir, "key");
+  writeFileSync(keyFile, "sk-expired");
+  writeFileSync(paths.authPath, JSON.stringify({ scripted: { type: "api_key", key: `!cat "${keyFile}"` } }));
+  await runtime.refresh({ allowNetwork: false });
+  expect((await ask()).errorMessage).toContain("answered 401");
+  writeFileSync(keyFile, server.apiKey);
+  server.reply("In.");
+  expect(textOf(await ask())).toBe("In.");
+});
+
 test("broken files are reported without their content, and auth.json is not overwritten", async () => {
   const runtime = await runtimeOn({
     "auth.json": '{"openai": sk-secret}',

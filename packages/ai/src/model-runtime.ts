@@ -1,7 +1,7 @@
 // The providers, their models and credentials, and requests to them. Several runtimes may share the same files.
 import { dirname, join } from "node:path";
 import { errorMessage, rejectOnAbort, UserError } from "@tolvan-ai/base";
-import { CredentialStore, keyText, resolveKey } from "./credentials";
+import { CredentialStore, forgetCommandOutput, keyText, resolveKey } from "./credentials";
 import { presentable } from "./failure";
 import type { AssistantMessage } from "./messages";
 import {
@@ -218,7 +218,13 @@ export class ModelRuntime {
 
   private replyRequest(model: Model, context: ModelContext, options: RequestOptions): ReplyRequest {
     const withSettings = { ...this.options.requestSettings?.(), ...options };
-    return { model, context, options: withSettings, endpoint: () => this.endpoint(model.provider) };
+    return {
+      model,
+      context,
+      options: withSettings,
+      endpoint: () => this.endpoint(model.provider),
+      renewKey: () => forgetCommandOutput(this.keySource(model.provider).key),
+    };
   }
 
   /** The address comes from the provider as it is now: an older `Model` must not send a newer key to its address. */

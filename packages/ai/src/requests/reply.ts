@@ -19,6 +19,8 @@ export interface ReplyRequest {
   context: ModelContext;
   options: RequestOptions;
   endpoint(): Promise<Endpoint>;
+  /** After a refusal of the key: whether `endpoint` may now give another. */
+  renewKey(): boolean;
 }
 
 const ATTRIBUTION = { "http-referer": MAKER.site?.en ?? "https://tolvan.invalid", "x-title": "Tolvan" };
@@ -58,10 +60,17 @@ export async function requestReply(
   const isIdTaken = (id: string) => options.isToolCallIdTaken?.(id) || usesCallId(context.messages, id);
   const builder = new ReplyBuilder(emptyReply(model, options), { isIdTaken, onEvent });
   let endpoint: Endpoint | undefined;
-  try {
-    endpoint = await rejectOnAbort(options.signal, request.endpoint);
-    endpoint = { ...endpoint, headers: { ...endpoint.headers, ...model.headers } };
+  const attempt = async () => {
+    const found = await rejectOnAbort(options.signal, request.endpoint);
+    endpoint = { ...found, headers: { ...found.headers, ...model.headers } };
     await receive(request, endpoint, builder);
+  };
+  try {
+    await attempt().catch((error) => {
+      const isRefused = error instanceof RequestError && error.failure.status === 401;
+      if (!isRefused || !request.renewKey()) throw error;
+      return attempt();
+    });
   } catch (error) {
     builder.endProse();
     builder.set(
