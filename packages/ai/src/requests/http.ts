@@ -76,6 +76,7 @@ function connectionFault(name: string, error: unknown): Sentence {
 }
 
 function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
+  const own = Object.fromEntries(Object.entries(endpoint.headers).map(([name, value]) => [name.toLowerCase(), value]));
   const base = new URL(endpoint.address);
   // Some name an address with its version where the interface adds that itself.
   const url = new URL(base.origin + (base.pathname.replace(/\/$/, "") + path).replace("/v1/v1/", "/v1/"));
@@ -84,15 +85,15 @@ function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
     "user-agent": "Tolvan",
     ...(body && { "content-type": "application/json" }),
     ...headers,
-    ...endpoint.headers,
+    ...own,
   };
   // A list of features, to which the user's own add.
-  if (headers["anthropic-beta"] && endpoint.headers["anthropic-beta"])
-    all["anthropic-beta"] = `${endpoint.headers["anthropic-beta"]},${headers["anthropic-beta"]}`;
+  if (headers["anthropic-beta"] && own["anthropic-beta"])
+    all["anthropic-beta"] = `${own["anthropic-beta"]},${headers["anthropic-beta"]}`;
   return {
     url,
     method: body ? "POST" : "GET",
-    headers: Object.fromEntries(Object.entries(all).map(([name, value]) => [name.toLowerCase(), value])),
+    headers: all,
     body: body ? wellFormedJson(body) : null,
   };
 }
