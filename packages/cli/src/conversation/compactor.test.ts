@@ -84,6 +84,13 @@ describe("compaction", () => {
     expect(rig.eventsOf("compaction_end")).toHaveLength(2);
   });
 
+  test("summarizes a shorter excerpt of a text that has a token for each character", async () => {
+    const rig = await testRig();
+    rig.server.respond(({ lastText }) => (lastText.length > 200_000 ? contextTooLong() : "Fine."));
+    await rig.session.prompt("字".repeat(300_000));
+    expect(conversationOf(rig).at(-1)).toBe("assistant: Fine.");
+  });
+
   test("that is stopped or fails changes nothing, and says so", async () => {
     const rig = await testRig();
     const { session, server } = rig;

@@ -1,5 +1,5 @@
 // The summaries that stand in for a conversation's older part, or for a branch that was left.
-import { failureSentences, type Message, type Usage } from "@tolvan-ai/ai";
+import { failureOf, failureSentences, type Message, type Usage } from "@tolvan-ai/ai";
 import { UserError } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { type ContextItem, estimateTokens, userMessage } from "./context";
@@ -84,19 +84,22 @@ export async function summarize(
 ): Promise<{ summary: string; usage: Usage } | undefined> {
   const { modelRuntime, settingsManager, emit } = parts;
   const model = parts.model();
-  const prompt = [
-    earlier && `<earlier-summary>\n${earlier.replace(FILE_BLOCKS, "").trim()}\n</earlier-summary>`,
-    transcriptText(messages, model),
-    TASKS[source],
-    instructions && `The user adds: ${instructions}`,
-  ];
-  const context = { systemPrompt: SUMMARIZER, messages: [userMessage(prompt.filter(Boolean).join("\n\n"))] };
+  const contextOf = (length: number) => {
+    const prompt = [
+      earlier && `<earlier-summary>\n${earlier.replace(FILE_BLOCKS, "").trim()}\n</earlier-summary>`,
+      transcriptText(messages, model, length),
+      TASKS[source],
+      instructions && `The user adds: ${instructions}`,
+    ];
+    return { systemPrompt: SUMMARIZER, messages: [userMessage(prompt.filter(Boolean).join("\n\n"))] };
+  };
   // Providers count the limit against the window, of which the transcript may fill more than half.
   const maxTokens = Math.ceil(model.contextWindow / 4);
   const options = { ...settingsManager.getRequestSettings(), signal, maxTokens, cacheRetention: "none" } as const;
 
-  for (let attempt = 0; ; attempt++) {
-    const reply = await modelRuntime.complete(model, context, options);
+  let length = model.contextWindow * 2;
+  for (let attempt = 0; ; ) {
+    const reply = await modelRuntime.complete(model, contextOf(length), options);
     if (signal.aborted) return undefined;
     // What a cut summary lacks would be lost for good.
     if (reply.stopReason === "length") throw new UserError({ key: "failure.summaryCutOff" });
@@ -105,10 +108,16 @@ export async function summarize(
       if (text === "") throw new UserError({ key: "failure.summaryEmpty" });
       return { summary: text + fileBlocks(messages, earlier), usage: reply.usage };
     }
+    // Figures and Chinese may have a token for each character. Given up here, the session could never go on.
+    if (failureOf(reply)?.kind === "context-too-long" && length > model.contextWindow / 4) {
+      length = Math.ceil(length / 2);
+      continue;
+    }
     const retry = nextRetry(reply, attempt, settingsManager.getRetrySettings());
     if (!retry) throw new UserError(...failureSentences(reply));
     emit({ type: "summarization_retry_scheduled", ...retry });
     if (!(await waitToRetry(retry, signal))) return undefined;
+    attempt = retry.attempt;
     emit({ type: "summarization_retry_attempt_start", source });
   }
 }
