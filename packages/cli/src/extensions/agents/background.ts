@@ -79,6 +79,11 @@ export class Subagents {
     await Promise.all([...this.background.keys()].map((id) => this.stop(id)));
   }
 
+  /** Settles when those that are in the background now have ended, each with its word to the agent on the way. */
+  async ended(): Promise<void> {
+    await Promise.all([...this.background.values()].map(({ ended }) => ended));
+  }
+
   /** After a crash, and in a fork, nothing else would ever end their rows. */
   endAbandoned(): void {
     for (const task of tasksWithoutEnd(this.ctx.sessionManager.getBranch())) {
@@ -113,6 +118,10 @@ export function subagentsOf(api: ExtensionAPI, ctx: ExtensionContext): Subagents
   const subagents = bySession.get(ctx.sessionManager) ?? new Subagents(api, ctx);
   bySession.set(ctx.sessionManager, subagents);
   return subagents;
+}
+
+export async function backgroundSubagentsEnded({ sessionManager }: ExtensionContext): Promise<void> {
+  await bySession.get(sessionManager)?.ended();
 }
 
 export function forgetSubagents(ctx: ExtensionContext): void {

@@ -114,6 +114,19 @@ test("a run that spends the tokens is told to end", async () => {
   expect(labels(rig).at(-1)).toBe("! goal usage limited");
 });
 
+test("the agent is not sent on while it waits for a subagent in the background", async () => {
+  const rig = await goalRig(['{"met": true}']);
+  const hold = createHold();
+  rig.server.respond(({ firstText }) => (firstText === "task" ? { text: "found it", hold } : undefined));
+  rig.server.reply(toolCall("agent", { description: "Search", prompt: "task" }), "waiting", claim, "done");
+  await rig.session.prompt("/goal Find it");
+  await hold.reached;
+  await expect.poll(() => rig.eventsOf("agent_settled")).toHaveLength(1);
+  hold.release();
+  await reaches(rig, "removed");
+  expect(rig.server.requests.filter(({ lastText }) => lastText.includes("Go on working"))).toEqual([]);
+});
+
 test("a reload gets its turn between two runs, and the goal goes on", async () => {
   const rig = await goalRig([]);
   rig.server.respond(() => "a step");

@@ -8,6 +8,7 @@ import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
 import { GOAL_STATUS } from "../../shared/goal-command";
+import { backgroundSubagentsEnded } from "../agents";
 import { checkGoal } from "./checker";
 import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
 
@@ -174,6 +175,8 @@ export class Pursuit {
     this.waiting = true;
     do {
       await controlsOf(this.ctx).waitForIdle();
+      // They wake the agent. Sent on before, it would only say that it waits, and be sent on again at once.
+      await backgroundSubagentsEnded(this.ctx);
       // Whoever else waits for an idle session, a reload for one, goes first; else it would wait for the goal's end.
       await setImmediate();
     } while (!this.ctx.isIdle());
