@@ -3,6 +3,7 @@ import { type Model, resolveFastModel } from "@tolvan-ai/ai";
 import type { ExtensionContext } from "../api/extension-context";
 import { textOf } from "../api/messages";
 import { userMessage } from "./context";
+import { nextRetry, waitToRetry } from "./retry";
 
 export function fastModel({ settingsManager, modelRuntime, model }: ExtensionContext) {
   const found = model && resolveFastModel(settingsManager.getSettings(), modelRuntime, model);
@@ -20,7 +21,7 @@ export function namedModel(name: string | undefined, ctx: ExtensionContext): Mod
   return model;
 }
 
-/** What it costs is written into the session. Fails with the provider's sentence. */
+/** What it costs is written into the session. Fails with the provider's sentence; `retry` first asks again. */
 export async function askFastModel(
   ctx: ExtensionContext,
   {
@@ -28,16 +29,21 @@ export async function askFastModel(
     prompt,
     signal,
     model = fastModel(ctx),
-  }: { system: string; prompt: string; signal: AbortSignal; model?: Model },
+    retry = false,
+  }: { system: string; prompt: string; signal: AbortSignal; model?: Model; retry?: boolean },
 ): Promise<string> {
-  const { content, usage, stopReason, errorMessage } = await ctx.modelRuntime.complete(
-    model,
-    { systemPrompt: system, messages: [userMessage(prompt)] },
-    { ...ctx.settingsManager.getRequestSettings(), signal, cacheRetention: "none", thinkingLevel: "off" },
-  );
-  if (stopReason === "aborted") throw new Error("The model did not answer in time.");
-  if (usage.totalTokens > 0)
-    ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
-  if (stopReason === "error") throw new Error(errorMessage);
-  return textOf(content).trim();
+  for (let attempt = 0; ; attempt++) {
+    const reply = await ctx.modelRuntime.complete(
+      model,
+      { systemPrompt: system, messages: [userMessage(prompt)] },
+      { ...ctx.settingsManager.getRequestSettings(), signal, cacheRetention: "none", thinkingLevel: "off" },
+    );
+    const { content, usage, stopReason, errorMessage } = reply;
+    if (stopReason === "aborted") throw new Error("The model did not answer in time.");
+    if (usage.totalTokens > 0)
+      ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
+    if (stopReason !== "error") return textOf(content).trim();
+    const next = retry ? nextRetry(reply, attempt, ctx.settingsManager.getRetrySettings()) : undefined;
+    if (!next || !(await waitToRetry(next, signal))) throw new Error(errorMessage);
+  }
 }

@@ -39,7 +39,7 @@ export async function checkGoal(goal: Goal, ctx: ExtensionContext, stop: AbortSi
     `The objective: ${goal.objective}`,
   ].join("\n\n");
   const signal = limitedSignal(stop, CHECK_LIMIT_MS);
-  const verdict = readJson(await askFastModel(ctx, { system: CHECKER, prompt, signal }));
+  const verdict = readJson(await askFastModel(ctx, { system: CHECKER, prompt, signal, retry: true }));
   if (!Value.Check(Verdict, verdict)) throw new Error("The checker's answer could not be read.");
   return { met: verdict.met, reason: verdict.reason ?? "" };
 }

@@ -1,4 +1,4 @@
-import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, type Reply, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
 import type { Rig } from "../../testing";
 import { sessionFileOf, testRig } from "../../testing/in-tests";
@@ -37,6 +37,13 @@ test("the agent is sent on until the checker agrees", async () => {
   expect(rig.eventsOf("agent_settled")).toHaveLength(3);
   await rig.open(sessionFileOf(rig));
   expect(rig.user.status("goal")).toBeUndefined();
+});
+
+test("a check that the provider puts off is made again", async () => {
+  const rig = await goalRig([rateLimited(), '{"met": true}']);
+  rig.server.reply(claim, "done");
+  await rig.session.prompt("/goal Ship it");
+  await expect.poll(() => labels(rig)).toEqual(["◎ goal active", "○ goal checking", "removed"]);
 });
 
 describe("the line is never removed while checking, unless the goal is met:", () => {
