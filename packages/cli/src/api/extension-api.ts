@@ -1,5 +1,6 @@
 // What an extension is, what it may do and what it may listen to.
 import type { AssistantMessage, ImagePart, ProviderDefinition } from "@tolvan-ai/ai";
+import type { Sentence } from "@tolvan-ai/base";
 import type { CompactionOutcome, CompactionReason } from "./events";
 import type { ExtensionContext } from "./extension-context";
 import type { CustomMessageInput, SessionMessage } from "./messages";
@@ -132,9 +133,13 @@ export interface ExtensionEvents {
   /** At each binding and after each reload: the moment to set status lines. */
   session_start: { event: SessionStartEvent; answer: never };
   session_shutdown: { event: { reason: ShutdownReason }; answer: never };
+  /** A refused message goes back into the user's message box, and they are told the reason. */
   input: {
-    event: { text: string; images: ImagePart[] };
-    answer: { action: "transform"; text: string } | { action: "handled" };
+    event: { text: string; images: ImagePart[]; streamingBehavior: PromptOptions["streamingBehavior"] };
+    answer:
+      | { action: "transform"; text: string }
+      | { action: "handled" }
+      | { action: "refused"; reason: readonly Sentence[] };
   };
   /** `message` is appended after the message that starts the run. */
   before_agent_start: {

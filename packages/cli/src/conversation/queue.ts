@@ -37,8 +37,10 @@ export class MessageQueue {
   /** "one-at-a-time" counts the user's messages only: notifications do not each cost a request. */
   take(lane: Lane, mode: "one-at-a-time" | "all"): Incoming[] {
     const waiting = this.lanes[lane];
-    const first = mode === "all" ? -1 : waiting.findIndex(isUser);
-    const taken = waiting.splice(0, first === -1 ? waiting.length : first + 1);
+    const first = waiting.findIndex(isUser);
+    const second = mode === "all" ? -1 : waiting.findIndex((incoming, place) => place > first && isUser(incoming));
+    // What follows a message may belong to it.
+    const taken = waiting.splice(0, second === -1 ? waiting.length : second);
     if (taken.some(isUser)) this.onTextsChange(this.texts());
     return taken;
   }

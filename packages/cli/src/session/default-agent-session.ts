@@ -1,6 +1,6 @@
 // A session's operations, over the parts that its core has wired.
-import type { ImagePart, Model, ThinkingLevel } from "@tolvan-ai/ai";
-import { sentencesOf, within } from "@tolvan-ai/base";
+import type { Model, ThinkingLevel } from "@tolvan-ai/ai";
+import { sentencesOf, UserError, within } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../api/decisions";
 import type { AgentSessionEvent } from "../api/events";
 import type {
@@ -199,11 +199,11 @@ export class DefaultAgentSession implements AgentSession {
     void this.installMissingPackages();
   }
 
-  async prompt(text: string, { streamingBehavior, images = [], onStored }: PromptOptions = {}) {
+  async prompt(text: string, options: PromptOptions = {}) {
     const [, name = "", args = ""] = /^\/(\S+)\s*(.*)$/s.exec(text.trim()) ?? [];
-    const command = images.length === 0 ? this.extensionRunner.getCommand(name) : undefined;
+    const command = options.images?.length ? undefined : this.extensionRunner.getCommand(name);
     if (command) await command.handler(args, this.commandContext());
-    else await this.core.conversation.send(() => this.readInput(text, images, onStored), streamingBehavior);
+    else await this.core.conversation.send(() => this.readInput(text, options), options.streamingBehavior);
   }
 
   async sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions) {
@@ -336,10 +336,14 @@ export class DefaultAgentSession implements AgentSession {
     await conversation.waitForIdle();
   }
 
-  private async readInput(typed: string, images: ImagePart[], onStored?: () => void): Promise<Incoming | undefined> {
+  private async readInput(
+    typed: string,
+    { images = [], streamingBehavior, onStored }: PromptOptions,
+  ): Promise<Incoming | undefined> {
     let text = typed;
-    for await (const answer of this.extensionRunner.ask("input", () => ({ text, images }))) {
+    for await (const answer of this.extensionRunner.ask("input", () => ({ text, images, streamingBehavior }))) {
       if (answer.action === "handled") return undefined;
+      if (answer.action === "refused") throw new UserError(...answer.reason);
       if (answer.action === "transform") text = answer.text;
     }
     if (text.trim() === "" && images.length === 0) throw new Error("The message is empty.");

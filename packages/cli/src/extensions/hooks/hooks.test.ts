@@ -1,13 +1,13 @@
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
-import { toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test } from "vitest";
 import type { Rig, RigOptions } from "../../testing";
-import { resultTexts, testRig } from "../../testing/in-tests";
+import { conversationOf, resultTexts, testRig } from "../../testing/in-tests";
 
 const on = (command: string, matcher?: string, entry = {}) => [
   { matcher, hooks: [{ type: "command", command, ...entry }] },
@@ -83,8 +83,10 @@ test("a message can be blocked or given context, and the session's start gives i
     ),
     SessionEnd: on("cat > end.json"),
   });
-  await rig.session.prompt("My password is 1");
-  expect([rig.server.requests, notices(rig)]).toEqual([[], ["A hook blocked this message: No secrets."]]);
+  // A message that is refused goes back to the user.
+  const blocked = "A hook blocked this message: No secrets.";
+  await expect(rig.session.prompt("My password is 1")).rejects.toThrow(blocked);
+  expect(rig.server.requests).toEqual([]);
   rig.server.respond(() => "Fine.");
   await rig.session.prompt("One");
   await rig.session.prompt("Two");
@@ -92,6 +94,34 @@ test("a message can be blocked or given context, and the session's start gives i
   expect(sent).toEqual(["One", "Be kind.", "On branch main.", "Fine.", "Two", "Be kind."]);
   await rig.runtime.dispose();
   expect(JSON.parse(read(rig, "end.json"))).toMatchObject({ event: "SessionEnd", reason: "quit" });
+});
+
+test("during a run, what a hook adds to a message comes with that message", async () => {
+  const rig = await rigWith({ UserPromptSubmit: on(answer({ additionalContext: "Be kind." })) });
+  const hold = createHold();
+  rig.server.reply({ ...toolCall("ls"), hold }, "Steered.", "Followed.");
+  const run = rig.session.prompt("Go");
+  await hold.reached;
+  await rig.session.prompt("Later", { streamingBehavior: "followUp" });
+  await rig.session.prompt("Now", { streamingBehavior: "steer" });
+  hold.release();
+  await run;
+  expect(conversationOf(rig).slice(-6)).toEqual([
+    ...["user: Now", "custom: Be kind.", "assistant: Steered."],
+    ...["user: Later", "custom: Be kind.", "assistant: Followed."],
+  ]);
+});
+
+test("the context of the session's start outlives a run that is stopped while it waits for it", async () => {
+  const command = `until test -e go; do sleep 0.02; done; ${answer({ additionalContext: "On branch main." })}`;
+  const rig = await rigWith({ SessionStart: on(command) });
+  rig.server.reply("Fine.");
+  void rig.session.prompt("One");
+  await expect.poll(() => rig.eventsOf("agent_start")).toHaveLength(1);
+  await rig.session.abort();
+  writeFileSync(join(rig.cwd, "go"), "");
+  await rig.session.prompt("Two");
+  expect(conversationOf(rig).slice(-3)).toEqual(["user: Two", "custom: On branch main.", "assistant: Fine."]);
 });
 
 test("a Stop hook sends the agent back to work, but not for ever", async () => {

@@ -17,10 +17,12 @@ const SESSION_END_MS = 5_000;
 /** A hook that is never content must not keep the agent working, and billing, for ever. */
 const MAX_STOP_REFUSALS = 8;
 
+const CONTEXT_MESSAGE = "hook-context";
+
 const reasonOf = ({ reason }: HookOutcome) => reason ?? "No reason was given.";
 
 function contextMessage(content: string): CustomMessageInput {
-  return { customType: "hook-context", content, display: false };
+  return { customType: CONTEXT_MESSAGE, content, display: false };
 }
 
 export const hooksExtension: ExtensionFactory = (api) => {
@@ -41,18 +43,21 @@ function hookSession(api: ExtensionAPI, runner: HookRunner): void {
   });
   api.on("before_agent_start", async () => {
     const context = (await started)?.context;
-    if (!context || !startContextIsDue) return undefined;
-    startContextIsDue = false;
-    return { message: contextMessage(context) };
+    return context && startContextIsDue ? { message: contextMessage(context) } : undefined;
   });
-  api.on("input", async ({ text }, ctx) => {
+  // Not before it stands in the conversation: a run that is stopped as it begins drops what it was given.
+  api.on("message_end", async ({ message }) => {
+    if (message.role !== "custom" || message.customType !== CONTEXT_MESSAGE) return;
+    if (message.content === (await started)?.context) startContextIsDue = false;
+  });
+  api.on("input", async ({ text, streamingBehavior = "steer" }, ctx) => {
     const outcome = await runner.run({ event: "UserPromptSubmit", facts: { prompt: text } }, ctx);
     if (outcome.decision === "deny") {
-      ctx.ui.notify([{ key: "notice.hookBlockedMessage", values: { reason: reasonOf(outcome) } }], "warning");
-      return { action: "handled" };
+      const values = { reason: reasonOf(outcome) };
+      return { action: "refused", reason: [{ key: "notice.hookBlockedMessage", values }] };
     }
     if (outcome.context)
-      api.sendMessage(contextMessage(outcome.context), { deliverAs: ctx.signal ? "steer" : "nextTurn" });
+      api.sendMessage(contextMessage(outcome.context), { deliverAs: ctx.signal ? streamingBehavior : "nextTurn" });
     return undefined;
   });
   api.on("session_shutdown", async ({ reason }, ctx) => {
