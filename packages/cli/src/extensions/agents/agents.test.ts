@@ -5,6 +5,7 @@ import { describe, expect, test } from "vitest";
 import type { Rig } from "../../testing";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../../testing/in-tests";
 import { createWriteToolDefinition } from "../../tools";
+import { AGENT_ENDED_ENTRY } from ".";
 
 const agent = (prompt: string, more: object = {}, id?: string) =>
   toolCall("agent", { description: `Do ${prompt}`, prompt, run_in_background: false, ...more }, id);
@@ -178,10 +179,14 @@ describe("a subagent in the background", () => {
     const { rig, id } = await started();
     const [file, crashed] = [sessionFileOf(rig), join(rig.cwd, "crashed.jsonl")];
     copyFileSync(file, crashed);
+    // The application notes the end at once; the notification may still have waited for the run's end.
+    const untold = join(rig.cwd, "untold.jsonl");
+    rig.session.sessionManager.appendCustomEntry(AGENT_ENDED_ENTRY, { id });
+    copyFileSync(file, untold);
 
     await rig.runtime.dispose();
     expect(notifications(rig)).toHaveLength(1);
-    for (const reopened of [file, crashed, crashed]) {
+    for (const reopened of [file, crashed, crashed, untold]) {
       await rig.open(reopened);
       await rig.session.waitForIdle();
       expect(notifications(rig)).toMatchObject([{ id, status: "cancelled" }]);

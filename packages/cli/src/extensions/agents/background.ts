@@ -24,7 +24,10 @@ export function reportedAnswer(notification: string): string {
   return answer ?? "";
 }
 
-/** Background subagents that the branch starts and never ends. */
+/**
+ * Background subagents of whose end the branch does not tell the agent. The application's own entry does not count: a
+ * crash may have come before the notification, and the agent would wait for ever.
+ */
 function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
   const open = new Map<unknown, BackgroundTask>();
   for (const entry of branch) {
@@ -35,10 +38,8 @@ function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
     }
   }
   for (const entry of branch) {
-    const end =
-      (entry.type === "custom" && entry.customType === AGENT_ENDED_ENTRY && entry.data) ||
-      (entry.type === "custom_message" && entry.customType === AGENT_NOTIFICATION && entry.details);
-    if (isRecord(end)) open.delete(end["id"]);
+    if (entry.type !== "custom_message" || entry.customType !== AGENT_NOTIFICATION) continue;
+    if (isRecord(entry.details)) open.delete(entry.details["id"]);
   }
   return [...open.values()];
 }
@@ -88,7 +89,7 @@ export class Subagents {
   endAbandoned(): void {
     for (const task of tasksWithoutEnd(this.ctx.sessionManager.getBranch())) {
       if (this.background.has(task.id)) continue;
-      this.report(task, { status: "cancelled", answer: "Its session was closed before it had finished." });
+      this.report(task, { status: "cancelled", answer: "Its session was closed before it could report." });
     }
   }
 
