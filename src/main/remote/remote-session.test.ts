@@ -199,6 +199,8 @@ sshTest.each([
       ["grep", { pattern: "nothing" }],
       ["grep", { pattern: "(" }],
       ["grep", { pattern: "a", path: "gone" }],
+      // Without a path, rg searches its input when that is a pipe.
+      ["bash", { command: "test -c /dev/stdin && echo no pipe" }],
     ),
   ).toEqual([
     "b\nc.md:1: Needle\nsrc/a.ts-1- before\nsrc/a.ts:2: needle 字",
@@ -209,6 +211,7 @@ sshTest.each([
     "No matches found",
     expect.stringMatching(/Unmatched|unclosed|not balanced/),
     "Path not found: gone",
+    "no pipe",
   ]);
 });
 

@@ -78,9 +78,11 @@ export function fileOperations({ machine, paths, name }: RemoteToolOptions): Fil
   };
 }
 
+/** The connection's channel looks like a pipe, which rg without a path would search in place of the folder. */
 function bashLine(command: string): string {
   const word = shellQuote(command);
-  return `if command -v bash >/dev/null 2>&1; then exec bash -c ${word}; else exec sh -c ${word}; fi`;
+  const shell = `if command -v bash >/dev/null 2>&1; then exec bash -c ${word}; else exec sh -c ${word}; fi`;
+  return `exec </dev/null; ${shell}`;
 }
 
 export function bashOperations({ machine, paths, name }: RemoteToolOptions): BashOperations {
