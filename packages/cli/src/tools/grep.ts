@@ -40,6 +40,14 @@ export interface GrepHit {
   readonly isCut: boolean;
 }
 
+/**
+ * The folder that a glob such as "src/**" names. It is searched in the glob's place: a glob that matches folders would
+ * bring back those that git ignores.
+ */
+function folderOfGlob(glob = ""): string | undefined {
+  return /^(?:\.?\/)?([^*?[{\\!]+)\/\*\*(?:\/\*)?$/.exec(glob)?.[1];
+}
+
 function searchOptions({ pattern, glob, ignoreCase, literal, context = 0 }: GrepArguments): string[] {
   return [
     ...["--null", "--line-number", "--with-filename", "--no-heading", "--no-context-separator", "--crlf"],
@@ -114,10 +122,12 @@ export function createGrepToolDefinition(cwd: string): ToolDefinition {
       onPath(args.path ?? ".", cwd, async (path) => {
         const isFolder = (await stat(path)).isDirectory();
         if (!isFolder) await requireRegularFile(path);
+        const below = isFolder ? folderOfGlob(args.glob) : undefined;
         const place = isFolder
-          ? { folder: path, target: "." }
+          ? { folder: path, target: below ? `./${below}` : "." }
           : { folder: dirname(path), target: `./${basename(path)}` };
-        const records = ripgrep({ ...place, options: searchOptions(args), separator: "\n", signal });
+        const options = searchOptions(below ? { ...args, glob: "" } : args);
+        const records = ripgrep({ ...place, options, separator: "\n", signal });
         const { hits, reachedLimit } = await collect(records, args);
         return grepResult(hits, reachedLimit);
       }),

@@ -23,13 +23,15 @@ interface SearchLine {
   readonly match: boolean;
 }
 
+/** A glob that matches folders would bring back those that git ignores, so it is applied here alone. */
+const MATCHES_FOLDERS = /^[*/]*$|^[^!].*\/\*\*(\/\*)?$/;
+
 function rgCommand({ pattern, glob, ignoreCase, literal, context }: GrepArguments, name: string) {
   return [
     "rg --no-config --json --line-number --color=never --hidden",
     ignoreCase && "--ignore-case",
     literal && "--fixed-strings",
-    // One that matches every folder would bring back those that git ignores.
-    glob && /[^*/]/.test(glob) && `--glob ${shellQuote(glob.replace(/^(!?)(\.\/)+/, "$1"))}`,
+    glob && !MATCHES_FOLDERS.test(glob) && `--glob ${shellQuote(glob.replace(/^(!?)(\.\/)+/, "$1"))}`,
     "--glob '!.git'",
     context && `--context ${context}`,
     `-- ${shellQuote(pattern)} ${shellQuote(name)}`,
