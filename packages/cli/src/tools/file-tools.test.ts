@@ -53,6 +53,7 @@ describe("read", () => {
 
   test("reads UTF-16, and says why it cannot read something", async () => {
     expect((await read(Buffer.from("\uFEFFgrüß\n", "utf16le"))).text).toBe("grüß\n");
+    expect((await read(Buffer.from("né\n", "latin1"))).text).toMatch(/^n\uFFFD\n\n\n\[The file is not UTF-8/);
     await expect(read("a\0b")).rejects.toThrow("@f is a binary file.");
     await expect(read("a\nb", { offset: 3 })).rejects.toThrow("which has 2 lines");
     await expect(read("", { path: "no/file" })).rejects.toThrow(/^Path not found: no\/file$/);

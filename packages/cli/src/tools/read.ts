@@ -19,6 +19,11 @@ import {
 // Enough to fill a page and to tell that more follows.
 const PAGE_BYTES = DEFAULT_MAX_BYTES + 8;
 
+/** A write of what was read would lose them, and the user could not see it: the diff shows both sides alike. */
+const NOT_UTF8 =
+  "The file is not UTF-8: each \uFFFD stands for bytes that would be lost if you wrote it back. " +
+  "Use edit around them, or a command that knows the encoding";
+
 export interface ReadOperations {
   /** Fails when nothing is there. */
   access(path: string): Promise<unknown>;
@@ -89,16 +94,18 @@ async function readText(
   const content = lineIsCut ? new StringDecoder().write(page.subarray(0, DEFAULT_MAX_BYTES)) : head.content;
   const outputLines = Math.max(1, head.truncation.outputLines);
   const last = offset + outputLines - 1;
+  const shown = Buffer.from(content);
+  const isUtf8 = page.subarray(0, shown.length).equals(shown);
   const text = withNotices(content, [
+    !isUtf8 && NOT_UTF8,
     lineIsCut &&
       `Line ${offset} is cut after ${formatSize(DEFAULT_MAX_BYTES)}; a command such as cut can show its rest`,
     last < fileLines && `Showing lines ${offset}-${last} of ${fileLines}. Use offset=${last + 1} to continue.`,
   ]);
   const totalLines = Math.min(limit, fileLines - offset + 1);
   if (!lineIsCut && outputLines === totalLines) return textResult(text);
-  const outputBytes = Buffer.byteLength(content);
   return textResult(text, {
-    truncation: { truncated: true, totalLines, outputLines, totalBytes: bytesFromPage, outputBytes },
+    truncation: { truncated: true, totalLines, outputLines, totalBytes: bytesFromPage, outputBytes: shown.length },
   });
 }
 
