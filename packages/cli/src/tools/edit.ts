@@ -9,6 +9,8 @@ import { formatSize } from "./truncate";
 import type { BeforeChange } from "./write";
 
 const MAX_EDITED_BYTES = 32 * 1024 ** 2;
+/** The session keeps each patch, and every window holds it. A file with an image in one line gives one of megabytes. */
+const MAX_PATCH_LENGTH = 1024 ** 2;
 
 export interface EditOperations {
   access(path: string): Promise<unknown>;
@@ -65,7 +67,8 @@ export function createEditToolDefinition(
         });
         const patch = await unifiedPatch(path, before, after);
         const count = edits.length === 1 ? "1 edit" : `${edits.length} edits`;
-        return textResult(`Applied ${count} to ${path}.`, patch === undefined ? undefined : { patch });
+        const details = patch === undefined || patch.length > MAX_PATCH_LENGTH ? undefined : { patch };
+        return textResult(`Applied ${count} to ${path}.`, details);
       }),
   });
 }
