@@ -4,13 +4,15 @@ import { parentPort, workerData } from "node:worker_threads";
 import { Jimp } from "jimp";
 
 const JPEG_QUALITIES = [85, 65, 45];
+/** The decoder by itself refuses photos and scans from 25 megapixels on. The caller has checked the size. */
+const DECODING = { "image/jpeg": { maxResolutionInMP: 120, maxMemoryUsageInMB: 2048 } };
 
 /** @type {{ bytes: Uint8Array, mimeType: string, maxSide: number, maxBytes: number }} */
 const { bytes, mimeType, maxSide, maxBytes } = workerData;
 
 /** @param {Buffer} file */
 async function decode(file) {
-  if (mimeType !== "image/webp") return Jimp.fromBuffer(file);
+  if (mimeType !== "image/webp") return Jimp.fromBuffer(file, DECODING);
   // The codec fetches its WebAssembly from a file address, which Node's fetch refuses. This holds for this thread only.
   globalThis.fetch = async (address) =>
     new Response(await readFile(new URL(String(address))), { headers: { "content-type": "application/wasm" } });
