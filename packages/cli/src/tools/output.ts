@@ -60,9 +60,6 @@ export class Tail {
   }
 }
 
-/** Progress is printed over itself, after a carriage return: only its last state counts. */
-const lastState = (line: string) => line.split("\r").findLast(Boolean) ?? "";
-
 export class CommandOutput {
   private readonly tool: string;
   private readonly tail = new Tail(DEFAULT_MAX_BYTES);
@@ -96,8 +93,7 @@ export class CommandOutput {
     const lines = this.tail
       .text()
       .replace(/\r?\n$/, "")
-      .split("\n")
-      .map(lastState);
+      .split("\n");
     if (this.isWhole()) return { text: stripVTControlCharacters(lines.join("\n")) };
     const startsInsideLine = this.bytes > DEFAULT_MAX_BYTES && lines.length > 1;
     const shown = lines.slice(Number(startsInsideLine)).slice(-DEFAULT_MAX_LINES);

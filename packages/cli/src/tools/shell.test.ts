@@ -24,7 +24,6 @@ function wholeOutput(text: string): string {
 test.each([
   ["echo a; echo b > /dev/stderr; echo c; exit 3", "a\nb\nc\n\nCommand exited with code 3", true],
   [String.raw`printf '\e[31m\xe2\x82'; sleep 0.2; printf '\xac\e[0m'`, "€", undefined],
-  [String.raw`printf 'got a\r\n'; printf '10%%\r20%%\r'; echo; echo end`, "got a\n20%\nend", undefined],
   ["cat; true & wait", "(no output)", undefined],
   ["echo $TOLVAN_REASONING_LEVEL $PREFIXED", "low yes", undefined],
 ])("%s", async (command, text, isError) => {
