@@ -45,7 +45,7 @@ test.each([
   ],
   [
     "formulas that begin behind their dollars",
-    "$$a\nb$$\n\n- $$c\n  d$$\n\n  e\n> $$f\n> g$$\n\n$$ h\n\n```\n$$ i\n```\n",
+    "$$a\nb$$\n\n$$a\nb\n$$\n\n- $$c\n  d$$\n\n  e\n> $$f\n> g$$\n\n$$ h\n\n```\n$$ i\n```\n",
   ],
   ["a label with a bracket", "[a\\]b]: /url\n\none\n\ntwo\n\n[a\\]b]\n"],
   ["a label of two lines", "[a\n b]: /url\n\none\n\ntwo\n\n[a b]\n"],
@@ -145,6 +145,7 @@ test.each([
   ["- so $$ x $$1", "list(listItem(paragraph(so inlineMath(x)1)))"],
   ["$$x$$", "math(x)"],
   ["$$\\begin{aligned}\na &= b\n\\end{aligned}$$\n\nso", "math(\\begin{aligned}\na &= b\n\\end{aligned})paragraph(so)"],
+  ["$$\\frac{a}\n{b}\n$$\n\nso", "math(\\frac{a}\n{b}\n)paragraph(so)"],
   ["$$ is the shell's own id\n\nso", "paragraph($$ is the shell's own id)paragraph(so)"],
   [
     "we get\n\\[\n\\frac{a}{b}\\\\[2pt]\n- 1\n\\]\nwith **\\( b*c*d \\)**",

@@ -15,9 +15,12 @@ const SENTENCE = String.raw`[，。．、；：！？（）【】《》〈〉「
 /** An address in code or in a link is stopped inside: behind the marks that follow, a stop would keep them from opening. */
 const CLOSING = String.raw`\x60|\]\(|\)(?<=\]\([^\s()]{1,999}(?:\([^\s()]{0,99})?\))`;
 const ADDRESS = String.raw`(?:https?://|www\.)(?:(?!${MANY_MARKS}|${SENTENCE}|${CLOSING})\S)*`;
+const DOLLARS_AND_WORDS = String.raw`(?:[ \t]|${BLOCK_MARK})*(?=\$\$+[ \t]*[^\s$][^$\n]*$)`;
 /** Dollars with words behind them would open a formula that loses these words and takes in the rest of the text. */
-const FORMULA_WITH_WORDS = String.raw`^(?:[ \t]|${BLOCK_MARK})*(?=\$\$+[ \t]*[^\s$][^$\n]*$)`;
-const STOPPED = new RegExp(`${TOO_DEEP}|${TOO_WIDE}|${FORMULA_WITH_WORDS}|(${ADDRESS})`, "gim");
+const FORMULA_WITH_WORDS = `^${DOLLARS_AND_WORDS}`;
+/** So would those that end it on a line of their own. */
+const FORMULA_END = String.raw`^[ \t>]*(?=\$\$+[ \t]*$)(?<=^${DOLLARS_AND_WORDS}\$+[^$\n]+(?:\n(?![ \t>]*$)^[^$\n]*)+)`;
+const STOPPED = new RegExp(`${TOO_DEEP}|${TOO_WIDE}|${FORMULA_WITH_WORDS}|${FORMULA_END}|(${ADDRESS})`, "gim");
 
 export interface Stopped {
   readonly text: string;
