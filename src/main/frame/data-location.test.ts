@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { withFileLock } from "@tolvan-ai/base";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -73,6 +73,19 @@ test("a start during another one's copy waits for it, and copies nothing itself"
   });
   expect(await second).toEqual(dataLayout(folder));
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a lock that cannot be made, as on a full disk, does not keep the app from starting", async () => {
+  const { source, start } = pendingMove();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const lock = join(source.desktop, `${LOCATION_FILE}.lock`);
+  writeFiles(source.desktop, { [`${LOCATION_FILE}.lock`]: "a file where a folder must go" });
+  utimesSync(lock, 0, 0);
+  expect(await start()).toEqual(source);
+
+  rmSync(lock);
+  expect((await start()).desktop).not.toBe(source.desktop);
 });
 
 test("a folder around or inside the data in use is refused, also through a link", () => {

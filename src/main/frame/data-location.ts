@@ -112,23 +112,27 @@ export async function applyDataLocation(
  * False: this run goes on with the source. No window shows while a long copy runs, so the user may start the app again.
  * That start waits here, and then finds a pointer without a source: two copies at once would remove each other's files.
  */
-function copyOnce(
+async function copyOnce(
   defaultFolder: string,
   { folder, source }: Required<DataLocation>,
   isTaken: (folder: string) => Promise<boolean>,
 ): Promise<boolean> {
-  return withFileLock(join(defaultFolder, LOCATION_FILE), async () => {
-    if (!readDataLocation(defaultFolder)?.source) return true;
-    // An instance that still runs on the source is still writing to it; this start will only bring it forward.
-    if (await isTaken(source.desktop)) return false;
-    try {
+  const pointer = join(defaultFolder, LOCATION_FILE);
+  const isCopied = () => !readDataLocation(defaultFolder)?.source;
+  try {
+    return await withFileLock(pointer, async () => {
+      if (isCopied()) return true;
+      // An instance that still runs on the source is still writing to it; this start will only bring it forward.
+      if (await isTaken(source.desktop)) return false;
       await copyData(source, dataLayout(folder), () => writeDataLocation(defaultFolder, { folder }));
       return true;
-    } catch (error) {
-      console.warn(`The data could not be copied to ${folder}`, error);
-      return false;
-    }
-  });
+    });
+  } catch (error) {
+    // Another start still copies. Without a lock there is none: a full disk takes not even that.
+    if (kindOfPath(`${pointer}.lock`) === "folder") throw error;
+    console.warn(`The data could not be copied to ${folder}`, error);
+    return isCopied();
+  }
 }
 
 /**
