@@ -41,4 +41,11 @@ test("a background subagent's answer comes from its notification, live and after
   const ended = { answer: "It is tidy.", background: true };
   await expect.poll(() => logOf(session)).toMatchObject(ended);
   expect(logOf((await reopen(session)).session)).toMatchObject(ended);
+
+  // As after a reopening further up in the tree, and the way back from there.
+  const branch = session.agent.sessionManager.getBranch();
+  const logs = new SubagentLogs("s1", "/p");
+  logs.read(branch.filter(({ type }) => type !== "custom_message"));
+  logs.read(branch);
+  expect(followStream(logs.stream(agent?.id ?? ""), applySubagentEvent).snapshot).toMatchObject(ended);
 });

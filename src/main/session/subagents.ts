@@ -32,6 +32,9 @@ interface LogEntry {
   readonly stream: Stream<SubagentLog, SubagentEvent>;
 }
 
+/** What subagents in the background have reported, by their task. */
+type Reports = ReadonlyMap<string | undefined, string>;
+
 function withNested(ids: Iterable<string>, parent: string): string[] {
   return [...ids].filter((id) => id === parent || id.startsWith(`${parent}/`));
 }
@@ -57,8 +60,7 @@ export class SubagentLogs {
     const gone = new Set(this.logs.keys());
     const reports = new Map(branch.flatMap(reportIn));
     for (const [id, { task, result }] of loggedCalls(branch)) {
-      // No record holds what a subagent did in the background: only the log that watched it.
-      if (result && inBackground(result) && this.logs.has(id)) {
+      if (result && this.keepsWatched(id, result, reports)) {
         for (const kept of withNested(gone, id)) gone.delete(kept);
         continue;
       }
@@ -83,6 +85,15 @@ export class SubagentLogs {
     const left = [...gone].flatMap((id) => this.taskId(id) ?? []);
     for (const id of gone) this.logs.delete(id);
     return left;
+  }
+
+  /** No record holds what a subagent did in the background: only the log that watched it. */
+  private keepsWatched(id: string, result: ToolOutput, reports: Reports): boolean {
+    const known = this.logs.get(id);
+    if (!known || !inBackground(result)) return false;
+    const report = reports.get(taskIdOf(result));
+    if (report !== undefined) publish(known, { kind: "answer", text: report });
+    return true;
   }
 
   map(event: AgentSessionEvent): void {
