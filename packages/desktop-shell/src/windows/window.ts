@@ -37,6 +37,9 @@ const BOUNDS_SETTLE_MS = 100;
 /** How long the engine may go on naming the old state, until the window manager has given the new one. */
 const STATE_MS = 1000;
 
+/** So often, over some seconds, is a window made larger that comes back to the same size. */
+const MOST_REFUSALS = 50;
+
 /** A page that is busy, or has not loaded, does not keep its window hidden for longer. */
 const DRAWING_MS = 1000;
 
@@ -59,6 +62,7 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
   private stateDue = 0;
   /** The size from which the window was last made larger; "" once it is large enough. */
   private tooSmall = "";
+  private refusals = 0;
   private shown = false;
   private placed = false;
   private focused = false;
@@ -307,10 +311,11 @@ export class ShellWindow extends Emitter<Events> implements AppWindow {
     this.bounds = { x: bounds.left, y: bounds.top, ...size };
     const fits = size.width === bounds.width && size.height === bounds.height;
     const tooSmall = fits ? "" : `${bounds.width} × ${bounds.height}`;
-    // A window manager that tiles gives the same size again, and is not argued with for ever.
-    if (tooSmall === this.tooSmall) return;
+    this.refusals = tooSmall === this.tooSmall ? this.refusals + 1 : 0;
     this.tooSmall = tooSmall;
-    if (!fits) await setBounds(native, size);
+    // A window manager may refuse while the user still holds the edge. One that tiles always does, and is not argued
+    // with for ever.
+    if (!fits && this.refusals < MOST_REFUSALS) await setBounds(native, size);
   }
 
   private lose(): void {
