@@ -82,7 +82,8 @@ async function changeCopy(root: string, change: (copy: string) => Promise<unknow
   const copy = join(work, "new");
   const options = { recursive: true, verbatimSymlinks: true, mode: constants.COPYFILE_FICLONE };
   try {
-    for (const name of [...LISTS, "node_modules"]) {
+    // The user may have named a registry there.
+    for (const name of [".npmrc", ...LISTS, "node_modules"]) {
       if (existsSync(join(root, name))) await cp(join(root, name), join(copy, name), options);
     }
     await change(copy);
