@@ -265,6 +265,7 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await comeBack();
   await page.click(panelControl("Commit…"));
   await page.see({ text: "Include 1 unstaged file" });
+  expect(await page.evaluate(`document.querySelector("${DIALOG} [type=checkbox]").checked`)).toBe(true);
   // Elsewhere, as the agent does.
   git("add", "a.txt");
   await page.gone({ text: "Include 1 unstaged file" });

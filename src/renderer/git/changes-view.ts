@@ -11,6 +11,11 @@ export interface ChangesView {
   readonly turnId: string | null;
   /** The commit dialog opens as soon as the pane has read the repository. */
   readonly commitAsked: boolean;
+  /**
+   * A hook refused a commit of all changes. What it or the agent has mended since belongs to the next try, unless the
+   * user has chosen files meanwhile.
+   */
+  readonly retriesAll: boolean;
   readonly notes: readonly GitNote[];
   /** The number of files of the last read, for the tab. */
   readonly count: number | null;
@@ -20,11 +25,16 @@ const FIRST: ChangesView = {
   scope: { kind: "uncommitted" },
   turnId: null,
   commitAsked: false,
+  retriesAll: false,
   notes: [],
   count: null,
 };
 
 export const { update: updateChangesView, useValue: useChangesView } = createSessionStore(FIRST);
+
+export function setRetriesAll(sessionId: string, retriesAll: boolean): void {
+  updateChangesView(sessionId, (view) => ({ ...view, retriesAll }));
+}
 
 export function prepareChanges(sessionId: string, { scope, turnId, commit }: ChangesOptions): void {
   updateChangesView(sessionId, (view) => ({

@@ -4,6 +4,7 @@ import { errorMessage } from "@tolvan-ai/base/portable";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { GitOutcome, RepoState } from "../../../shared/changes";
 import type { Translate } from "../../../shared/strings";
+import { setRetriesAll, useChangesView } from "../../git/changes-view";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
 import { setUnfinishedMessage, useUnfinishedMessage } from "../../git/unfinished-message";
@@ -38,7 +39,8 @@ export function CommitDialog({ sessionId, repo, selected, onClose, onDone }: Com
   const message = useUnfinishedMessage(sessionId);
   const setMessage = (text: string) => setUnfinishedMessage(sessionId, text);
   const [included, setIncluded] = useState<boolean | null>(null);
-  const includeUnstaged = included ?? !(selected ?? staged > 0);
+  const { retriesAll } = useChangesView(sessionId);
+  const includeUnstaged = included ?? (retriesAll || !(selected ?? staged > 0));
   const [after, setAfter] = useState<GitStep>("commit");
   const [step, setStep] = useState<keyof typeof STEPS>("commit");
   const { run, busy, error } = useAction();
@@ -65,15 +67,18 @@ export function CommitDialog({ sessionId, repo, selected, onClose, onDone }: Com
     run(async () => {
       const commit = { sessionId, message: message.trim() || (await draft()), includeUnstaged };
       const notes = await runSteps(commit, after, setStep);
+      const [first] = notes;
       // Git refused it: the next try starts with the same words, a draft's too.
-      if (notes[0]?.kind === "committed") setMessage("");
+      if (first?.kind === "committed") setMessage("");
+      setRetriesAll(sessionId, includeUnstaged && first?.kind === "failed" && first.failure.kind === "hook");
       onDone(notes);
     });
   }
 
-  /** Only this gives the message up. Escape or a press beside the dialog may be a slip. */
+  /** Only this gives the commit up. Escape or a press beside the dialog may be a slip. */
   function cancel(): void {
     setMessage("");
+    setRetriesAll(sessionId, false);
     onClose();
   }
 

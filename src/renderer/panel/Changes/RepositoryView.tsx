@@ -2,7 +2,7 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import type { RepoState } from "../../../shared/changes";
 import { joinSentences, type Translate } from "../../../shared/strings";
-import { updateChangesView, useChangesView } from "../../git/changes-view";
+import { setRetriesAll, updateChangesView, useChangesView } from "../../git/changes-view";
 import { conflictsText, emptyText, fileCountText, type GitNote, pushNote } from "../../git/git-text";
 import { PullRequestCard } from "../../git/PullRequestCard";
 import { refreshPullRequest } from "../../git/pull-request";
@@ -153,10 +153,11 @@ function useStaging(sessionId: string, reload: () => void, report: Report) {
   }, [staging, stageWaiting]);
   const onStage = useCallback(
     (path: string, stage: boolean) => {
+      setRetriesAll(sessionId, false);
       waiting.current.set(path, stage);
       stageWaiting();
     },
-    [stageWaiting],
+    [sessionId, stageWaiting],
   );
   return { onStage, staging };
 }

@@ -11,7 +11,7 @@ import {
 import type { ComparisonSource, ComparisonTarget, ReviewComment } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import type { TurnFile } from "../../../shared/transcript";
-import { openChanges } from "../../git/changes-view";
+import { openChanges, setRetriesAll } from "../../git/changes-view";
 import { scopeName } from "../../git/git-text";
 import { fileTarget, RevertDialog, type RevertTarget, revertDeletes } from "../../git/RevertDialog";
 import { SendComments } from "../../git/SendComments";
@@ -84,6 +84,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
   const unsent = comments.some(({ sent }) => !sent);
 
   function onHunk({ file }: ComparisonView, action: HunkAction, { id: hunk }: Hunk): void {
+    if (action !== "revert") setRetriesAll(sessionId, false);
     if (action !== "revert") act(() => request(`git.${action}`, { sessionId, path, hunk }));
     // A new file is one hunk, and the question has to say that the file goes.
     else setAsked({ target: revertDeletes(file) ? fileTarget(file) : { kind: "hunk", path }, hunk });
