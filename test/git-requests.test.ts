@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { writeScript } from "../src/testing/git";
 import { openApp } from "../src/testing/open-app";
@@ -70,6 +70,22 @@ test("the agent's change is reviewed, committed with a drafted message, pushed a
   process.env["PATH"] = `${join(app.home, "bin")}:${process.env["PATH"]}`;
   expect(await app.request("git.createPullRequest", { sessionId })).toMatchObject({ value: { number: 3 } });
   expect(readFileSync(join(folder, "../calls"), "utf8")).toContain("pr create --fill --head topic --base master");
+});
+
+test("a folder's branch stays while an agent works there", async () => {
+  const app = await openApp({ files: { ".gitconfig": "[user]\nname = Ada\nemail = ada@example.com\n" } });
+  const { workspaceId, folder } = await app.addProject();
+  const script = "git init -q && git commit -q --allow-empty -m Start && git branch other";
+  execFileSync("sh", ["-c", script], { cwd: folder });
+  const sessionId = await app.createSession(workspaceId);
+  const hold = createHold();
+  app.server.reply({ text: "Working.", hold });
+  await app.request("session.prompt", { sessionId, text: "Start", images: [] });
+  await hold.reached;
+  const change = () => app.request("workspace.switchBranch", { workspaceId, branch: "other" });
+  await expect(change()).rejects.toThrow("An agent is at work");
+  hold.release();
+  await expect.poll(() => change().catch(() => null)).toMatchObject({ branch: "other" });
 });
 
 test("a worktree is not removed while a session lies in it", async () => {

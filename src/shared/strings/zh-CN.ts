@@ -2451,6 +2451,7 @@ export const zhCN: typeof en = {
   "failure.trustToChange": "{folder} 中的 Git 设置可能会运行程序。信任此文件夹后，Git 才能更改它。",
   "failure.noCommitMessage": "模型没有写出提交说明。",
   "failure.noBranch": "没有名为 {branch} 的分支。",
+  "failure.agentOnBranch": "有智能体正在此文件夹的分支上工作。请先停止它，或让新会话在工作树中运行。",
   "failure.otherRepository": "此拉取请求属于 {wanted}，而这个项目的 origin 是 {origin}。",
   "failure.strayCommits": "这里最近的提交不在任何分支上，将会被遗落。请先为它们创建一个分支。",
   "failure.ownCommits": "分支 {branch} 上有你自己的提交，而拉取请求中没有。请先给该分支改名。",

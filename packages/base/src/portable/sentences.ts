@@ -81,6 +81,8 @@ export const SENTENCES = {
   "failure.trustToChange": "Git's settings in {folder} may run programs. Trust the folder to let git change it.",
   "failure.noCommitMessage": "The model wrote no commit message.",
   "failure.noBranch": "There is no branch {branch}.",
+  "failure.agentOnBranch":
+    "An agent is at work on this folder's branch. Stop it first, or start the new session in a worktree.",
   "failure.otherRepository": "This pull request belongs to {wanted}, but this project's origin is {origin}.",
   "failure.strayCommits":
     "The last commits here are on no branch and would be left behind. Create a branch for them first.",

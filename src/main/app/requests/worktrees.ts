@@ -1,6 +1,7 @@
 // The requests about a project's branches and worktrees.
 
 import { UserError } from "@tolvan-ai/base";
+import { isMidRun } from "../../../shared/session";
 import type { RequestHandlers } from "../../frame/requests";
 import {
   createBranch,
@@ -24,6 +25,9 @@ export function worktreeHandlers(services: Services) {
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
     localOnly(workspace);
+    // The agent there would go on among another branch's files, and commit to it.
+    if (host.sessionsIn(workspace.folder).some(({ state }) => isMidRun(state)))
+      throw new UserError({ key: "failure.agentOnBranch" });
     await change(workspace.folder);
     return readWorkspaceGit(workspace.folder);
   }
