@@ -93,6 +93,24 @@ test("a turn is reviewed, commented on and undone", async () => {
   await page.see({ text: "No turn has changed files yet." });
 });
 
+test("a comment being written outlasts its lines, and quotes them as the user saw them", async () => {
+  const { app, page, write } = await openProject({ "a.txt": "one\n" });
+  write({ "a.txt": "two\n" });
+  await page.click(panelControl("a.txt"));
+  await page.click(line(1, 1));
+  await page.type("Why not");
+  write({ "a.txt": "one\n" });
+  await page.see({ text: "This file has no changes here any more." });
+  await page.see(".changes-diff textarea:focus");
+  await page.type(" three?");
+  await page.press("Control+Enter");
+  await page.see({ text: "Why not three?", selector: "article p" });
+  app.server.reply("Because.");
+  await page.click(panelControl("Send comments to Tolvan"));
+  await page.see({ text: "Because." });
+  expect(app.server.requests.at(-1)?.lastText).toContain("a.txt:1\n> two\nWhy not three?");
+});
+
 test("without a repository the turns are the record, and an undo never overwrites later work", async () => {
   const project = await openProject({ "a.txt": "one\n" }, { repository: false });
   const { app, page, turn, read, listed } = project;

@@ -76,11 +76,13 @@ export function ChangesDiff(props: ChangesDiffProps) {
       })),
     [diff],
   );
-  const elsewhere = useMemo(
-    () => comments.filter((comment) => !hunks.some(({ hunk }) => hunk.lines.some((line) => endsAt(comment, line)))),
-    [comments, hunks],
-  );
   const { root, span, pick, editor } = useDraft(props);
+  const shows = useCallback(
+    (place: Span) => hunks.some(({ hunk }) => hunk.lines.some((line) => endsAt(place, line))),
+    [hunks],
+  );
+  const elsewhere = useMemo(() => comments.filter((comment) => !shows(comment)), [comments, shows]);
+  const isStray = useMemo(() => span !== undefined && !shows(span), [span, shows]);
   useKeptPlace(root, `${sessionId}\n${file.path}\n${compared}`);
   const remove = useCallback(
     (commentId: string) => void request("session.removeComment", { sessionId, commentId }).catch(report),
@@ -141,12 +143,13 @@ export function ChangesDiff(props: ChangesDiffProps) {
           <span>{t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}</span>
         </div>
       )}
-      {elsewhere.length > 0 && (
+      {(elsewhere.length > 0 || isStray) && (
         <section>
           <h3 className="changes-diff-hunk">{t("review.elsewhere")}</h3>
           {elsewhere.map((comment) => (
             <SavedComment key={comment.id} comment={comment} onRemove={remove} />
           ))}
+          {isStray && editor}
         </section>
       )}
     </div>
@@ -195,6 +198,8 @@ type PickLine = (anchor: Anchor, extend: boolean) => void;
 interface Draft {
   readonly span: Span;
   readonly text: string;
+  /** As it was when the user picked it: the agent may change the file while they write. */
+  readonly code: string[];
 }
 
 /** By path. A half-written comment outlasts a look at another tab. */
@@ -212,9 +217,13 @@ function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps)
 
   const pick = useCallback<PickLine>(
     (anchor, extend) => {
-      change((present) => ({ span: picked(present?.span ?? null, anchor, extend), text: present?.text ?? "" }));
+      change((present) => {
+        const span = picked(present?.span ?? null, anchor, extend);
+        const code = diff.kind === "text" ? quotedCode(diff.hunks, span) : [];
+        return { span, text: present?.text ?? "", code };
+      });
     },
-    [change],
+    [change, diff],
   );
 
   function close(): void {
@@ -223,15 +232,16 @@ function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps)
     change(() => undefined);
   }
 
-  function add({ span, text }: Draft): void {
-    if (diff.kind !== "text" || text.trim() === "") return;
-    const comment = { path, ...span, text: text.trim(), code: quotedCode(diff.hunks, span) };
+  function add({ span, text, code }: Draft): void {
+    if (text.trim() === "") return;
+    const comment = { path, ...span, text: text.trim(), code };
     run(() => request("session.addComment", { sessionId, comment }).then(close, report));
   }
 
   const editor = draft && (
     <CommentDraft
-      {...draft}
+      span={draft.span}
+      text={draft.text}
       onText={(text) => change(() => ({ ...draft, text }))}
       onAdd={() => add(draft)}
       onCancel={close}
