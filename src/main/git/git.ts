@@ -8,7 +8,11 @@ import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/chan
 import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
 import { runTool, runToolWith, succeeded } from "./tool-runner";
 
-const TIMEOUT_MS = 60_000;
+/**
+ * A checkout may download large files, and end in a hook that installs packages. Cut short, it leaves the files of two
+ * branches mixed, and git refuses the next try.
+ */
+const TIMEOUT_MS = 600_000;
 /** Git deletes a worktree's new files where the user's settings hide them from its status. */
 const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
 

@@ -5,8 +5,9 @@ import { readNewFile } from "./new-files";
 import { DIFF, nonBlankLines, type Repository } from "./repository";
 import { isStaged } from "./scopes";
 
+/** Hooks of either may run all tests. */
 const COMMIT_TIMEOUT_MS = 600_000;
-const PUSH_TIMEOUT_MS = 180_000;
+const PUSH_TIMEOUT_MS = 600_000;
 const MAX_MESSAGE_DIFF_CHARS = 20_000;
 const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg"];
 /** Hooks inherit our literal paths, and one that checks "*.js" would find nothing to check and pass. */
