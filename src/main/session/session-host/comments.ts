@@ -55,8 +55,15 @@ export class SessionComments {
     const { comments } = this.session.snapshot;
     const unsent = comments.filter(({ sent }) => !sent);
     if (unsent.length === 0) throw new Error("There are no comments to send.");
-    this.queue.followUp(reviewMessage(unsent, this.session.options.t), this.imageData(unsent));
-    this.set(comments.map((comment) => ({ ...comment, sent: true })));
+    const mark = (sent: boolean) =>
+      this.set(
+        this.session.snapshot.comments.map((comment) =>
+          unsent.some(({ id }) => id === comment.id) ? { ...comment, sent } : comment,
+        ),
+      );
+    // A message that the runtime refuses is written down nowhere else.
+    this.queue.followUp(reviewMessage(unsent, this.session.options.t), this.imageData(unsent), () => mark(false));
+    mark(true);
   }
 
   private keep(image: CommentImage): ImageRef {

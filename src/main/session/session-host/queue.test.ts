@@ -233,6 +233,16 @@ test("says in the conversation why a message was refused", async () => {
   expect(session.model.models().map(({ id }) => id)).toContain("scripted-1");
 });
 
+test("keeps review comments to be sent again when their message is refused", async () => {
+  const { create } = await hostProject();
+  const { session, window } = await create();
+  session.comments.add({ path: "a.ts", side: "new", start: 1, end: 1, code: [], text: "Why?" });
+  await session.agent.modelRuntime.logout("scripted");
+  session.comments.send();
+  await window.until((snapshot) => itemsOf(snapshot, "notice").length > 0);
+  await expect.poll(() => session.snapshot.comments).toMatchObject([{ text: "Why?", sent: false }]);
+});
+
 test("sends review comments once, as a message after the run", async () => {
   const { session, window, server, hold, end } = await running();
   const comment = (text: string) =>
