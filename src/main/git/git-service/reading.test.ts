@@ -153,15 +153,18 @@ describe("reading changes", () => {
     const repo = tempRepository({ long: "" });
     repo.write({
       long: "x\n".repeat(20_001),
-      ...Object.fromEntries(Array.from({ length: 1_004 }, (_, n) => [`f${n}`, ""])),
+      new: "x\n".repeat(20_001),
+      ...Object.fromEntries(Array.from({ length: 1_003 }, (_, n) => [`f${n}`, ""])),
     });
     const { files, more, repo: state } = await read(repo.root);
     expect([files.length, more, state.counts.uncommitted]).toEqual([1_000, 5, 1_005]);
-    expect(await service.diff(repo.root, UNCOMMITTED, "long")).toEqual({
-      kind: "large",
-      additions: 20_001,
-      deletions: 0,
-    });
+    for (const path of ["long", "new"]) {
+      expect(await service.diff(repo.root, UNCOMMITTED, path)).toEqual({
+        kind: "large",
+        additions: 20_001,
+        deletions: 0,
+      });
+    }
   });
 
   test("says when there is no repository, or no git", async () => {

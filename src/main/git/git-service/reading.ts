@@ -150,7 +150,12 @@ async function workingDiff(repository: Repository, scope: WorkingScope, entry: S
     return textDiff(repository, await comparisonOf(scope, () => repository.base()), entry.path);
   }
   const bytes = await readNewFile(repository, entry.path);
-  return bytes ? { kind: "text", hunks: [addedHunk(bytes.toString())], hidden: 0 } : { kind: "binary" };
+  if (!bytes) return { kind: "binary" };
+  const hunk = addedHunk(bytes.toString());
+  const additions = hunk.lines.length;
+  return additions > MAX_CHANGED_LINES
+    ? { kind: "large", additions, deletions: 0 }
+    : { kind: "text", hunks: [hunk], hidden: 0 };
 }
 
 export async function readComparison(
