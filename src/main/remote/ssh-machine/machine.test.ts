@@ -247,6 +247,16 @@ sshTest("takes neither output nor a folder without end, nor a path that is none"
   await expect(machine.list("/srv")).rejects.toThrow("more entries than can be listed");
 });
 
+sshTest("writes into a file whose owner and mode a new one may not have", async () => {
+  const { machine, home } = await testMachine({ refusedRequests: "fsetstat" });
+  const file = join(home, ODD);
+  writeFileSync(file, "before", { mode: 0o640 });
+  const { ino, mode } = statSync(file);
+  await machine.writeFile(file, "after");
+  expect([readFileSync(file, "utf8"), readdirSync(home)]).toEqual(["after", [ODD]]);
+  expect(statSync(file)).toMatchObject({ ino, mode });
+});
+
 sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   const { machine } = await testMachine();
   const disk = tempFolder();

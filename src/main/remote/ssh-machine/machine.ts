@@ -96,8 +96,9 @@ export class SshMachine implements Machine {
     const found = await unlessMissing(this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)));
     if (found) requireFile(path, found);
     try {
-      await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found, mode }));
-      await this.rename(temporary, path).catch(async (error: unknown) => {
+      const isAlike = await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found, mode }));
+      const moved = isAlike ? this.rename(temporary, path) : this.moveInto(temporary, path);
+      await moved.catch(async (error: unknown) => {
         if (!(await this.hasGone(temporary, error))) throw error;
       });
     } catch (error) {
@@ -169,6 +170,16 @@ export class SshMachine implements Machine {
     const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, home)).split("\n");
     const os = uname.trim().split(/\s/)[0]?.toLowerCase() || "unknown";
     return { os, shell: shell.trim() || "/bin/sh", pathStyle: "posix", home };
+  }
+
+  /**
+   * Leaves the old file its owner and group, which not every account may give to a new one. Without them a web server
+   * could no longer read it. A link, and what cannot be written to, is replaced.
+   */
+  private async moveInto(from: string, to: string): Promise<void> {
+    const [source, target] = [shellQuote(from), shellQuote(to)];
+    const fill = `[ ! -L ${target} ] && cat -- ${source} >${target} && rm -f -- ${source}`;
+    await runChecked(this, `${fill} || mv -f -- ${source} ${target}`, "/");
   }
 
   /**

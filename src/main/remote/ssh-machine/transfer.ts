@@ -124,28 +124,39 @@ export function temporaryPath(path: string): string {
   return posix.join(posix.dirname(path), `.${name}.${randomBytes(6).toString("hex")}.tmp`);
 }
 
-/** Writes a new file that is to replace `target`, whose owner and mode it takes. Until then only we can read it. */
+/**
+ * Writes a new file that is to replace `target`, whose owner, group and mode it takes. Until then only we can read it.
+ * Gives whether the server let it have them.
+ */
 export async function upload(
   sftp: SFTPWrapper,
   file: string,
   bytes: Buffer,
   target: { readonly path: string; readonly found: Stats | undefined; readonly mode: number },
-): Promise<void> {
+): Promise<boolean> {
   const { path, found, mode } = target;
   const handle = await call<Buffer>(posix.dirname(path), (done) => sftp.open(file, "wx", found ? 0o600 : mode, done));
   const close = () => call(path, (done) => sftp.close(handle, done));
+  let isAlike = true;
   try {
     await inPieces(bytes.length, (offset) => {
       const length = Math.min(PIECE_BYTES, bytes.length - offset);
       return call<void>(path, (done) => sftp.write(handle, bytes, offset, length, offset, done));
     });
-    // Not every account may give a file away.
-    if (found) sftp.fchown(handle, found.uid, found.gid, () => {});
-    if (found) await call(path, (done) => sftp.fchmod(handle, found.mode & 0o7777, done));
+    if (found) {
+      isAlike = await Promise.all([
+        call(path, (done) => sftp.fchown(handle, found.uid, found.gid, done)),
+        call(path, (done) => sftp.fchmod(handle, found.mode & 0o7777, done)),
+      ]).then(
+        () => true,
+        () => false,
+      );
+    }
   } catch (error) {
     await close().catch(() => {});
     // SFTP has one word for this and for every other failure without a code of its own.
     throw statusOf(error) === FAILURE ? new UserError({ key: "ssh.notWritten", values: { path } }) : error;
   }
   await close();
+  return isAlike;
 }
