@@ -197,6 +197,15 @@ sshTest(
 
     // The page may be asking git something as the application quits.
     allowErrors(/The connection (to atlas was lost|closed)/);
+    // As the window comes back, its panes bring up no link for which the user would be asked.
+    await page.click({ label: "Changes", within: ".session-title" });
+    await page.see(panelControl(/^Commit/));
+    gate.cut();
+    await page.see({ text: "Connection lost", within: ".session-title" });
+    await page.evaluate(`dispatchEvent(new Event("focus"))`);
+    await app.request("app.info", {}); // what the page has sent before has arrived
+    expect((await app.snapshot<ServersView>("servers")).servers[0]?.state.kind).toBe("disconnected");
+
     await app.restart();
     await app.page.click({ text: /^Mend/, within: "nav" });
     await app.page.see(said(/^Enter the passphrase of /));

@@ -1,5 +1,5 @@
 // The writes of a view that shows the repository, and the moments at which it has to read again.
-import { useCallback, useEffect, useReducer } from "react";
+import { useCallback, useEffect, useReducer, useRef } from "react";
 import type { Report } from "../ui";
 import { useAction } from "../ui";
 
@@ -12,7 +12,10 @@ export interface GitWork {
   readonly act: (work: () => Promise<unknown>) => void;
 }
 
-/** Runs a view's git steps and tells it when to read again. `live`: the repository can change in another window. */
+/**
+ * Runs a view's git steps and tells it when to read again. `live`: the repository can change in another window, and is
+ * within reach.
+ */
 export function useGitWork(report: Report, live = true): GitWork {
   const [version, reload] = useReducer((count: number) => count + 1, 0);
   const { run, busy } = useAction();
@@ -20,10 +23,15 @@ export function useGitWork(report: Report, live = true): GitWork {
     (work: () => Promise<unknown>) => run(() => work().catch(report).then(reload)),
     [run, report],
   );
+  const missed = useRef(false);
   useEffect(() => {
-    if (!live) return;
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
+    function look(): void {
+      missed.current = !live;
+      if (live) reload();
+    }
+    if (missed.current) look();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
   }, [live]);
   return { version, reload, busy, act };
 }

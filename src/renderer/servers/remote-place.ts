@@ -29,6 +29,12 @@ export function useRemoteMachine(remote: Remote | null): RemoteMachine | undefin
   return remoteMachine(useServers(), remote);
 }
 
+/** Whether the workspace's files can be read without connecting, for which a server may ask the user for a password. */
+export function useWithinReach(remote: Remote | null): boolean {
+  const machine = useRemoteMachine(remote);
+  return remote === null || machine?.state.kind === "connected";
+}
+
 export function remoteLabel(remote: Remote, machine: RemoteMachine | undefined): string {
   return `${machine?.address ?? remote.machineId}:${remote.path}`;
 }

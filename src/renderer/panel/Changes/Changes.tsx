@@ -11,6 +11,7 @@ import { type GitWork, useGitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
 import { leavesKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
+import { useWithinReach } from "../../servers/remote-place";
 import type { Report } from "../../ui";
 import { Badge, Beside, Button, Empty, LinkButton, Note } from "../../ui";
 import { PaneBar, PaneFoot } from "../PaneBar";
@@ -25,6 +26,7 @@ const GIT_DOWNLOAD = "https://git-scm.com/downloads";
 /** Hands on only what the pane shows of the snapshot, so that a streaming reply does not redraw the list. */
 export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps) {
   const { turnId } = useChangesView(sessionId);
+  const withinReach = useWithinReach(workspace?.remote ?? null);
   const edits = turnEdits(snapshot.items);
   const undone = edits.turns.filter((turn) => turn.undone).length;
   return (
@@ -35,6 +37,7 @@ export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps)
       // A move in the tree may have left the chosen turn behind.
       turn={findTurn(edits, turnId) ?? findTurn(edits, null)}
       turnChanged={undone < edits.turns.length}
+      withinReach={withinReach}
       running={snapshot.running}
       unsent={snapshot.comments.filter(({ sent }) => !sent).length}
       remote={Boolean(workspace?.remote)}
@@ -47,13 +50,14 @@ interface ChangesProps extends SessionFacts {
   /** Differs whenever the agent may have changed files. */
   readonly changeKey: string;
   readonly turn: TurnFilesItem | undefined;
+  readonly withinReach: boolean;
 }
 
-const Changes = memo(function Changes({ changeKey, turn, ...session }: ChangesProps) {
+const Changes = memo(function Changes({ changeKey, turn, withinReach, ...session }: ChangesProps) {
   const t = useT();
   const { sessionId, report } = session;
   const { scope } = useChangesView(sessionId);
-  const work = useGitWork(report);
+  const work = useGitWork(report, withinReach);
   const readMs = useRef(0);
   const { last, current } = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs, report);
   const listing = useMemo(() => listingOf(scope, turn, last), [scope, turn, last]);

@@ -20,6 +20,7 @@ import { useGitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
 import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
+import { useWithinReach } from "../../servers/remote-place";
 import type { Report } from "../../ui";
 import { Badge, Button, Empty, Menu, type MenuEntry, Note, useAnchor, useLoaded } from "../../ui";
 import { ChangesDiff, type HunkAction, type LineComment } from "../ChangesDiff";
@@ -50,12 +51,14 @@ export function FileComparison({
   onEdit,
 }: Omit<PaneProps, "summary"> & Tab) {
   const { source } = comparison;
+  const withinReach = useWithinReach(workspace?.remote ?? null);
   return (
     <Comparison
       {...{ sessionId, path, comparison, version, onEdit }}
       comments={snapshot.comments}
       turnFiles={source.kind === "turn" ? findTurn(turnEdits(snapshot.items), source.turnId)?.files : undefined}
       remote={Boolean(workspace?.remote)}
+      withinReach={withinReach}
       report={host.report}
     />
   );
@@ -66,6 +69,7 @@ interface ComparisonProps extends Tab {
   readonly comments: readonly ReviewComment[];
   readonly turnFiles: readonly TurnFile[] | undefined;
   readonly remote: boolean;
+  readonly withinReach: boolean;
   readonly report: Report;
 }
 
@@ -74,7 +78,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
   const { sessionId, comparison, comments, report } = props;
   const { path, source } = comparison;
   const scope = source.kind === "git" ? source.scope : READ_ONLY_SCOPE;
-  const { version, reload, busy, act } = useGitWork(report, source.kind === "git");
+  const { version, reload, busy, act } = useGitWork(report, source.kind === "git" && props.withinReach);
   const { value: view, error } = useComparison(sessionId, props.path, props.version + version);
   const [asked, setAsked] = useState<{ readonly target: RevertTarget; readonly hunk: string | null } | null>(null);
   const own = useMemo(
