@@ -179,6 +179,13 @@ describe("the list", () => {
   });
 });
 
+test("a search leaves the files of a server's project to be found there", async () => {
+  const { directory, files, store } = await started();
+  const { folder } = saveRemoteWorkspace(store, { kind: "ssh", serverId: "box" }, "/srv", tempFolder(), look);
+  await directory.search("notes", null);
+  expect(await files.files(folder, async () => ["notes.md"])).toEqual(["notes.md"]);
+});
+
 test("a session that another program has just written opens from the search", async () => {
   const { directory, project } = await started();
   await directory.refresh();

@@ -277,8 +277,9 @@ export class SessionDirectory {
 
   private async searchFiles(text: string, workspaces: readonly Workspace[]): Promise<FileMatch[]> {
     const found: FileMatch[] = [];
-    for (const { id, folder } of workspaces) {
-      if (found.length >= SEARCH_LIMIT || !isFolder(folder)) continue;
+    for (const { id, folder, remote } of workspaces) {
+      // The empty folder that stands in for a server's would be kept as the list of that one's files.
+      if (found.length >= SEARCH_LIMIT || remote || !isFolder(folder)) continue;
       const paths = await this.options.files.search(folder, text, SEARCH_LIMIT - found.length);
       found.push(...paths.map((path) => ({ workspaceId: id, path })));
     }
