@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
+import { Jimp } from "jimp";
 import { expect, test } from "vitest";
 import { textResult } from "../api/tool-definition";
 import { resultTexts, testRig } from "../testing/in-tests";
@@ -25,6 +26,17 @@ test("a command finds the packaged search program", async () => {
   rig.server.reply(toolCall("bash", { command: 'PATH=$(echo "$PATH" | sed "s/.*://") rg --version' }), "Done.");
   await rig.session.prompt("Go");
   expect(resultTexts(rig)[0]).toMatch(/^ripgrep/);
+});
+
+test("a long screenshot of a tool reaches the model in a size that every provider takes", async () => {
+  const data = (await new Jimp({ width: 30, height: 9000 }).getBuffer("image/png")).toString("base64");
+  const screenshot = { type: "image", mimeType: "image/png", data } as const;
+  const words = { name: "look", label: "Look", description: "Takes a screenshot.", parameters: {} };
+  const rig = await testRig({ customTools: [{ ...words, execute: async () => ({ content: [screenshot] }) }] });
+  rig.server.reply(toolCall("look"), "Done.");
+  await rig.session.prompt("Go");
+  const [image] = rig.server.requests.at(-1)?.messages.flatMap(({ images }) => images ?? []) ?? [];
+  expect(Buffer.from(image?.data ?? "", "base64").readUInt32BE(20)).toBe(2000);
 });
 
 test("a tool is declared in a form that every provider takes", async () => {

@@ -6,7 +6,7 @@ import { textOf } from "../api/messages";
 import type { ToolResult } from "../api/records";
 import { type ToolContext, textResult } from "../api/tool-definition";
 import type { Extensions } from "../extension-host/extension-runner";
-import { resolveToolPath, throttle } from "../tools";
+import { fitImage, resolveToolPath, throttle } from "../tools";
 import { checkArguments } from "./arguments";
 import { SCRIPT_TOOL, SEARCH_TOOL, type Tool } from "./toolbox";
 
@@ -229,6 +229,14 @@ export class ToolCalls {
   }
 }
 
+/** For one image that is too large a provider refuses the request, and every later one with that image in it. */
+async function withFittedImages(result: ToolResult, { settingsManager }: ToolContext): Promise<ToolResult> {
+  const hasImages = result.content.some(({ type }) => type === "image");
+  if (!hasImages || !settingsManager.getImageAutoResize()) return result;
+  const content = await Promise.all(result.content.map((part) => (part.type === "image" ? fitImage(part) : part)));
+  return { ...result, content };
+}
+
 async function execute(
   { tool, callId, args, context, signal }: CallPermit,
   onUpdate: (partial: ToolResult) => void,
@@ -243,7 +251,7 @@ async function execute(
   try {
     const running = Promise.resolve(tool.definition.execute(callId, args, signal, update, context));
     const result = await unlessAborted(running, signal, STOP_GRACE_MS);
-    if (result && Array.isArray(result.content)) return result;
+    if (result && Array.isArray(result.content)) return await withFittedImages(result, context);
     return failure(signal.aborted ? STOPPED : `The tool ${tool.definition.name} gave no result.`);
   } catch (error) {
     return failure(errorMessage(error));
