@@ -79,15 +79,10 @@ export class SessionDesigns {
 
   /** The user puts designs on the canvas; the agent reads `note` with its next turn. */
   put(designs: readonly Design[], places: PlaceChanges, note: string): void {
-    const { agent, id } = this.session;
+    const { agent } = this.session;
     agent.sessionManager.appendCustomEntry(DESIGN_SNAPSHOT_ENTRY, { designs });
     if (Object.keys(places).length > 0) agent.sessionManager.appendCustomEntry(DESIGN_LAYOUT_ENTRY, { places });
-    agent
-      .sendCustomMessage(
-        { customType: DESIGN_SNAPSHOT_ENTRY, content: note, display: false },
-        { deliverAs: "nextTurn" },
-      )
-      .catch((error: unknown) => console.error(`Session ${id} could not tell the agent of designs`, error));
+    this.tell(DESIGN_SNAPSHOT_ENTRY, note, { deliverAs: "nextTurn" });
     this.publish();
     this.panel.open({ kind: "design" });
   }
@@ -97,7 +92,20 @@ export class SessionDesigns {
   }
 
   undo(turnId: string): void {
+    const names = [...(this.store.current().turns.get(turnId) ?? [])].join(", ");
     this.append(DESIGN_UNDO_ENTRY, { turnId });
+    // Else the model would bring them back with its next change. Written down at once, for a restart may come first.
+    this.tell(
+      DESIGN_UNDO_ENTRY,
+      `The user undid your changes of an earlier turn to these designs: ${names}. Read them with design_read before changing them.`,
+    );
+  }
+
+  private tell(customType: string, content: string, delivery: { deliverAs?: "nextTurn" } = {}): void {
+    const { agent, id } = this.session;
+    agent
+      .sendCustomMessage({ customType, content, display: false }, delivery)
+      .catch((error: unknown) => console.error(`Session ${id} could not tell the agent of designs`, error));
   }
 
   private append(type: string, data: unknown): void {

@@ -104,7 +104,7 @@ describe("designs", () => {
         parameters: { type: "object" },
         execute: async () => textResult("", { turnId: session.designs.turnId() }),
       });
-    const { create, folder } = await hostProject({ settings, extension });
+    const { create, folder, server } = await hostProject({ settings, extension });
     const opened = await create();
     const { session, window, say } = opened;
     const first = lastTurn(await say("Draw", toolCall("design_write", page), write("a.txt"), "Done."));
@@ -121,6 +121,8 @@ describe("designs", () => {
     writeFileSync(join(folder, "a.txt"), "the user's");
     expect(await session.turns.undo(first)).toMatchObject({ reason: "changed-on-disk" });
     expect(window.snapshot.designs).toMatchObject({ designs: [{ title: "Home" }], undoTurn: first });
+    await say("Go on", "Done.");
+    expect(JSON.stringify(server.requests.at(-1)?.messages)).toMatch(/undid your changes.* designs: home\..*Go on/);
   });
 
   test("that the user brings are told to the agent, and take comments with images", async () => {
