@@ -5,7 +5,7 @@ import { describe, expect, test } from "vitest";
 import type { ExtensionFactory } from "../api/extension-api";
 import { DefaultResourceLoader } from "../resources";
 import { SessionManager } from "../session-manager";
-import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
+import { conversationOf, resultOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 import { createAgentSession, createAgentSessionFromServices, createAgentSessionServices } from "./create";
 import { createAgentSessionRuntime, type SessionFactory } from "./runtime";
 
@@ -157,6 +157,17 @@ test("a side session has only the tools it was given, and leaves no trace", asyn
   });
   expect(rig.server.requests[2]?.lastText).toContain('There is no tool "write"');
   expect(readFileSync(sessionFileOf(rig), "utf8")).toBe(stored);
+});
+
+test("the agent does not write over what the user has saved in a file since it read that", async () => {
+  const rig = await testRig({ files: { a: "one\n" } });
+  const write = () => resultOf(rig, "write", { path: "a", content: "two\n" });
+  const read = () => resultOf(rig, "read", { path: "a" });
+  await read();
+  writeFileSync(join(rig.cwd, "a"), "the user's\n");
+  expect(await write()).toContain("error: a has changed since you last read it.");
+  expect(await read()).toBe("the user's\n");
+  expect([await write(), await write()]).toEqual(["Wrote 4 bytes to a.", "Wrote 4 bytes to a."]);
 });
 
 test("a problem report's summary hears of failed requests, and fails when it takes too long", async () => {

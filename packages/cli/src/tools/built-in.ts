@@ -1,5 +1,6 @@
 // The tools that every session has, on this computer.
 
+import { stat } from "node:fs/promises";
 import { isAbsolute, relative, sep } from "node:path";
 import { isRecord } from "@tolvan-ai/base";
 import type { TaskStopper } from "../api/extension-api";
@@ -22,6 +23,32 @@ export interface BuiltInToolOptions {
   taskStoppers(): readonly TaskStopper[];
 }
 
+const FILE_TOOLS = ["read", "write", "edit"];
+
+/** Another one after each change. Undefined where there is no file. */
+function stampOf(file: string): Promise<string | undefined> {
+  return stat(file).then(
+    ({ mtimeMs, size }) => `${mtimeMs} ${size}`,
+    () => undefined,
+  );
+}
+
+/** How the agent last saw each file, so that it writes over nothing that the user has saved there since. */
+class SeenFiles {
+  private readonly stamps = new Map<string, string | undefined>();
+
+  async during<Result>(tool: string, path: string, file: string, run: () => Promise<Result>): Promise<Result> {
+    const before = await stampOf(file);
+    const isStale = this.stamps.has(file) && this.stamps.get(file) !== before;
+    if (tool === "write" && isStale && before)
+      throw new Error(`${path} has changed since you last read it. Read it again, and keep what is new in it.`);
+    const result = await run();
+    if (tool === "read") this.stamps.set(file, before);
+    else if (!isStale) this.stamps.set(file, await stampOf(file));
+    return result;
+  }
+}
+
 function hasPowerShell(): boolean {
   try {
     return Boolean(getPowerShellConfig());
@@ -32,12 +59,15 @@ function hasPowerShell(): boolean {
 
 /** Each call works in the folder of its context, which is `cwd` unless the agent has entered a worktree. */
 export function createBuiltInTools(cwd: string, options: BuiltInToolOptions): ToolDefinition[] {
+  const seen = new SeenFiles();
   return toolsIn(cwd, options).map((tool) => ({
     ...tool,
     async execute(callId, args, signal, onUpdate, ctx) {
-      const moved = ctx.cwd === cwd ? undefined : toolsIn(ctx.cwd, options).find(({ name }) => name === tool.name);
-      const result = await (moved ?? tool).execute(callId, args, signal, onUpdate, ctx);
       const { path } = args;
+      const moved = ctx.cwd === cwd ? undefined : toolsIn(ctx.cwd, options).find(({ name }) => name === tool.name);
+      const run = () => (moved ?? tool).execute(callId, args, signal, onUpdate, ctx);
+      const isOfFile = FILE_TOOLS.includes(tool.name) && typeof path === "string";
+      const result = await (isOfFile ? seen.during(tool.name, path, resolveToolPath(path, ctx.cwd), run) : run());
       if (!moved || typeof path !== "string" || isAbsolute(path)) return result;
       // Whoever reads the session takes the argument from the session's folder, and would open another file.
       const pathFromSession = relative(cwd, resolveToolPath(path, ctx.cwd)).replaceAll(sep, "/");
