@@ -112,14 +112,15 @@ export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
 }
 
 export async function pageState(tab: BrowserTab, finished: boolean): Promise<BrowserPageState> {
-  const { page, blocked = null } = tab;
+  const { page, blocked = null, opened = null } = tab;
   const failed = tab.leaving ? null : (tab.failed ?? null);
   tab.blocked = undefined;
+  tab.opened = undefined;
   // While a server keeps the next document waiting, no question gets through to the page.
   const fields = failed !== null || tab.leaving ? [] : await agent(tab, "fields").catch(() => []);
   const url = tab.state.url ?? page.address;
   const signIn = tab.stopAtSignIn(url, isSignInPage(fields));
-  return { url, title: page.title, loading: !finished, failed, blocked, signIn };
+  return { url, title: page.title, loading: !finished, failed, blocked, opened, signIn };
 }
 
 export function refused(tab: BrowserTab, ref: string, refusal: Refusal): Refused {

@@ -29,6 +29,8 @@ export interface BrowserPageState {
   readonly failed: string | null;
   /** The address that the guard refused since the last page state. */
   readonly blocked: string | null;
+  /** The tab that the page opened since then. */
+  readonly opened: string | null;
   /** This very state stopped the agent at a sign-in page. */
   readonly signIn: boolean;
 }

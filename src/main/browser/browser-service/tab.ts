@@ -38,6 +38,8 @@ export class BrowserTab {
   devtools: PageView | undefined;
   /** What the guard refused last. */
   blocked: string | undefined;
+  /** The tab that its page opened last while the agent drove it. */
+  opened: string | undefined;
   /** Why the present page did not load. */
   failed: string | undefined;
   /** Why the debugger let go of the page. */

@@ -61,6 +61,7 @@ export class BrowserTabs {
       onNewWindow: (url, driver) => {
         const opened = this.create();
         opened.unasked = driver === "tolvan";
+        if (driver === "tolvan") tab.opened = opened.id;
         // What a page in the background opens never takes the place of the one in which the user may be writing.
         const waits = this.active !== tab && context.watching();
         if (!waits) this.show(opened);

@@ -207,13 +207,14 @@ function pageLine(page: BrowserPageState): string {
   return `The page is now “${page.title}” (${page.url}).${pageNotes(page)}`;
 }
 
-function pageNotes({ failed, loading, blocked }: BrowserPageState): string {
+function pageNotes({ failed, loading, blocked, opened }: BrowserPageState): string {
   const notes = [
     failed === null
       ? loading && "The page is still loading."
       : `The page failed to load: ${failed.replace(/\.$/, "")}.`,
     blocked !== null &&
       `The page tried to go to ${blocked}, a site the user has not allowed, and stayed here. Open it with browser_open to ask the user.`,
+    opened !== null && `The page opened another one in a new tab, ${opened}. Give that as tab to go on there.`,
   ];
   return notes.map((note) => (note ? `\n${note}` : "")).join("");
 }
