@@ -1467,6 +1467,7 @@ export const en = {
   "browser.badLaunch": ".tolvan/launch.json is not valid: {error}",
   "browser.serverExited": "exited with code {code}",
   "browser.serverStarting": "starting…",
+  "browser.portTaken": "Port {port} was in use before the start, so Open may show another program's page.",
   "browser.open": "Open",
   "browser.stop": "Stop",
   "browser.start": "Start",

@@ -1441,6 +1441,7 @@ export const zhCN: typeof en = {
   "browser.badLaunch": ".tolvan/launch.json 无效：{error}",
   "browser.serverExited": "已退出，退出码 {code}",
   "browser.serverStarting": "正在启动…",
+  "browser.portTaken": "启动前端口 {port} 已被占用，“打开”可能会显示其他程序的页面。",
   "browser.open": "打开",
   "browser.stop": "停止",
   "browser.start": "启动",

@@ -63,7 +63,8 @@ export function StartPage({ browser: { servers, launch }, ...props }: ServersPro
 function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { server: DevServerState }) {
   const t = useT();
   const { name, command, port, status } = server;
-  const actions = ACTIONS[status.kind];
+  const taken = status.kind === "running" && status.taken === true;
+  const actions = taken ? [OUTPUT, ...ACTIONS.running] : ACTIONS[status.kind];
   const line = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(" · ");
   return (
     <div className="browser-server">
@@ -76,7 +77,8 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
           <code className="small dim">
             {line(command, `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
           </code>
-        )}
+        )}{" "}
+        {taken && <span className="small warn">{t("browser.portTaken", { port })}</span>}
       </p>
       {actions.map((action) => (
         <Button
@@ -84,7 +86,9 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
           key={action === actions.at(-1) ? "switch" : action.name}
           variant={action.variant}
           aria-label={`${t(action.label)} ${name}`}
-          onClick={() => {
+          onClick={({ detail }) => {
+            // By the second half of a double click, Start has become Stop.
+            if (detail > 1) return;
             if (action === OPEN) onOpen();
             request(action.name, { sessionId, name }).catch(report);
           }}
