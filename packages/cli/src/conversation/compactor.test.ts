@@ -164,6 +164,19 @@ describe("moving in the tree", () => {
     ]);
   });
 
+  test("to a run's last reply keeps the undo of that run, as does a fork there", async () => {
+    const rig = await testRig({ settings: { approvalMode: "yolo" } });
+    rig.server.reply(toolCall("write", { path: "a.txt", content: "a" }));
+    await talk(rig, "first");
+    const reply = rig.session.sessionManager.getBranch().findLast(({ type }) => type === "message")?.id ?? "";
+    await talk(rig, "second");
+
+    await rig.session.navigateTree(reply, { summarize: false });
+    expect(rig.session.getTurnFileChanges()).toHaveLength(1);
+    await rig.runtime.fork(reply, { position: "at" });
+    expect(await rig.session.undoTurn(rig.session.getTurnFileChanges()[0]?.turnId ?? "")).toEqual({ kind: "undone" });
+  });
+
   test("can take a summary of the branch that is left along; a stopped summary moves nothing", async () => {
     const rig = await testRig();
     const { session, server } = rig;

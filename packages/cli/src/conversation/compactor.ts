@@ -70,7 +70,7 @@ export class Compactor {
     const target = sessionManager.getEntry(entryId);
     if (!target) throw new Error(`The session has no entry ${entryId}.`);
     const asked = target.type === "message" && target.message.role === "user" ? target.message : undefined;
-    const leafId = asked ? target.parentId : target.id;
+    const leafId = asked ? target.parentId : sessionManager.endOf(target.id);
     const fromId = sessionManager.getLeafId();
     const messages = options.summarize ? contextItems(this.entriesLeft(leafId)).map((item) => item.message) : [];
     const moved = { cancelled: false, ...(asked && { editorText: textOf(asked.content) }) };

@@ -38,6 +38,14 @@ function isWorthAFile(entry: SessionEntry): boolean {
   return entry.type === "message" || entry.type === "session_info" || titleWords(entry) !== "";
 }
 
+/** What is noted behind a run's last message, such as the files that it changed. None of it is said to the model. */
+const NOTES: readonly string[] = ["custom", "usage", "label", "session_info", "model_change", "thinking_level_change"];
+
+/** Not at a message of the user, a call or its result: what is noted there belongs to what comes next. */
+function canEndRun(entry: SessionEntry): boolean {
+  return entry.type !== "message" || (entry.message.role === "assistant" && entry.message.stopReason !== "toolUse");
+}
+
 function leafMark(parentId: string | null): SessionEntry {
   const timestamp = new Date().toISOString();
   return { type: "custom", id: randomUUID(), parentId, timestamp, customType: LEAF_ENTRY };
@@ -180,6 +188,16 @@ export class SessionManager {
   getEntries(): readonly SessionEntry[] {
     this.entriesView ??= [...this.entries.values()];
     return this.entriesView;
+  }
+
+  /** Where the conversation goes on after this entry. Without the notes on its last run, that could not be undone. */
+  endOf(entryId: string): string {
+    if (!canEndRun(this.require(entryId))) return entryId;
+    let end = entryId;
+    for (const { id, parentId, type } of this.entries.values()) {
+      if (parentId === end && NOTES.includes(type)) end = id;
+    }
+    return end;
   }
 
   getTree(): TreeNode[] {

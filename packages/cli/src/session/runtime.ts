@@ -76,7 +76,7 @@ export class AgentSessionRuntime {
       if (position === "before" && !(entry.type === "message" && entry.message.role === "user")) {
         throw new Error("Only a user message can be forked before.");
       }
-      const lastId = position === "at" ? entry.id : entry.parentId;
+      const lastId = position === "at" ? source.endOf(entry.id) : entry.parentId;
       if (lastId === null) return this.emptySession({ parentSession: file });
       const copy = SessionManager.open(file, source.getSessionDir(), source.getCwd());
       copy.createBranchedSession(lastId);

@@ -37,7 +37,7 @@ export async function forkFile(
   if (!entry) throw new Error(`No entry ${entryId} to fork from.`);
   const message = position === "at" ? NO_MESSAGE : userMessage(entry);
   if (!message) throw new Error("Only a user message can be forked before.");
-  const last = position === "at" ? entry.id : entry.parentId;
+  const last = position === "at" ? manager.endOf(entry.id) : entry.parentId;
   if (last === null) manager.newSession({ parentSession: file });
   else manager.createBranchedSession(last);
   return { manager, message };

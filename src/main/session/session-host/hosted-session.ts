@@ -234,7 +234,8 @@ export class HostedSession implements SessionCore {
   }
 
   async navigateTree(entryId: string, summary: { instructions: string | null } | null): Promise<TreeMove> {
-    if (entryId === this.agent.sessionManager.getLeafId()) return { kind: "here" };
+    const { sessionManager } = this.agent;
+    if (sessionManager.endOf(entryId) === sessionManager.getLeafId()) return { kind: "here" };
     if (this.agent.isStreaming) await this.agent.abort();
     if (this.agent.isCompacting) throw new Error(this.options.t("tree.busy"));
     return this.move(entryId, { summarize: summary !== null, customInstructions: summary?.instructions ?? undefined });
