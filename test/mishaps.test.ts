@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { openApp } from "../src/testing/open-app";
+import { popOut, showProjectSession } from "../src/testing/panes";
 import { addSession, listedSession, row } from "../src/testing/sidebar";
 
 test("with a state file that cannot be written, sessions still end and show, and the app quits and starts again", async () => {
@@ -34,6 +35,19 @@ test("a reloaded page no longer counts as showing the session that it showed", a
   await app.page.see({ text: "Done." });
   await app.page.reload();
   await app.page.see(row("Shown"));
+
+  app.server.reply("Again.");
+  await app.request("session.prompt", { sessionId, text: "More", images: [] });
+  await expect.poll(() => listedSession(app, sessionId)).toMatchObject({ messageCount: 4, unread: true });
+});
+
+test("a panel in a window of its own does not count as showing its session", async () => {
+  const app = await openApp();
+  const { sessionId } = await showProjectSession(app);
+  await app.request("panel.open", { sessionId, pane: "files" });
+  await popOut(app);
+  await app.page.click({ text: "New session", within: "nav" });
+  await app.page.see({ text: "Start with an idea" });
 
   app.server.reply("Again.");
   await app.request("session.prompt", { sessionId, text: "More", images: [] });

@@ -59,8 +59,9 @@ export class Stream<Snapshot, Event = Snapshot> {
     return this.targets.has(pageId);
   }
 
-  hasSubscribers(): boolean {
-    return this.targets.size > 0;
+  /** Whether any page follows, not counting `except`. */
+  hasSubscribers(except?: number): boolean {
+    return [...this.targets.keys()].some((id) => id !== except);
   }
 
   private drop(pageId: number): void {

@@ -1,5 +1,5 @@
 // System notifications about sessions that the user is not looking at.
-import type { Shell } from "desktop-shell";
+import type { AppWindow, Shell } from "desktop-shell";
 import type { StringKey, Translate } from "../../shared/strings";
 import type { Windows } from "./windows";
 
@@ -15,19 +15,23 @@ export interface NotifierOptions {
   title(sessionId: string): string | null | undefined;
 }
 
+/** A panel's own window shows neither the conversation nor what the agent asks. */
+function showingWindow({ shell, windows, follows }: NotifierOptions, sessionId: string): AppWindow | undefined {
+  return shell.windows().find((window) => follows(sessionId, window.page.id) && !windows.isPanelWindow(window));
+}
+
 /** Brings up the window that shows the session, else the main window at it, else a window of its own. */
-export function showSession({ shell, windows, follows }: NotifierOptions, sessionId: string): void {
-  const showing = shell
-    .windows()
-    .find((window) => follows(sessionId, window.page.id) && !windows.isPanelWindow(window));
-  const window = showing ?? windows.main;
+export function showSession(options: NotifierOptions, sessionId: string): void {
+  const { windows } = options;
+  const window = showingWindow(options, sessionId) ?? windows.main;
   if (window) windows.bringForward(window, { kind: "open-session", sessionId });
   else windows.openSessionWindow(sessionId);
 }
 
-function isWatched({ shell, follows }: NotifierOptions, sessionId: string): boolean {
-  const focused = shell.focusedWindow();
-  return focused !== null && follows(sessionId, focused.page.id);
+function isWatched(options: NotifierOptions, sessionId: string): boolean {
+  const focused = options.shell.focusedWindow();
+  if (!focused || !options.follows(sessionId, focused.page.id)) return false;
+  return showingWindow(options, sessionId) !== undefined;
 }
 
 export function notifyOfSession(options: NotifierOptions, sessionId: string, titleKey: StringKey): void {

@@ -65,6 +65,7 @@ export function wireSessions(
     onDecision: (id, decision) => events.emit("decision", id, decision),
     onRunEnd: (id, end) => events.emit("run-end", id, end),
     onUnseenRun: (id) => events.emit("unseen-run", id),
+    panelPage: (id) => windows.panelWindow(id)?.page.id,
     onUnsentComments: (id, comments, text) => events.emit("unsent-comments", id, comments, text),
     onGivenBack: (id, message) => events.emit("given-back", id, message),
     onUnsent: (id, unsent, atOnce) => events.emit("unsent", id, unsent, atOnce),

@@ -282,7 +282,7 @@ export class HostedSession implements SessionCore {
     // The extension that keeps the loops hears of the run's end after this.
     setImmediate(() => this.goals.followLoops());
     this.setRunState(outcome === "error" ? "failed" : "idle");
-    if (!this.stream.hasSubscribers()) this.options.onUnseenRun(this.id);
+    if (!this.stream.hasSubscribers(options.panelPage?.(this.id))) options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.
     if (outcome === "aborted" || this.goals.works()) return;
     this.options.onRunEnd?.(this.id, outcome === "error" ? "failed" : "done");

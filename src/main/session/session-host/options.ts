@@ -21,8 +21,10 @@ export interface SessionHostOptions {
   onPanelChange?(id: string): void;
   /** The session is no longer open; its disposal is yet to come. */
   onClosed?(id: string): void;
-  /** A run ended while no window followed the session. */
+  /** A run ended while no window followed the session, apart from that of its panel. */
   onUnseenRun(id: string): void;
+  /** The page that shows the session's panel in a window of its own. */
+  panelPage?(id: string): number | undefined;
   onDecision(id: string, decision: Decision): void;
   /** All that waits in the queue now, as one message; empty for nothing. `atOnce`: it must be on disk now. */
   readonly onUnsent?: ((id: string, unsent: WrittenMessage, atOnce: boolean) => void) | undefined;
