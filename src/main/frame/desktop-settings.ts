@@ -4,6 +4,11 @@ import type { DesktopState } from "./store";
 
 type Unstored = Pick<DesktopSettings, "dataFolder" | "startAtLogin" | "language" | "density" | "mermaid">;
 
+/** The seconds that the agent's questions wait, or "off". */
+export function questionTimeout(settings: DesktopState["settings"]): DesktopSettings["questionTimeout"] {
+  return settings.questionTimeout ?? "60";
+}
+
 export function desktopSettings({ settings, panel }: DesktopState, unstored: Unstored): DesktopSettings {
   return {
     ...unstored,
@@ -24,7 +29,7 @@ export function desktopSettings({ settings, panel }: DesktopState, unstored: Uns
     codeFont: settings.codeFont ?? "jetbrains",
     sendWhileRunning: settings.sendWhileRunning ?? "steer",
     enterKey: settings.enterKey ?? "enter",
-    questionTimeout: settings.questionTimeout ?? "60",
+    questionTimeout: questionTimeout(settings),
     editor: settings.editor ?? "",
   };
 }

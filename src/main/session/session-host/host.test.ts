@@ -216,6 +216,16 @@ describe("a run", () => {
   });
 });
 
+test("questions that no window shows take the recommended options after their time", async () => {
+  const { host, server, folder } = await hostProject({ options: { questionSeconds: () => 1 } });
+  const session = host.session(await host.create(WORKSPACE, folder));
+  const options = [{ label: "Monthly" }, { label: "Tax" }];
+  const questions = [{ question: "Which?", header: "Report", options, recommended: 1 }];
+  server.reply(toolCall("ask_user_question", { questions }), "Done.");
+  await session.agent.prompt("Go");
+  expect(server.requests.at(-1)?.lastText).toContain("→ Tax");
+});
+
 test("a branch summary that is cancelled while it waits to be tried again leaves no retry on screen", async () => {
   const { server, create } = await hostProject();
   const { session, window, say } = await create();

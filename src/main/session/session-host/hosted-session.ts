@@ -1,6 +1,7 @@
 // One open session: the bond between an agent runtime and every window that shows it. It keeps the session's snapshot
 // and is the only writer of its stream.
 import { existsSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
 import { type SessionEntry, titleWords } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../../shared/goal";
@@ -8,6 +9,7 @@ import {
   AGENTS_STATUS,
   allItems,
   applySessionEvent,
+  type Decision,
   itemList,
   NO_MESSAGE,
   type OpenSessionActivity,
@@ -282,7 +284,7 @@ export class HostedSession implements SessionCore {
     // The extension that keeps the loops hears of the run's end after this.
     setImmediate(() => this.goals.followLoops());
     this.setRunState(outcome === "error" ? "failed" : "idle");
-    if (!this.stream.hasSubscribers(options.panelPage?.(this.id))) options.onUnseenRun(this.id);
+    if (!this.isShown()) options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.
     if (outcome === "aborted" || this.goals.works()) return;
     this.options.onRunEnd?.(this.id, outcome === "error" ? "failed" : "done");
@@ -297,6 +299,27 @@ export class HostedSession implements SessionCore {
       this.publish(...this.mapper.planFile(decision.toolCallId, decision.planFile));
     }
     this.options.onDecision(this.id, decision);
+    if (decision.kind !== "questions") return;
+    this.answerUnseen(decision).catch((error: unknown) =>
+      console.error(`Session ${this.id} could not answer its questions`, error),
+    );
+  }
+
+  /** A window that shows the questions counts down by itself. Whoever has seen them may have begun an answer. */
+  private async answerUnseen({ id, questions }: Extract<Decision, { kind: "questions" }>): Promise<void> {
+    const seconds = this.options.questionSeconds?.();
+    if (!seconds || questions.some(({ recommended }) => recommended === null)) return;
+    for (let waited = 0; waited < seconds; waited++) {
+      if (this.isShown()) return;
+      await sleep(1000, undefined, { ref: false });
+    }
+    const isOpen = this.decisions.list().some((open) => open.id === id);
+    if (isOpen && !this.isShown()) this.decisions.answer(id, { kind: "recommended", seconds });
+  }
+
+  /** A panel's own window shows neither the conversation nor what the agent asks. */
+  private isShown(): boolean {
+    return this.stream.hasSubscribers(this.options.panelPage?.(this.id));
   }
 
   private setRunState(state: typeof this.runState): void {

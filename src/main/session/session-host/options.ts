@@ -26,6 +26,8 @@ export interface SessionHostOptions {
   /** The page that shows the session's panel in a window of its own. */
   panelPage?(id: string): number | undefined;
   onDecision(id: string, decision: Decision): void;
+  /** How long questions wait before they take the recommended options; null for ever. */
+  questionSeconds?(): number | null;
   /** All that waits in the queue now, as one message; empty for nothing. `atOnce`: it must be on disk now. */
   readonly onUnsent?: ((id: string, unsent: WrittenMessage, atOnce: boolean) => void) | undefined;
   /** What waited in the queue, as one message for the session's message box. */
