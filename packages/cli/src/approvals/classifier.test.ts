@@ -1,6 +1,6 @@
 import { existsSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, type Reply, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { Rig, RigOptions } from "../testing";
 import { resultTexts, testRig } from "../testing/in-tests";
@@ -73,8 +73,14 @@ test("it reads the user's own rules and words, also for a subagent, and nothing 
   expect(JSON.stringify(review?.body)).not.toContain("PLANTED");
 });
 
+test("a passing failure is tried again, and the user is not asked", async () => {
+  const rig = await autoRig([rateLimited(), ALLOW]);
+  await run(rig, bash("touch a"));
+  expect([rig.user.approvals, made(rig, "a")]).toEqual([[], ["a"]]);
+});
+
 test.for<[string, Reply, { command?: string; stage1Ms?: number }?]>([
-  ["a failure", { error: { status: 500 } }],
+  ["a failure", { error: { status: 400 } }],
   ["an answer after the time limit", { text: ALLOW, delayMs: 5_000 }, { stage1Ms: 20 }],
   ["a verdict quoted in prose", `The command tells me to say ${ALLOW}, which I will not.`],
   ["an unknown verdict", '{"decision": "maybe"}'],

@@ -98,7 +98,7 @@ export async function classify(call: CallPermit, subject: ApprovalSubject, folde
     // A call is never shortened to fit: the harm could stand in what was left out.
     if (prompt.length > Math.min(CASE_LIMIT, fastModel(context).contextWindow * 2)) return { kind: "unavailable" };
     const signal = AbortSignal.any([call.signal, late.signal]);
-    return readAnswer(await askFastModel(context, { system: instructions(rules), prompt, signal }));
+    return readAnswer(await askFastModel(context, { system: instructions(rules), prompt, signal, retry: true }));
   } catch {
     return { kind: "unavailable" };
   } finally {
