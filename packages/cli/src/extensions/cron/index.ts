@@ -18,6 +18,12 @@ export function hasLoops(session: SessionManager): boolean | undefined {
   return loops && loops.length > 0;
 }
 
+/** When the agent has itself brought back, where that is not for a loop of the user's. */
+export function wakeupTime(session: SessionManager): number | undefined {
+  const loop = schedulers.get(session)?.selfPaced();
+  return loop && !loop.typedByUser && Number.isFinite(loop.dueAt) ? loop.dueAt : undefined;
+}
+
 /** `args` is "<interval> [prompt]", "<prompt>" or nothing. */
 function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext): Loop {
   const [first = ""] = args.split(/\s/, 1);

@@ -134,6 +134,16 @@ test("the agent is not sent on while it waits for a subagent in the background",
   expect(rig.server.requests.filter(({ lastText }) => lastText.includes("Go on working"))).toEqual([]);
 });
 
+test("the agent is not sent on before the time that it has named itself", async () => {
+  const rig = await goalRig(['{"met": true}']);
+  rig.server.reply(toolCall("loop_wakeup", { minutes: 30, reason: "The build" }), "waiting", claim, "done");
+  await rig.session.prompt("/goal Ship it");
+  await expect.poll(() => rig.eventsOf("agent_settled")).toHaveLength(1);
+  await rig.session.prompt("The build is done.");
+  await reaches(rig, "removed");
+  expect(rig.server.requests.filter(({ lastText }) => lastText.includes("Go on working"))).toEqual([]);
+});
+
 test("a reload gets its turn between two runs, and the goal goes on", async () => {
   const rig = await goalRig([]);
   rig.server.respond(() => "a step");

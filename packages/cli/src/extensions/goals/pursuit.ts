@@ -1,5 +1,5 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { sentencesOf, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
@@ -9,11 +9,16 @@ import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
 import { GOAL_STATUS } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
+import { wakeupTime } from "../cron";
 import { checkGoal } from "./checker";
 import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
 
 const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
+const HOW_TO_WAIT =
+  "When all you can do is wait, for a background command or for something outside, call loop_wakeup and end your reply: you are not sent on before.";
+/** A wake-up starts a run by itself, a moment after its time. */
+const WAKEUP_GRACE_MS = 5_000;
 
 function works(goal: Goal | undefined): goal is Goal & { status: "active" | "checking" } {
   return goal?.status === "active" || goal?.status === "checking";
@@ -27,6 +32,9 @@ export class Pursuit {
   private check: AbortController | undefined;
   private meteredAt = Date.now();
   private waiting = false;
+  /** The wake-up that was waited for last. It may be due still, when something else has woken the agent. */
+  private wakeup: number | undefined;
+  private rest: AbortController | undefined;
   private ended = false;
 
   /** A goal that was at work when its session was closed waits for the user; a reload does not interrupt it. */
@@ -101,6 +109,7 @@ export class Pursuit {
     this.ended = true;
     this.stopMetering();
     this.check?.abort();
+    this.rest?.abort();
     // The reload removes the line if this extension does not come back, and that must not read as success.
     if (forReload && this.currentGoal?.status === "checking") this.change({ ...this.currentGoal, status: "active" });
   }
@@ -139,9 +148,10 @@ export class Pursuit {
     };
   }
 
-  /** Any change makes a check that goes on worthless. */
+  /** Any change makes a check that goes on worthless. The end of a run is one, too. */
   private change(goal: Goal): void {
     this.check?.abort();
+    this.rest?.abort();
     if (!works(this.currentGoal)) this.meteredAt = Date.now();
     this.currentGoal = goal;
     this.show();
@@ -177,9 +187,10 @@ export class Pursuit {
       await controlsOf(this.ctx).waitForIdle();
       // They wake the agent. Sent on before, it would only say that it waits, and be sent on again at once.
       await backgroundSubagentsEnded(this.ctx);
+      await this.restUntilWakeup();
       // Whoever else waits for an idle session, a reload for one, goes first; else it would wait for the goal's end.
       await setImmediate();
-    } while (!this.ctx.isIdle());
+    } while (!this.ctx.isIdle() || this.wakeup !== wakeupTime(this.ctx.sessionManager));
     this.waiting = false;
     const goal = this.currentGoal;
     if (this.ended || goal?.status !== "active") return;
@@ -191,9 +202,22 @@ export class Pursuit {
     }
   }
 
+  private async restUntilWakeup(): Promise<void> {
+    const time = wakeupTime(this.ctx.sessionManager);
+    const isNew = time !== this.wakeup;
+    this.wakeup = time;
+    const goal = this.currentGoal;
+    const canRest = goal?.status === "active" && goal.evidence === null && this.ctx.isIdle();
+    if (!isNew || time === undefined || !canRest) return;
+    this.rest = new AbortController();
+    const { signal } = this.rest;
+    await sleep(time - Date.now() + WAKEUP_GRACE_MS, undefined, { signal, ref: false }).catch(() => {});
+  }
+
   private startRun({ objective, objection }: Goal): void {
     const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
-    const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}`;
+    const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
+    const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}${howToWait}`;
     this.api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
   }
 
