@@ -20,6 +20,11 @@ import type * as Public from "./types";
 import { FeedClient } from "./updates";
 import { type ShellWindow, WindowList } from "./windows";
 
+/** One Ctrl+C comes twice where npm hands it on to a program that the terminal has told already. */
+const ECHO_MS = 500;
+/** Whoever presses it again within this time wants the end at once. Later it is a new wish, and is asked about anew. */
+const IMPATIENCE_MS = 10_000;
+
 const OWN_BACKGROUND = { light: "#FFFFFF", dark: "#1B1D25" };
 
 function dataFolderArgument(given: readonly string[]): string | undefined {
@@ -312,12 +317,14 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   }
 
   private followSignals(): void {
-    let asked = false;
+    let last = Number.NEGATIVE_INFINITY;
     for (const signal of ["SIGINT", "SIGTERM"]) {
       process.on(signal, () => {
-        if (asked) return this.exit(1);
-        asked = true;
+        const since = performance.now() - last;
+        if (since < ECHO_MS) return;
+        if (since < IMPATIENCE_MS) return this.exit(1);
         this.quit();
+        last = performance.now();
       });
     }
     // The terminal in which the app was started has closed. The system may tell of it more than once.
