@@ -2,17 +2,17 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, watch } from "node:fs";
 import { join } from "node:path";
-import { toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { beforeAll, expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
-import { BOX } from "../src/testing/composer";
+import { BOX, say } from "../src/testing/composer";
 import { DATA, processesWith } from "../src/testing/faults";
 import { tempFolder, writeFiles } from "../src/testing/folders";
 import { PIXEL } from "../src/testing/host-project";
 import { openApp } from "../src/testing/open-app";
-import { runProgram } from "../src/testing/program";
-import { NOTICE } from "../src/testing/sidebar";
+import { runProgram, startDriven } from "../src/testing/program";
+import { addSession, NOTICE, row } from "../src/testing/sidebar";
 
 const ENTRY = join(ROOT, "dist", "main", "index.js");
 
@@ -106,6 +106,22 @@ test.runIf(process.platform === "linux")(
     expect(app.server.requests.at(-1)?.messages.at(-1)?.images).toEqual([PIXEL]);
   },
 );
+
+test("told to end in a run, as when the system shuts down, it stops the run and asks nobody", async () => {
+  const app = await openApp();
+  await addSession(app, (await app.addProject()).workspaceId, "Here");
+  await app.quit();
+  const program = await startDriven(app.home);
+  await program.page.click(row("Here"));
+  await program.page.see({ text: "Done." });
+
+  const hold = createHold();
+  app.server.reply({ text: "Never said.", hold });
+  await say(program, "Go");
+  await hold.reached;
+  program.child.kill("SIGTERM");
+  expect(await program.ended).toBe(0);
+});
 
 test("a failure that nobody catches is logged and recorded, and the program goes on", async () => {
   const home = tempFolder({

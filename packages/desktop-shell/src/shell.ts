@@ -60,6 +60,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   private life: "running" | "quitting" | "ending" | "ended" = "running";
   /** A quit has closed the windows, and none has opened since: what holds it only delays the end. */
   private leaving = false;
+  /** The system is shutting down, or ends this process: it waits for no answer, and then kills what is left. */
+  private terminated = false;
 
   constructor(private readonly options: Public.ShellOptions) {
     super();
@@ -274,7 +276,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     const cancel = () => {
       cancelled = true;
     };
-    this.emit("quit-asked", { cancel });
+    if (!this.terminated) this.emit("quit-asked", { cancel });
     if (cancelled) return false;
     this.leaving = true;
     for (const window of [...this.windowList.all]) window.close();
@@ -323,6 +325,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
         const since = performance.now() - last;
         if (since < ECHO_MS) return;
         if (since < IMPATIENCE_MS) return this.exit(1);
+        this.terminated = signal === "SIGTERM";
         this.quit();
         last = performance.now();
       });
