@@ -1,9 +1,18 @@
 // npm start: sets up, builds what changed and becomes the app.
+import { readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { ROOT } from "./lib/project.js";
+import { isAppBuilt } from "./lib/targets.js";
 
-await import("./build.js");
+/** Names the process of the running app, and whose data it has. */
+const RUNNING = join(ROOT, "dist", ".running");
+const owner = [homedir(), ...process.argv.slice(2)].join("\n");
+
+// Built under the running app, its next window would be of another version, and what it has not loaded yet be gone.
+if (!isRunning()) await import("./build.js");
+else if (!isAppBuilt()) console.log("Tolvan is running. To have the newer version, quit it and start it again.");
 
 // What npm adds for its scripts would reach the agent's commands and the terminals, and bend npm in the user's projects.
 for (const name of Object.keys(process.env)) {
@@ -12,6 +21,25 @@ for (const name of Object.keys(process.env)) {
 process.env["PATH"] = withoutNpmFolders(process.env["PATH"] ?? "");
 
 await import(pathToFileURL(join(ROOT, "dist", "main", "index.js")).href);
+// A second start has ended by now.
+noteRunning();
+
+function isRunning() {
+  try {
+    const [id, ...rest] = readFileSync(RUNNING, "utf8").split("\n");
+    return rest.join("\n") === owner && readFileSync(`/proc/${id}/cmdline`, "utf8").includes("scripts/start.js");
+  } catch {
+    return false;
+  }
+}
+
+function noteRunning() {
+  try {
+    writeFileSync(RUNNING, `${process.pid}\n${owner}`);
+  } catch (error) {
+    console.warn("The next start cannot tell that Tolvan is running", error);
+  }
+}
 
 /**
  * npm puts this checkout's programs first, and its own "node-gyp-bin" right after them.

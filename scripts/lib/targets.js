@@ -134,8 +134,12 @@ export async function ensureBuilt({ name, out, sources, build }) {
   }
 }
 
+const appTargets = () => [...["base", "ai", "cli", "desktop-shell"].map(workspacePackage), BRIDGE, MAIN, PAGES];
+
+export function isAppBuilt() {
+  return appTargets().every((target) => isFresh(target));
+}
+
 export async function buildApp() {
-  await Promise.all(
-    [...["base", "ai", "cli", "desktop-shell"].map(workspacePackage), BRIDGE, MAIN, PAGES].map(ensureBuilt),
-  );
+  await Promise.all(appTargets().map(ensureBuilt));
 }
