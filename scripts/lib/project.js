@@ -1,8 +1,10 @@
 // The checkout, and running programs in it.
 import { spawnSync } from "node:child_process";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 
-export const ROOT = join(import.meta.dirname, "..", "..");
+/** Without `import.meta.dirname`, which those versions of Node.js lack that the setup is to call too old. */
+export const ROOT = join(dirname(fileURLToPath(import.meta.url)), "..", "..");
 
 /**
  * Runs a program in the foreground; its failure ends this process with the same code.

@@ -62,7 +62,8 @@ function installPrograms(forTests) {
   ].filter(isMissing);
   if (missing.length === 0) return;
 
-  const packages = missing.flatMap((need) => need.debian);
+  // Elsewhere only the programs themselves go by the same names, and one unknown name has "dnf" install nothing.
+  const packages = missing.flatMap((need) => (debian ? need.debian : need.debian.slice(0, 1)));
   if (!mayInstall) {
     const command = `sudo ${debian ? "apt-get" : "dnf"} install ${packages.join(" ")}`;
     const others = debian ? "" : " (or your distribution's equivalent)";
