@@ -111,7 +111,9 @@ export class FileIndex {
   async walk(root: string): Promise<string[]> {
     const files: string[] = [];
     const folders = [""];
-    for (let folder = folders.pop(); folder !== undefined && files.length < MAX_FILES; folder = folders.pop()) {
+    // Level by level: installed packages, which lie deep, must not take the place of the project's own files.
+    for (const folder of folders) {
+      if (files.length >= MAX_FILES) break;
       for (const entry of await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])) {
         if (entry.isFile()) files.push(folder + entry.name);
         else if (entry.isDirectory() && !SKIPPED.has(entry.name)) folders.push(`${folder}${entry.name}/`);
