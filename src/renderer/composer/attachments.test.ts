@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { type Attachment, foldPaste, MAX_IMAGE_BYTES, MAX_TEXT_BYTES, outgoing, readFiles } from "./attachments";
 
 test("a refused file never stops the others", async () => {
@@ -21,6 +21,16 @@ test("a refused file never stops the others", async () => {
     "empty.png not-text",
     "folder unreadable",
   ]);
+});
+
+test.each([
+  ["zh-CN", [0xb6, 0xa9, 0xb5, 0xa5], "订单"],
+  ["en", [0x6e, 0xe9], "né"],
+])("in %s, a text that is not UTF-8 reads as the user's other programs show it", async (lang, bytes, text) => {
+  vi.stubGlobal("document", { documentElement: { lang } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { attached } = await readFiles([new File([new Uint8Array(bytes)], "orders.csv")]);
+  expect(attached).toMatchObject([{ text }]);
 });
 
 test("a paste of more than ten lines or 1,000 characters becomes a chip", () => {

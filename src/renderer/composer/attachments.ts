@@ -66,6 +66,18 @@ function base64(file: File): Promise<string> {
   });
 }
 
+/** Spreadsheets still write the encodings of earlier days. No file names its own, so the user's language tells. */
+async function readText(file: File): Promise<string> {
+  const text = await file.text();
+  if (!text.includes("\uFFFD")) return text;
+  const bytes = await file.arrayBuffer();
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder(document.documentElement.lang === "zh-CN" ? "gb18030" : "windows-1252").decode(bytes);
+  }
+}
+
 async function readFile(file: File): Promise<Attachment | Refusal> {
   const { name, type, size } = file;
   const id = ++lastId;
@@ -73,7 +85,7 @@ async function readFile(file: File): Promise<Attachment | Refusal> {
   // An image without bytes would have the whole message refused when it is sent.
   if (isImageType(type) && size === 0) return { name, reason: "not-text" };
   if (isImageType(type)) return { kind: "image", id, name, image: { mimeType: type, data: await base64(file) } };
-  const text = await file.text();
+  const text = await readText(file);
   return text.includes("\0") ? { name, reason: "not-text" } : { kind: "file", id, name, text };
 }
 
