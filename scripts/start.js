@@ -27,6 +27,8 @@ noteRunning();
 function isRunning() {
   try {
     const [id, ...rest] = readFileSync(RUNNING, "utf8").split("\n");
+    // A container that starts again gives out the same ids.
+    if ([process.pid, process.ppid].includes(Number(id))) return false;
     return rest.join("\n") === owner && readFileSync(`/proc/${id}/cmdline`, "utf8").includes("scripts/start.js");
   } catch {
     return false;
