@@ -208,8 +208,8 @@ test("a bug is mended, the mend undone and asked for again, across a closed wind
   const next = await startDriven(hour.home);
   await goOn(next, hour);
   // One Ctrl+C: the terminal tells the program, and npm hands it on.
-  next.child.kill("SIGINT");
-  setTimeout(() => next.child.kill("SIGINT"), 20);
+  const { pid } = next.child;
+  spawnSync("sh", ["-c", `kill -INT ${pid}; sleep 0.02; kill -INT ${pid}`]);
   expect(await next.ended).toBe(0);
   expect(first.output + next.output).not.toMatch(/error|fail|warning/i);
 });
