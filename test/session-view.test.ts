@@ -1,6 +1,6 @@
 // What the session's page does besides showing the conversation: its own commands, refusals, and the status strip.
 import { join } from "node:path";
-import { rateLimited, toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { CENTER_MIN_WIDTH } from "../src/renderer/panel/panel-width";
 import { DOCK } from "../src/testing/composer";
@@ -84,6 +84,28 @@ test("the wait for a retry counts down over the box, and can be called off", asy
   await page.see({ label: "Send" });
   await app.screenshot("retry-cancelled");
   expect(app.server.requests).toHaveLength(1);
+});
+
+test("the second half of a double click neither stops the run that the first began nor sends a draft", async () => {
+  const { app, page, send } = await openSession();
+  async function clickAgain(label: string): Promise<void> {
+    const { x, y } = await page.box({ label });
+    const at = { x: x + 5, y: y + 5, button: "left", clickCount: 2 };
+    for (const type of ["mousePressed", "mouseReleased"]) await page.send("Input.dispatchMouseEvent", { type, ...at });
+  }
+  const hold = createHold();
+  app.server.reply({ text: "Went on.", hold }, { text: "Never said.", hold: createHold() });
+  await send("Go");
+  await clickAgain("Stop");
+  hold.release();
+  await page.see({ text: "Went on." });
+  await page.see({ label: "Send" });
+
+  await send("Go on");
+  await page.fill("textarea", "Half a sent");
+  await page.click({ label: "Stop" });
+  await clickAgain("Send");
+  expect(await page.text("textarea")).toBe("Half a sent");
 });
 
 test("what is being written follows a session that goes on under a new id", async () => {

@@ -1,6 +1,6 @@
 // The row of controls under the text.
 import { ArrowUp, ListTodo, X } from "lucide-react";
-import { type ReactNode, useRef } from "react";
+import { type MouseEvent, type ReactNode, useRef } from "react";
 import { ApprovalControl } from "../../approval/ApprovalControl";
 import { useT } from "../../i18n";
 import { anchorAbove, Busy, Button, IconButton, useChord } from "../../ui";
@@ -15,6 +15,12 @@ interface BarProps extends Pick<BoxProps, "approval" | "where" | "starting" | "m
 
 export function Bar({ plus, approval, where, starting, model, run, onSubmit }: BarProps) {
   const t = useT();
+  /** Send and Stop take each other's place, so the second half of a double click would press the other. */
+  function press({ detail }: MouseEvent): void {
+    if (detail > 1) return;
+    if (run) run.onStop();
+    else onSubmit?.();
+  }
   return (
     <div className="bar">
       {plus}
@@ -35,14 +41,14 @@ export function Bar({ plus, approval, where, starting, model, run, onSubmit }: B
       {starting ? <Busy className="bar-note gap cut small">{t("composer.starting")}</Busy> : <span className="gap" />}
       {model && <ModelButton model={model} />}
       {run ? (
-        <IconButton className="bar-stop" label={t("composer.stop")} icon={<i />} onClick={run.onStop} />
+        <IconButton className="bar-stop" label={t("composer.stop")} icon={<i />} onClick={press} />
       ) : (
         <IconButton
           className="bar-send"
           label={t("composer.send")}
           icon={<ArrowUp />}
           disabled={!onSubmit}
-          onClick={() => onSubmit?.()}
+          onClick={press}
         />
       )}
     </div>
