@@ -62,6 +62,10 @@ test("a dialog holds the keyboard, and closes only on Escape or a press that beg
   await page.click({ x: 30, y: 500 });
   await page.gone(DIALOG);
   expect(await focused(app)).toBe("Refunds");
+
+  const { x, y } = await page.box({ label: "Search", selector: "button", within: "nav" });
+  await page.click({ x: x + 5, y: y + 5 }, { count: 2 });
+  await page.see(DIALOG);
 });
 
 test("the page behind a dialog takes no focus, while the error notice works over it", async () => {

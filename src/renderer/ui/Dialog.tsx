@@ -48,7 +48,8 @@ export function Modal({ label, className, onClose, children }: ModalProps) {
     if (event.target !== event.currentTarget) return;
     // The press would otherwise take away the focus that closing gives back.
     event.preventDefault();
-    onClose();
+    // The second half of a double click on what opened the dialog lands here, too.
+    if (event.detail < 2) onClose();
   }
 
   return createPortal(
