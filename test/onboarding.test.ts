@@ -83,6 +83,12 @@ test("the folders of earlier sessions are offered, and a failure keeps the step 
   await page.see({ text: "Trust shop?" });
   await page.see("[role=radiogroup]");
   await app.screenshots("setup-trust");
+  // As when the last step was left by a double click.
+  const { x, y } = await page.box({ label: "Continue" });
+  await page.hover({ label: "Continue" });
+  const secondClick = { x: x + 5, y: y + 5, button: "left", clickCount: 2 };
+  for (const type of ["mousePressed", "mouseReleased"])
+    await page.send("Input.dispatchMouseEvent", { type, ...secondClick });
   await page.click({ text: "Don't trust" });
   await pressButton(page, "Continue");
   await atStep(app, 6);
