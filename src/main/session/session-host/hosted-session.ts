@@ -2,6 +2,7 @@
 // and is the only writer of its stream.
 import { existsSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { UserError } from "@tolvan-ai/base";
 import type { AgentSession, AgentSessionEvent, AgentSessionRuntime, NavigateOptions, RunOutcome } from "@tolvan-ai/cli";
 import { type SessionEntry, titleWords } from "@tolvan-ai/cli";
 import { goalStatus, NO_GOAL } from "../../../shared/goal";
@@ -203,6 +204,8 @@ export class HostedSession implements SessionCore {
   }
 
   compact(instructions: string | null): void {
+    // The runtime would stop the run for it, and nothing would take that up again.
+    if (this.agent.isStreaming) throw new UserError({ key: "failure.stillAnswering" });
     // The transcript shows how it went.
     this.agent.compact(instructions ?? undefined).catch(() => undefined);
   }

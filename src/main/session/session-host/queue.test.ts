@@ -133,6 +133,13 @@ describe("during a run", () => {
     expect(session.queue.take({ kind: "take-all" })).toMatchObject([{ text: "Look", attachments: [{ image: other }] }]);
   });
 
+  test("refuses a compaction, which would stop the run for good", async () => {
+    const { session, hold, end } = await running();
+    expect(() => session.compact(null)).toThrow("still answering");
+    hold.release();
+    expect(textsOf(await end, "text")).toEqual(["Working."]);
+  });
+
   test("stops the run before moving in the tree, and gives a user's message back", async () => {
     const { session, window } = await running();
     const [start] = session.agent.getForkPoints();
