@@ -17,7 +17,10 @@ const { shell, driver, open } = sharedApp({
 shell.answerScheme("sample-visual", () => ({
   status: 200,
   headers: { "Content-Type": "text/html" },
-  body: `<body onfocus="parent.postMessage('', '*')">Frame`,
+  body: `<script>onfocus = () => {
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "n", ctrlKey: true, bubbles: true }));
+    parent.postMessage("", "*");
+  }</script>Frame`,
 }));
 
 const ran: string[] = [];
@@ -61,7 +64,7 @@ test("roles that cannot be played go, with the separators that they leave behind
   expect(items).toEqual([{ label: "A" }, line, { role: "quit" }]);
 });
 
-test("a chord goes to the page first, then to the menu, also from a frame of another site", async () => {
+test("the user's chord goes to the page first, then to the menu, also from a frame of another site", async () => {
   const { page } = await open();
   await page.click("input");
   await page.press("Control+K", "Control+O", "Control+N");

@@ -5,6 +5,8 @@ import { NEW_WINDOW_EVENT } from "../world-messages";
 import { tell } from "./main-process";
 
 function onKey(event: KeyboardEvent): void {
+  // A frame shows a stranger's page, whose scripts can make any key up. Only the user's may reach the menu.
+  if (!event.isTrusted) return;
   if (["Control", "Shift", "Alt", "Meta"].includes(event.key) || !isBrowsers(event)) return;
   event.preventDefault();
   tell({ kind: "chord", chord: chordOf(event) });

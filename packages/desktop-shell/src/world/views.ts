@@ -1,6 +1,6 @@
 // Page views: each is a canvas for the frames of its tab, and an unseen text area that holds the keyboard.
 
-import { isComposing, strokeOf } from "../dom-events";
+import { isBrowsers, isComposing, strokeOf } from "../dom-events";
 import type { Chord, Picked, ViewInput, ViewLook, WorldCalls } from "../world-messages";
 import { element } from "./elements";
 import { FrameCanvas } from "./frame-canvas";
@@ -63,10 +63,12 @@ class View {
     }
   }
 
-  pass({ key, code, control, shift, alt, meta }: Chord): void {
-    const chord = { key, code, ctrlKey: control, shiftKey: shift, altKey: alt, metaKey: meta };
-    const event = new KeyboardEvent("keydown", { ...chord, bubbles: true, cancelable: true });
-    (this.placeholder() ?? document.body).dispatchEvent(event);
+  pass(chord: Chord): void {
+    const { key, code, control, shift, alt, meta } = chord;
+    const held = { ctrlKey: control, shiftKey: shift, altKey: alt, metaKey: meta };
+    const event = new KeyboardEvent("keydown", { key, code, ...held, bubbles: true, cancelable: true });
+    const isLeftAlone = (this.placeholder() ?? document.body).dispatchEvent(event);
+    if (isLeftAlone && isBrowsers(event)) tell({ kind: "chord", chord });
   }
 
   /** The keyboard goes back to the page; the view that shows there next takes it from there. */
