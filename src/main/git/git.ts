@@ -78,22 +78,23 @@ export async function readWorkspaceGit(folder: string): Promise<WorkspaceGit> {
 }
 
 /** Commits made on a detached HEAD are lost from sight with it. Git only warns of them, and for a worktree not even that. */
-async function requireNoStrayCommits(folder: string): Promise<void> {
+async function requireNoStrayCommits(folder: string, options: readonly string[]): Promise<void> {
   const head = await git(folder, "rev-parse", "--symbolic-full-name", "HEAD").catch(() => null);
   if (head !== "HEAD") return;
   // Nothing has been made here since someone else's commit, such as one that was fetched, was looked at.
-  const lastMove = await git(folder, "reflog", "--format=%gs", "-n", "1", "HEAD", "--");
+  const lastMove = await git(folder, ...options, "reflog", "--format=%gs", "-n", "1", "HEAD", "--");
   if (lastMove.startsWith("checkout: ")) return;
   const everyName = ["--branches", "--tags", "--remotes"];
-  if ((await git(folder, "rev-list", "-n", "1", "HEAD", "--not", ...everyName, "--")) === "") return;
+  if ((await git(folder, ...options, "rev-list", "-n", "1", "HEAD", "--not", ...everyName, "--")) === "") return;
   throw new UserError({ key: "failure.strayCommits" });
 }
 
 export async function switchBranch(folder: string, branch: string, vouchedFor = NOBODY): Promise<void> {
   if (!(await listBranches(folder)).includes(branch))
     throw new UserError({ key: "failure.noBranch", values: { branch } });
-  await requireNoStrayCommits(folder);
-  await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", branch);
+  const options = await guard(folder, "change", vouchedFor);
+  await requireNoStrayCommits(folder, options);
+  await git(folder, ...options, "switch", branch);
 }
 
 export async function createBranch(folder: string, name: string, vouchedFor = NOBODY): Promise<void> {
@@ -182,7 +183,8 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
 export async function removeWorktree(folder: string, path: string, vouchedFor = NOBODY): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
   if (!row) throw new Error(`${path} is not a worktree of this repository.`);
-  await requireNoStrayCommits(row.path);
   // Git first takes a status there.
-  await git(folder, ...(await guard(row.path, "look", vouchedFor)), ...WITH_NEW_FILES, "worktree", "remove", row.path);
+  const options = await guard(row.path, "look", vouchedFor);
+  await requireNoStrayCommits(row.path, options);
+  await git(folder, ...options, ...WITH_NEW_FILES, "worktree", "remove", row.path);
 }

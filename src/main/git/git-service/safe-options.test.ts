@@ -57,12 +57,19 @@ describe("looking at a repository that nobody vouched for", () => {
     const { trap, sprung } = traps();
     const repo = tempRepository({ a: "1\n" });
     stubEnv("GIT_NO_LAZY_FETCH", "0");
-    rmSync(join(repo.root, ".git/objects", repo.git("rev-parse", "HEAD:a").replace(/^../, "$&/")));
+    const head = repo.git("rev-parse", "HEAD");
+    const lose = (id: string) => rmSync(join(repo.root, ".git/objects", id.replace(/^../, "$&/")));
+    lose(repo.git("rev-parse", "HEAD:a"));
     repo.write({ a: "2\n" });
     repo.git("remote", "add", "origin", repo.root);
     repo.git("config", "remote.origin.promisor", "true");
     repo.git("config", "remote.origin.uploadpack", trap("fetch"));
     await expect(wary.diff(repo.root, UNCOMMITTED, "a")).rejects.toThrow();
+
+    lose(head);
+    await expect(wary.commits(repo.root)).rejects.toThrow();
+    repo.write({ ".git/HEAD": head });
+    await expect(switchBranch(repo.root, "main")).rejects.toThrow();
     expect(sprung()).toEqual([]);
   });
 

@@ -114,7 +114,7 @@ export class GitService {
   }
 
   async commits(folder: string): Promise<CommitEntry[]> {
-    return recentCommits(await this.open(folder));
+    return recentCommits(await this.look(folder));
   }
 
   /** The message that git has ready for the commit, such as that of a commit being picked; null for an ordinary one. */
