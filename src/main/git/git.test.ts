@@ -57,6 +57,22 @@ describe("branches", () => {
   });
 });
 
+test("a checkout has succeeded when only its hook fails, and can be tried again when it has not", async () => {
+  const { root, git } = tempRepository({ a: "1\n", ".gitattributes": "a filter=large" });
+  writeScript(root, ".git/hooks/post-checkout", "exit 2");
+  const vouchedFor = () => true;
+  await createBranch(root, "x", vouchedFor);
+  await expect(createBranch(root, "x", vouchedFor)).rejects.toThrow("already exists");
+  await switchBranch(root, "main", vouchedFor);
+  expect(git("branch", "--show-current")).toBe("main");
+
+  git("config", "filter.large.required", "true");
+  git("config", "filter.large.smudge", "false");
+  await expect(addWorktree(root, "y", vouchedFor)).rejects.toThrow("smudge filter");
+  git("config", "filter.large.smudge", "cat");
+  expect(existsSync(join(await addWorktree(root, "y", vouchedFor), "a"))).toBe(true);
+});
+
 describe("worktrees", () => {
   test("stay out of the project's changes", async () => {
     const repo = tempRepository({ "app [1]/a": "1\n" });

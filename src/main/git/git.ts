@@ -6,7 +6,7 @@ import { realPath, samePath, UserError } from "@tolvan-ai/base";
 import { excludeWorktrees, getAgentDir, linkIntoWorktree, requireWorktreePlace, SettingsManager } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
 import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
-import { runTool, runToolWith, succeeded } from "./tool-runner";
+import { printed, runTool, runToolWith, succeeded } from "./tool-runner";
 
 /**
  * A checkout may download large files, and end in a hook that installs packages. Cut short, it leaves the files of two
@@ -26,6 +26,18 @@ function git(folder: string, ...args: string[]): Promise<string> {
 async function gitWith(variables: Record<string, string>, folder: string, args: string[]): Promise<string> {
   const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, { ...process.env, ...variables });
   return succeeded(run, args).stdout.trim();
+}
+
+/**
+ * Runs a checkout. Git passes on the failure of the hook that it ends in, although all is in place by then: `state`
+ * answers something else once it is.
+ */
+async function checkOut(folder: string, args: string[], state: () => Promise<unknown>): Promise<void> {
+  const before = await state();
+  const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, process.env);
+  const isDone = run.kind === "failed" && run.code !== null && (await state()) !== before;
+  if (isDone) console.warn(`A hook failed after a checkout in ${folder}: ${printed(run)}`);
+  else succeeded(run, args);
 }
 
 /** Whether the programs that a folder's repository names may run. */
@@ -89,16 +101,22 @@ async function requireNoStrayCommits(folder: string, options: readonly string[])
   throw new UserError({ key: "failure.strayCommits" });
 }
 
+/** Empty on a detached HEAD. */
+function currentBranch(folder: string): Promise<string> {
+  return git(folder, "branch", "--show-current");
+}
+
 export async function switchBranch(folder: string, branch: string, vouchedFor = NOBODY): Promise<void> {
   if (!(await listBranches(folder)).includes(branch))
     throw new UserError({ key: "failure.noBranch", values: { branch } });
   const options = await guard(folder, "change", vouchedFor);
   await requireNoStrayCommits(folder, options);
-  await git(folder, ...options, "switch", branch);
+  await checkOut(folder, [...options, "switch", branch], () => currentBranch(folder));
 }
 
 export async function createBranch(folder: string, name: string, vouchedFor = NOBODY): Promise<void> {
-  await git(folder, ...(await guard(folder, "change", vouchedFor)), "switch", "-c", name);
+  const options = await guard(folder, "change", vouchedFor);
+  await checkOut(folder, [...options, "switch", "-c", name], () => currentBranch(folder));
 }
 
 /** Makes a worktree on a new branch of the same name, with the links that the settings ask for, and answers its folder. */
@@ -107,7 +125,14 @@ export async function addWorktree(folder: string, name: string, vouchedFor = NOB
   if (existsSync(path)) throw new UserError({ key: "failure.exists", values: { path } });
   const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
-  await git(folder, ...options, "worktree", "add", "-b", name, path);
+  const isNew = !(await listBranches(folder)).includes(name);
+  try {
+    await checkOut(folder, [...options, "worktree", "add", "-b", name, path], async () => existsSync(path));
+  } catch (error) {
+    // Git takes back the folder alone, and would refuse the next try for the branch.
+    if (isNew) await git(folder, ...options, "branch", "-D", name).catch(() => {});
+    throw error;
+  }
   const { worktree } = SettingsManager.create(folder, getAgentDir(), {
     projectTrusted: vouchedFor(folder),
   }).getSettings();
