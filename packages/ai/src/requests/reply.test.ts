@@ -257,6 +257,16 @@ test.each([
   expect(server.requests[1]?.lastText).toMatch(/^See\n\[An image was left out/);
 });
 
+test("the newest image is still shown when the provider refuses an earlier one", async () => {
+  const { server, ask } = await scriptedRuntime({ api: "anthropic-messages" });
+  const error = { status: 400, message: "messages.0.content.1: Could not process image" };
+  server.respond(({ messages }) => (messages[0]?.images ? { error } : "Fine."));
+  const show = (text: string): Message => ({ role: "user", content: [{ type: "text", text }, image], timestamp: 1 });
+  const messages = [show("Damaged"), reply([{ type: "text", text: "Hm." }]), show("Sound")];
+  expect(textOf(await ask({}, messages))).toBe("Fine.");
+  expect(server.requests.at(-1)?.messages.map(({ images }) => images?.length)).toEqual([undefined, undefined, 1]);
+});
+
 test("an address may name the version that the interface adds", async () => {
   const { server, runtime, paths, ask } = await scriptedRuntime({ api: "anthropic-messages" });
   const scripted = { api: "anthropic-messages", baseUrl: `${server.baseUrl("anthropic-messages")}/v1/` };

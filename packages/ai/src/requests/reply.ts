@@ -122,7 +122,7 @@ async function receive(
     level: builder.message.thinkingLevel ?? "off",
     options,
   };
-  await sendAmended(wire, request, { endpoint, builder, mostAmendments: 2 });
+  await sendAmended(wire, request, { endpoint, builder, mostAmendments: 3 });
 }
 
 /** How providers refuse a request for what it holds. */
@@ -144,17 +144,21 @@ async function sendAmended(
   }
 }
 
-/** An image that the provider cannot read would else make it refuse every later message too. */
+/**
+ * An image that the provider cannot read, or more images than it takes, would else make it refuse every later message
+ * too. The newest, which the model is mostly asked about, go only when they are refused without the others.
+ */
 function withoutImages(request: WireRequest, words: string): WireRequest | undefined {
-  const hasImages = request.messages.some(({ content }) => content.some(({ type }) => type === "image"));
-  if (!hasImages || !/\bimage/i.test(words)) return undefined;
+  const shown = request.messages.filter(({ content }) => content.some(({ type }) => type === "image"));
+  if (shown.length === 0 || !/\bimage/i.test(words)) return undefined;
+  const newest = shown.length > 1 ? shown.at(-1) : undefined;
   // Always the same, so that the next request begins like this one.
   const note = {
     type: "text",
     text: "[An image was left out: the provider could not read it or one beside it.]",
   } as const;
   const messages = request.messages.map((message) =>
-    message.role === "assistant"
+    message.role === "assistant" || message === newest
       ? message
       : { ...message, content: message.content.map((part) => (part.type === "image" ? note : part)) },
   );
