@@ -5,11 +5,15 @@ import { setImmediate } from "node:timers/promises";
 import { comparablePath, errorCode, MAX_FILE_BYTES, readRegularFile, tryParseJson } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import type { SessionEntry, SessionHeader, SessionListItem } from "./entries";
-import { lineBlocks } from "./read";
+import { LINE_FEED, lineBlocks } from "./read";
 import { isEntry, isHeader } from "./schema";
 import { titleWords } from "./text";
 
 const FILES_AT_ONCE = 8;
+/** How the line of a tool result begins. */
+const RESULT_START =
+  /^\{"type":"message","id":"[^"]*","parentId":(?:"[^"]*"|null),"timestamp":"[^"]*","message":\{"role":"toolResult"/;
+const RESULT_START_BYTES = 250;
 
 interface Known {
   readonly size: number;
@@ -37,10 +41,25 @@ function addEntry(tally: Tally, entry: SessionEntry): void {
   if (message.role === "user" || message.role === "assistant") tally.texts.push(textOf(message.content));
 }
 
+/** Only counts the tool results: most bytes of a session are theirs, and to read them all would delay every start. */
+function withoutResults(block: Buffer, tally: Tally): Buffer {
+  const kept: Buffer[] = [];
+  for (let start = 0; start < block.length; ) {
+    const lineEnd = block.indexOf(LINE_FEED, start);
+    const end = lineEnd < 0 ? block.length : lineEnd + 1;
+    const isResult = RESULT_START.test(block.toString("latin1", start, Math.min(end, start + RESULT_START_BYTES)));
+    if (isResult) tally.messageCount++;
+    else kept.push(block.subarray(start, end));
+    start = end;
+  }
+  return Buffer.concat(kept);
+}
+
 async function summarize(path: string, modified: Date): Promise<SessionListItem | undefined> {
   let header: SessionHeader | undefined;
   const tally: Tally = { name: "", firstMessage: "", messageCount: 0, texts: [] };
-  for (const lines of lineBlocks(await readRegularFile(path, MAX_FILE_BYTES))) {
+  const bytes = await readRegularFile(path, MAX_FILE_BYTES);
+  for (const lines of lineBlocks(bytes, (block) => withoutResults(block, tally))) {
     const values = lines.filter((line) => line.trim() !== "").map(tryParseJson);
     if (!header && values.length > 0) {
       const [first] = values;

@@ -5,7 +5,7 @@ import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson, Use
 import { CURRENT_SESSION_VERSION, LEAF_ENTRY, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
-const LINE_FEED = 0x0a;
+export const LINE_FEED = 0x0a;
 // A whole file may be longer than the longest string, so it is decoded in blocks.
 const BLOCK_BYTES = 1 << 20;
 const MAX_NAMED_LINES = 10;
@@ -27,12 +27,12 @@ export interface StoredSession {
   readonly openEnd?: OpenEnd;
 }
 
-/** The lines of a file, about a megabyte of them at a time. */
-export function* lineBlocks(bytes: Buffer): Generator<string[]> {
+/** The lines of a file, about a megabyte of them at a time. `reduce` can leave lines out before they are decoded. */
+export function* lineBlocks(bytes: Buffer, reduce = (block: Buffer) => block): Generator<string[]> {
   for (let start = 0; start < bytes.length; ) {
     const lineEnd = bytes.indexOf(LINE_FEED, start + BLOCK_BYTES);
     const end = lineEnd < 0 ? bytes.length : lineEnd;
-    const block = bytes.toString("utf8", start, end);
+    const block = reduce(bytes.subarray(start, end)).toString("utf8");
     yield (start === 0 ? block.replace(/^\uFEFF/, "") : block).split("\n");
     start = end + 1;
   }

@@ -204,6 +204,18 @@ test("the list has this folder's sessions under the user's own words, and reads 
   await expect(SessionManager.list(folder, file)).rejects.toThrow();
 });
 
+test("the list counts the results of tools without parsing them", async () => {
+  const { folder, session } = stored("one");
+  const place = { toolCallId: "c", toolName: "bash", isError: false, timestamp: 1 };
+  const content = [{ type: "text" as const, text: "Printed" }];
+  session.append({ type: "message", message: { role: "toolResult", ...place, content } });
+  say(session, "two");
+  const parse = vi.spyOn(JSON, "parse");
+  onTestFinished(() => void parse.mockRestore());
+  expect(await SessionManager.list(folder, folder)).toMatchObject([{ messageCount: 3, allMessagesText: "one\ntwo" }]);
+  expect(parse.mock.calls.filter(([text]) => text.includes("Printed"))).toEqual([]);
+});
+
 test("the setting sessionDir decides where sessions are made, copied to and listed", async () => {
   const [cwd, other, sessionDir] = [tempFolder(), tempFolder(), tempFolder()];
   vi.stubEnv("TOLVAN_CODING_AGENT_DIR", tempFolder({ "settings.json": JSON.stringify({ sessionDir }) }));
