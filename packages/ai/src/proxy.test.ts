@@ -38,6 +38,14 @@ test("a model server on this computer is asked directly, any other through the p
   expect(proxy.asked).toEqual(["http://far.test/v1/chat/completions"]);
 });
 
+test("a proxy that does not answer is not taken for the provider", async () => {
+  const { runtime, paths, ask } = await scriptedRuntime();
+  writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: "https://far.test/v1" } } }));
+  await runtime.refresh({ allowNetwork: false });
+  const { errorMessage } = await ask({ proxy: "http://me:secret@127.0.0.1:1" });
+  expect(errorMessage).toMatch(/^The connection to scripted failed: your HTTP proxy 127\.0\.0\.1:1 cannot/);
+});
+
 test("the environment may name the proxy, and what to ask without it", async () => {
   const site = await listen((_request, response) => response.end("."));
   const proxy = await proxyTo(site.url);

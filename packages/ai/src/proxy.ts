@@ -53,6 +53,11 @@ function proxyAddress(proxy: string): string {
   return address;
 }
 
+/** For messages: without the password that the address may hold. */
+export function proxyHost(proxy: string): string {
+  return new URL(proxyAddress(proxy)).host;
+}
+
 const dispatchers = new Map<string, Promise<Dispatcher>>();
 
 /** Chooses the way for each request by itself, so that a redirect to or from this computer takes the right one. */

@@ -2380,6 +2380,7 @@ export const zhCN: typeof en = {
   "failure.diskFull": "磁盘已满。请释放一些空间，然后重试。",
   "failure.noAnswer": "无法连接 {name}：该地址没有响应。请确认它正在运行且可以访问，然后重试。",
   "failure.notFound": "无法连接 {name}：找不到它的地址。请检查网络和地址，然后重试。",
+  "failure.noProxy": "无法连接 {name}：连不上你的 HTTP 代理 {proxy}。请启动它，或在设置或环境变量中修改，然后重试。",
   "failure.cutOff": "与 {name} 的连接中途断开，请重试。",
   "failure.connection": "无法连接 {name}：{fault}。请确认它正在运行且可以访问，然后重试。",
   "failure.silent": "{name} 已有 {seconds} 秒没有响应。",

@@ -3,6 +3,7 @@
 import { errorCode, errorMessage, type Sentence, type SentenceKey } from "@tolvan-ai/base";
 import { failureKind, RequestError } from "../failure";
 import { providerWords } from "../provider-errors";
+import { isDirect, proxyHost } from "../proxy";
 import type { RequestOptions } from "../types";
 import { type Answer, type Outgoing, transportFor } from "./transport";
 
@@ -56,7 +57,7 @@ export async function exchange(request: Exchange): Promise<string> {
     if (error instanceof RequestError || options.signal?.aborted) throw error;
     const sentence: Sentence = controller.signal.aborted
       ? { key: "failure.silent", values: { name: endpoint.name, seconds: idleMs / 1000 } }
-      : connectionFault(endpoint.name, error);
+      : connectionFault(request, outgoing.url, error);
     throw new RequestError([sentence], {
       kind: /INVALID|CERT/.test(errorCode(error) ?? "") ? "permanent" : "transient",
     });
@@ -66,10 +67,15 @@ export async function exchange(request: Exchange): Promise<string> {
   }
 }
 
-function connectionFault(name: string, error: unknown): Sentence {
+function connectionFault({ endpoint: { name }, options: { proxy } }: Exchange, url: URL, error: unknown): Sentence {
   const code = errorCode(error);
-  if (code === "ECONNREFUSED") return { key: "failure.noAnswer", values: { name } };
-  if (code === "ENOTFOUND" || code === "EAI_AGAIN") return { key: "failure.notFound", values: { name } };
+  const isRefused = code === "ECONNREFUSED";
+  const isUnknown = code === "ENOTFOUND" || code === "EAI_AGAIN";
+  // What the proxy itself cannot reach, it says in an answer.
+  if ((isRefused || isUnknown) && proxy && !isDirect(url, proxy))
+    return { key: "failure.noProxy", values: { name, proxy: proxyHost(proxy) } };
+  if (isRefused) return { key: "failure.noAnswer", values: { name } };
+  if (isUnknown) return { key: "failure.notFound", values: { name } };
   // The platform's word for it is "aborted", which reads as if the user had stopped the request.
   if (code === "ECONNRESET") return { key: "failure.cutOff", values: { name } };
   return { key: "failure.connection", values: { name, fault: errorMessage(error) || code } };

@@ -7,6 +7,8 @@ export const SENTENCES = {
     "The connection to {name} failed: nothing answers at its address. Check that it is running and can be reached, then try again.",
   "failure.notFound":
     "The connection to {name} failed: its address was not found. Check your network and the address, then try again.",
+  "failure.noProxy":
+    "The connection to {name} failed: your HTTP proxy {proxy} cannot be reached. Start it, or change it in the settings or your environment, then try again.",
   "failure.cutOff": "The connection to {name} failed: it was closed before the end. Try again.",
   "failure.connection":
     "The connection to {name} failed: {fault}. Check that it is running and can be reached, then try again.",
