@@ -4,7 +4,6 @@ import { mkdir } from "node:fs/promises";
 import { isAbsolute, join, posix, relative, sep } from "node:path";
 import { isInside } from "@tolvan-ai/base";
 
-const UNICODE_SPACES = /[\u00A0\u2000-\u200A\u202F\u205F\u3000]/g;
 // A backslash would be taken for a separator, and could lead out of the root.
 const WINDOWS_INVALID = /[<>:"|?*\\]|[. ]$|^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
@@ -59,7 +58,7 @@ export class RemotePaths {
 
   /** The relative path by which the agent's tools reach that same place in the mirror. */
   toolPath(named: string, home: string): string {
-    const path = posix.relative(this.remoteCwd, this.absolute(named.replace(UNICODE_SPACES, " "), home)) || ".";
+    const path = posix.relative(this.remoteCwd, this.absolute(named, home)) || ".";
     // The tools would read these as marks once more.
     return /^[@~]/.test(path) ? `./${path}` : path;
   }

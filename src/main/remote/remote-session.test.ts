@@ -84,7 +84,7 @@ sshTest("the agent reads, writes and lists by any kind of path, and is told its 
   symlinkSync("sub/real.md", join(folder, "link.md"));
   symlinkSync("sub", join(folder, "linked"));
   const { told, server, asked } = await openSession();
-  const odd = "-a 'b'\n\"c\".txt";
+  const odd = "-a 'b'\n\"c\"\u3000議事録.txt";
   expect(
     await told(
       ["read", { path: "~/notes.txt" }],
