@@ -17,6 +17,11 @@ test.each([
   ["see\n@src/a|", "file:src/a"],
   ["@types/@x|", "file:types/@x"],
   ["ada@example|", null],
+  ["请看@src/a|", "file:src/a"],
+  ["サーバー@|", "file:"],
+  ["对比@a.ts和@b|", "file:b"],
+  ["@按钮@2|", "file:按钮@2"],
+  ['修改：@"my d|', "file:my d"],
   ["|@a", null],
 ])("in %j the trigger is %s", (marked, expected) => {
   const trigger = findTrigger(typed(marked));

@@ -16,19 +16,24 @@ export interface CompletionTrigger {
 
 export type CompletionOption = RankedCommand | { readonly kind: "file"; readonly hit: CompletionHit };
 
+/** Chinese and Japanese set no blanks: an "@" stands right behind a word, and the sentence right behind a path. */
+const UNSPACED = String.raw`\p{Script=Han}\u3000-\u30ff\uff00-\uffef`;
+const QUOTED = new RegExp(`(?<=^|[\\s${UNSPACED}])@"([^"\\n]*)$`, "u");
+const SENTENCE_BEFORE = new RegExp(`^(?!@).*[${UNSPACED}](?=@)`, "u");
+
 export function findTrigger({ text, caret }: TextEdit): CompletionTrigger | null {
   // A path with blanks stands in quotes, and goes on to the caret while those are open.
-  const quoted = /(?<=^|\s)@"([^"\n]*)$/.exec(text.slice(0, caret));
+  const quoted = QUOTED.exec(text.slice(0, caret));
   if (quoted) return { kind: "file", query: quoted[1] ?? "", start: quoted.index };
   let start = Math.min(caret, text.length);
   while (/\S/.test(text.charAt(start - 1))) start--;
   const word = text.slice(start, caret);
   if (start === 0 && word.startsWith("/")) return { kind: "command", query: word.slice(1), start };
-  return word.startsWith("@") ? { kind: "file", query: word.slice(1), start } : null;
+  const at = SENTENCE_BEFORE.exec(word)?.[0].length ?? 0;
+  return word.charAt(at) === "@" ? { kind: "file", query: word.slice(at + 1), start: start + at } : null;
 }
 
-/** Chinese and Japanese set no blanks between words: what follows the caret there is the sentence, and stays. */
-const REST_OF_WORD = /^[^\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]*/u;
+const REST_OF_WORD = new RegExp(`^[^\\s${UNSPACED}]*`, "u");
 const BLANKS = /^[^\S\n]+/;
 
 /** Replaces the whole word under the caret. */
