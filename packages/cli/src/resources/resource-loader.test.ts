@@ -107,11 +107,13 @@ test.each([
   [`/fix "a b" $1`, 'Fix a b with $1 for $100: "a b" $1'],
   ['/fix x\n\n<file name="a">\nA\n</file>', 'Fix x with  for $100: x\n\n<file name="a">\nA\n</file>'],
   ["/plain now", "Be plain.\n\nnow"],
+  ["/代码-审查 now", "Review.\n\nnow"],
   ["/unknown x", "/unknown x"],
 ])("the message %j becomes %j", async (typed, sent) => {
   const { loader } = await load({
     "agent/prompts/fix.md": "---\nargument-hint: <what>\n---\nFix $1 with $2 for $100: $ARGUMENTS",
     "agent/prompts/plain.md": "Be plain.\n",
+    "agent/prompts/代码 审查.md": "Review.\n",
   });
   expect(loader.expandPrompt(typed)).toBe(sent);
 });

@@ -30,7 +30,8 @@ function readTemplate(text: string, filePath: string): PromptTemplate {
   const summary = firstLine.length > MAX_DESCRIPTION ? `${firstLine.slice(0, MAX_DESCRIPTION)}...` : firstLine;
   const argumentHint = textField(frontmatter, "argument-hint");
   const description = textField(frontmatter, "description") ?? summary;
-  const name = basename(filePath).replace(/\.md$/i, "");
+  // A command's name ends at the first space.
+  const name = basename(filePath).replace(/\.md$/i, "").replace(/\s+/g, "-");
   return { name, description, ...(argumentHint && { argumentHint }), content, filePath };
 }
 
