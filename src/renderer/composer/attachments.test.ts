@@ -24,10 +24,12 @@ test("a refused file never stops the others", async () => {
 });
 
 test.each([
-  ["zh-CN", [0xb6, 0xa9, 0xb5, 0xa5], "订单"],
-  ["en", [0x6e, 0xe9], "né"],
-])("in %s, a text that is not UTF-8 reads as the user's other programs show it", async (lang, bytes, text) => {
+  ["zh-CN", "en-US", [0xb6, 0xa9, 0xb5, 0xa5], "订单"],
+  ["en", "ja", [0x8e, 0x52], "山"],
+  ["en", "de", [0x6e, 0xe9], "né"],
+])("in %s on a system in %s, a text that is not UTF-8 reads as elsewhere", async (lang, system, bytes, text) => {
   vi.stubGlobal("document", { documentElement: { lang } });
+  vi.stubGlobal("navigator", { languages: [system, "en"] });
   onTestFinished(() => void vi.unstubAllGlobals());
   const { attached } = await readFiles([new File([new Uint8Array(bytes)], "orders.csv")]);
   expect(attached).toMatchObject([{ text }]);

@@ -66,7 +66,17 @@ function base64(file: File): Promise<string> {
   });
 }
 
-/** Spreadsheets still write the encodings of earlier days. No file names its own, so the user's language tells. */
+/** By the start of a language's tag; elsewhere it was mostly "windows-1252". */
+const EARLIER_ENCODINGS = new Map([
+  ["zh", "gb18030"],
+  ["ja", "shift_jis"],
+  ["ko", "euc-kr"],
+]);
+
+/**
+ * Spreadsheets still write the encodings of earlier days. No file names its own, so the user's languages tell: that of
+ * the interface may be another.
+ */
 async function readText(file: File): Promise<string> {
   const text = await file.text();
   if (!text.includes("\uFFFD")) return text;
@@ -74,7 +84,9 @@ async function readText(file: File): Promise<string> {
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder(document.documentElement.lang === "zh-CN" ? "gb18030" : "windows-1252").decode(bytes);
+    const languages = [document.documentElement.lang, ...navigator.languages];
+    const [encoding] = languages.flatMap((language) => EARLIER_ENCODINGS.get(language.slice(0, 2)) ?? []);
+    return new TextDecoder(encoding ?? "windows-1252").decode(bytes);
   }
 }
 
