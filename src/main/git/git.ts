@@ -125,12 +125,13 @@ export async function addWorktree(folder: string, name: string, vouchedFor = NOB
   if (existsSync(path)) throw new UserError({ key: "failure.exists", values: { path } });
   const options = await guard(folder, "change", vouchedFor);
   await excludeWorktrees(folder);
-  const isNew = !(await listBranches(folder)).includes(name);
+  // By itself, since only a branch made here may be taken back. Where names ignore case, "Fix" is in the way of "fix".
+  await git(folder, ...options, "branch", name);
   try {
-    await checkOut(folder, [...options, "worktree", "add", "-b", name, path], async () => existsSync(path));
+    await checkOut(folder, [...options, "worktree", "add", path, name], async () => existsSync(path));
   } catch (error) {
     // Git takes back the folder alone, and would refuse the next try for the branch.
-    if (isNew) await git(folder, ...options, "branch", "-D", name).catch(() => {});
+    await git(folder, ...options, "branch", "-D", name).catch(() => {});
     throw error;
   }
   const { worktree } = SettingsManager.create(folder, getAgentDir(), {
