@@ -118,6 +118,12 @@ export function measuredTokens(branch: readonly SessionEntry[]): number | undefi
   return known?.type === "message" ? contextTokens(branch) : undefined;
 }
 
+/** Whether the user has stopped the last run, and nothing has run since. */
+export function wasStopped(branch: readonly SessionEntry[]): boolean {
+  const last = branch.findLast((entry) => entry.type === "message" && entry.message.role !== "toolResult");
+  return last?.type === "message" && last.message.role === "assistant" && last.message.stopReason === "aborted";
+}
+
 export function usageOf(entry: SessionEntry): Usage | undefined {
   const holder = entry.type === "message" ? entry.message : entry;
   return "usage" in holder ? holder.usage : undefined;

@@ -264,6 +264,30 @@ describe("stopping", () => {
     expect(server.requests[1]?.messages[1]?.text).toBe("Half ");
   });
 
+  test("is not undone by what ends in the background later", async () => {
+    const rig = await testRig();
+    const [search, endless] = [createHold(), createHold()];
+    const command = "until [ -e go ]; do sleep 0.02; done";
+    rig.server.respond(({ firstText }) => (firstText === "search" ? { text: "found it", hold: search } : undefined));
+    rig.server.reply(
+      toolCall("agent", { description: "Search", prompt: "search", run_in_background: true }),
+      toolCall("bash", { command, run_in_background: true }),
+      { text: "never", hold: endless },
+      "I see",
+    );
+    void rig.session.prompt("go");
+    await endless.reached;
+    await rig.session.abort();
+
+    search.release();
+    mkdirSync(`${rig.cwd}/go`);
+    await expect.poll(() => rig.session.messages.filter(({ role }) => role === "custom")).toHaveLength(2);
+
+    expect(rig.eventsOf("agent_start")).toHaveLength(1);
+    await rig.session.prompt("go on");
+    expect(JSON.stringify(rig.server.requests.at(-1)?.messages)).toMatch(/found it.*go on/);
+  });
+
   test("closes an open question, and answers every call", async () => {
     const rig = await testRig();
     rig.user.onApproval = () => new Promise(() => {});

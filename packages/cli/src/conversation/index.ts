@@ -1,4 +1,12 @@
-export { branchContext, contextTokens, modelMessages, sessionMessageOf, usageOf, userMessage } from "./context";
+export {
+  branchContext,
+  contextTokens,
+  modelMessages,
+  sessionMessageOf,
+  usageOf,
+  userMessage,
+  wasStopped,
+} from "./context";
 export { Conversation } from "./conversation";
 export { EventQueue } from "./event-queue";
 export { PLAN_MODE_ON } from "./notes";

@@ -6,7 +6,7 @@ import type { DeliveryOptions, SessionStartEvent, SystemPromptOptions } from "..
 import type { ExtensionContext } from "../api/extension-context";
 import type { CustomMessageInput } from "../api/messages";
 import { ApprovalGate } from "../approvals";
-import { Conversation, type ConversationHooks, EventQueue, PLAN_MODE_ON } from "../conversation";
+import { Conversation, type ConversationHooks, EventQueue, PLAN_MODE_ON, wasStopped } from "../conversation";
 import type { Extensions } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
@@ -61,8 +61,11 @@ export class SessionCore {
     this.turnFiles = new TurnFiles(sessionManager);
     this.background = new BackgroundCommands({
       emit,
-      notify: (message, { triggerTurn }) =>
-        this.post(message, triggerTurn ? { triggerTurn } : { deliverAs: "nextTurn" }),
+      notify: (message, { triggerTurn }) => {
+        // The end of a command is no reason to take up again what the user has stopped.
+        const wakes = !wasStopped(sessionManager.getBranch());
+        this.post(message, triggerTurn ? { triggerTurn: wakes } : { deliverAs: "nextTurn" });
+      },
     });
     const builtIn = createBuiltInTools(cwd, {
       background: this.background,

@@ -2,6 +2,7 @@
 import { isRecord } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
+import { wasStopped } from "../../conversation";
 import type { SubagentEnd } from "../../session";
 import type { SessionEntry, SessionManager } from "../../session-manager";
 import { quoted } from "../quoting";
@@ -102,10 +103,11 @@ export class Subagents {
   private report({ id, description }: BackgroundTask, { status, answer }: Omit<SubagentEnd, "usage">): void {
     const lead = `The background subagent ${id} (${description}) has ended: ${status}. ${REPORT_IS_DATA}`;
     const content = `${lead}\n${quoted("subagent-report", answer)}`;
+    // Whoever stopped a subagent, or the agent itself, does not want the agent to start working because of it.
+    const triggerTurn = status !== "cancelled" && !wasStopped(this.ctx.sessionManager.getBranch());
     this.api.sendMessage(
       { customType: AGENT_NOTIFICATION, content, display: true, details: { id, description, status } },
-      // Whoever stopped a subagent does not want the agent to start working because of it.
-      { deliverAs: "followUp", triggerTurn: status !== "cancelled" },
+      { deliverAs: "followUp", triggerTurn },
     );
   }
 }
