@@ -90,7 +90,7 @@ export class Conversation {
       if (this.current) this.queue.add(deliverAs === "followUp" ? "followUp" : "steering", incoming);
       // A run that the user has just stopped is not started again behind their back.
       else if (triggerTurn && !this.closed && !before?.aborted) return this.start(incoming);
-      else this.runParts.history.deliver(incoming);
+      else await this.writeDown(incoming);
       return undefined;
     });
     await started?.settled;
@@ -151,6 +151,15 @@ export class Conversation {
   /** The file of a closed session may be deleted or another session's by now, so nothing new may write to it. */
   requireOpen(): void {
     if (this.closed) throw new Error("The session is closed.");
+  }
+
+  /**
+   * Also records what a stopped subagent has changed. In the next run's record it would stand with all that the user
+   * has done to the same files since, and an undo would take that along.
+   */
+  private async writeDown(incoming: Incoming): Promise<void> {
+    const entryId = this.runParts.history.deliver(incoming);
+    if (!this.closed) await this.parts.hooks?.beforeSettled(entryId);
   }
 
   private stop(): void {

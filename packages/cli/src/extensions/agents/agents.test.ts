@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync } from "node:fs";
+import { copyFileSync, existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
@@ -173,6 +173,27 @@ describe("a subagent in the background", () => {
 
     expect(notifications(rig)).toMatchObject([{ id, status: "cancelled" }]);
     expect(rig.eventsOf("agent_start")).toHaveLength(1);
+  });
+
+  test("leaves what it has changed when it is stopped, apart from what the user does to the file later", async () => {
+    const rig = await testRig();
+    const [afterRun, afterWrite] = [createHold(), createHold()];
+    const write = toolCall("write", { path: "a", content: "half" });
+    script(rig, "task", { ...write, hold: afterRun }, { text: "never", hold: afterWrite });
+    rig.server.reply(toolCall("agent", { description: "Write", prompt: "task" }), "waiting", "hello");
+    await rig.session.prompt("go");
+    afterRun.release();
+    await afterWrite.reached;
+    const [id = ""] = /agent-\w+/.exec(resultTexts(rig).join()) ?? [];
+    for (const stop of rig.session.extensionRunner.getTaskStoppers()) await stop(id);
+    const turns = () => rig.session.getTurnFileChanges();
+    await expect.poll(turns).toMatchObject([{ files: [{ path: join(rig.cwd, "a") }] }]);
+
+    writeFileSync(join(rig.cwd, "a"), "the user's");
+    await rig.session.prompt("hi");
+
+    expect(turns()).toHaveLength(1);
+    expect(await rig.session.undoTurn(turns()[0]?.turnId ?? "")).toMatchObject({ reason: "changed-on-disk" });
   });
 
   test("gets one end, whether its session is closed or crashes", async () => {
