@@ -55,6 +55,14 @@ export class SubagentLogs {
     return this.logs.get(agentId)?.taskId;
   }
 
+  /** The shell commands that ran under a call, which may also be named by its task in the background. */
+  commandsUnder(id: string): string[] {
+    const callId = [...this.logs].find(([, { taskId }]) => taskId === id)?.[0] ?? id;
+    return withNested(this.logs.keys(), callId)
+      .flatMap((each) => this.logs.get(each)?.log.calls ?? [])
+      .flatMap(({ step }) => (step.kind === "command" || step.kind === "terminal-run" ? step.command : []));
+  }
+
   /** Gives the background tasks whose calls are no longer on the branch. */
   read(branch: readonly SessionEntry[]): string[] {
     const gone = new Set(this.logs.keys());

@@ -15,9 +15,12 @@ export interface TurnHistory {
   readonly cwd: string;
   readonly running: boolean;
   readonly replay: DesignReplay;
+  /** The shell commands of the subagent or script with this call or task id. */
+  commandsUnder(id: string): readonly string[];
 }
 
-export function undoPreview({ turns, branch, cwd, running, replay }: TurnHistory, turnId: string): UndoPreview {
+export function undoPreview(history: TurnHistory, turnId: string): UndoPreview {
+  const { turns, cwd, running, replay } = history;
   const index = turns.findIndex((turn) => turn.turnId === turnId);
   const turn = turns[index];
   const changedDesigns = [...(replay.turns.get(turnId) ?? [])];
@@ -39,7 +42,7 @@ export function undoPreview({ turns, branch, cwd, running, replay }: TurnHistory
 
   const undone = turn?.undone ?? replay.undone.has(turnId);
   const blocked = [...files, ...designs].some((change) => change.blocked);
-  return { files, designs, commands: turnCommands(branch, turnId), refusal: refusalOf(undone, running, blocked) };
+  return { files, designs, commands: turnCommands(history, turnId), refusal: refusalOf(undone, running, blocked) };
 }
 
 function refusalOf(undone: boolean, running: boolean, blocked: boolean): UndoPreview["refusal"] {
@@ -68,13 +71,23 @@ function turnEnd(branch: readonly SessionEntry[], start: number, turnId: string)
   return end < 0 ? branch.length : end;
 }
 
-function turnCommands(branch: readonly SessionEntry[], turnId: string): string[] {
+function turnCommands({ branch, commandsUnder }: TurnHistory, turnId: string): string[] {
   const start = branch.findIndex(({ id }) => id === turnId);
   if (start < 0) return [];
+  const commandsIn = (entry: SessionEntry): readonly string[] => {
+    // The report of a subagent in the background, whose last changes belong to the turn that it reports in.
+    if (entry.type === "custom_message") return commandsUnder(stringField(entry.details, "id") ?? "");
+    if (entry.type !== "message" || entry.message.role !== "assistant") return [];
+    return entry.message.content.flatMap((part) => {
+      if (part.type !== "toolCall") return [];
+      return COMMAND_TOOLS.includes(part.name)
+        ? (stringField(part.arguments, "command") ?? "")
+        : commandsUnder(part.id);
+    });
+  };
   return branch
-    .slice(start + 1, turnEnd(branch, start, turnId))
-    .flatMap((entry) => (entry.type === "message" && entry.message.role === "assistant" ? entry.message.content : []))
-    .flatMap((part) => (part.type === "toolCall" && COMMAND_TOOLS.includes(part.name) ? [part.arguments] : []))
-    .map((args) => leadingLine(stringField(args, "command") ?? ""))
+    .slice(start, turnEnd(branch, start, turnId))
+    .flatMap(commandsIn)
+    .map((command) => leadingLine(command))
     .filter(Boolean);
 }

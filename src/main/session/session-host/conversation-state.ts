@@ -38,7 +38,7 @@ export class ConversationState {
     this.subagents = new SubagentLogs(session.id, session.folder);
     this.designs = new SessionDesigns(session, panel);
     this.comments = new SessionComments(session, queue, this.designs);
-    this.turns = new SessionTurns(session, this.designs);
+    this.turns = new SessionTurns(session, this.designs, this.subagents);
   }
 
   /** Maps the whole branch anew. */

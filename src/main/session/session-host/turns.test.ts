@@ -155,14 +155,16 @@ describe("designs", () => {
   });
 });
 
-test("the commands of a turn include those that ran after a steering message", async () => {
+test("a turn's commands include its subagents', and those that ran after a steering message", async () => {
   const { create } = await hostProject({ settings });
   const { session, say } = await create();
   const hold = createHold();
-  const end = say("Go", { ...write("a.txt"), hold }, toolCall("bash", { command: "rm -f important" }), "Done.");
+  const agent = toolCall("agent", { description: "Clean", prompt: "Clean up", run_in_background: false });
+  const run = (command: string) => toolCall("bash", { command });
+  const end = say("Go", { ...write("a.txt"), hold }, agent, run("rm -f b"), "Clean.", run("rm -f important"), "Done.");
   await hold.reached;
   session.queue.prompt("And tidy up");
   await expect.poll(() => session.snapshot.queue.steering).toHaveLength(1);
   hold.release();
-  expect(session.turns.undoPreview(lastTurn(await end)).commands).toEqual(["rm -f important"]);
+  expect(session.turns.undoPreview(lastTurn(await end)).commands).toEqual(["rm -f b", "rm -f important"]);
 });

@@ -6,6 +6,7 @@ import { isOutput } from "../../../shared/outputs";
 import type { ComparisonSource, UndoPreview, UndoResult } from "../../../shared/session";
 import { shortPath } from "../../base/paths";
 import { undoBlockers } from "../../design/designs";
+import type { SubagentLogs } from "../subagents";
 import { scopedTurns, type TurnChange, turnChanges } from "../turn-diff";
 import { type TurnHistory, undoPreview } from "../undo-preview";
 import type { SessionDesigns } from "./designs";
@@ -18,6 +19,7 @@ export class SessionTurns {
   constructor(
     private readonly session: SessionCore,
     private readonly designs: SessionDesigns,
+    private readonly subagents: SubagentLogs,
   ) {}
 
   changes(scope: ChangeScope, turnId?: string): TurnChange[] {
@@ -78,6 +80,7 @@ export class SessionTurns {
       cwd: agent.sessionManager.getCwd(),
       running: agent.isStreaming,
       replay: this.designs.store.current(),
+      commandsUnder: (id) => this.subagents.commandsUnder(id),
     };
   }
 }
