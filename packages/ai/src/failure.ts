@@ -61,6 +61,7 @@ export function failureSentences(reply: AssistantMessage): readonly Sentence[] {
 const NO_ACCESS: readonly SentenceKey[] = [
   "failure.noCredentials",
   "failure.noModel",
+  "failure.modelAway",
   "failure.modelWithoutKey",
   "failure.signInExpired",
   "failure.signInNotRenewed",

@@ -2401,6 +2401,7 @@ export const zhCN: typeof en = {
   "failure.retryCancelled": "已取消重试。",
   "failure.noCredentials": "{name} 没有登录凭据，请登录或添加 API 密钥。",
   "failure.noModel": "还没有设置模型。请在设置中添加服务商，然后选择模型。",
+  "failure.modelAway": "此会话的服务商 {name} 现在不可用。请启动它并重新选择其模型，或选择其他模型。",
   "failure.modelWithoutKey": "{name} 没有登录凭据。请在设置中登录或添加密钥，或选择其他模型。",
   "failure.signInExpired": "{name} 的登录已过期，请重新登录。",
   "failure.signInNotRenewed": "无法续期 {name} 的登录：{reason}",

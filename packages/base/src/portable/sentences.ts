@@ -30,6 +30,8 @@ export const SENTENCES = {
   "failure.retryCancelled": "The retry was cancelled.",
   "failure.noCredentials": "{name} has no credentials: sign in or add an API key.",
   "failure.noModel": "No model is set up yet. Add a provider in the settings, then pick a model.",
+  "failure.modelAway":
+    "This session's provider {name} is not there. Start it and pick its model again, or pick another model.",
   "failure.modelWithoutKey":
     "There are no credentials for {name}. Sign in or add a key in the settings, or pick another model.",
   "failure.signInExpired": "The sign-in to {name} has expired: sign in again.",

@@ -44,6 +44,8 @@ function recordedLevel(branch: readonly SessionEntry[]): ThinkingLevel | undefin
 
 export class Choices {
   private readonly options: ChoicesOptions;
+  /** The model that the conversation was held with, where it was not found at the opening. */
+  private readonly missing: ReturnType<typeof recordedModel>;
   private chosenModel: Model | undefined;
   /** False while the model is only the one that a session starts with. */
   private isPicked: boolean;
@@ -58,6 +60,7 @@ export class Choices {
     this.chosenModel =
       options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
     this.isPicked = this.chosenModel !== undefined;
+    this.missing = this.isPicked ? undefined : recorded;
     this.chosenModel ??= this.defaultModel();
     this.wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.startingLevel();
     // Not the branch's: a move in the tree changes no mode, and each change is the latest entry of its kind in the file.
@@ -84,6 +87,8 @@ export class Choices {
   }
 
   usableModel(model = this.model): Model {
+    const { missing } = this;
+    if (!model && missing) throw new UserError({ key: "failure.modelAway", values: { name: missing.provider } });
     if (!model) throw new UserError({ key: "failure.noModel" });
     const { modelRuntime } = this.options;
     const { provider } = model;
@@ -139,11 +144,14 @@ export class Choices {
   }
 
   private defaultModel(): Model | undefined {
+    const { missing } = this;
     const { modelRuntime, settingsManager } = this.options;
-    const available = modelRuntime.getAvailableSnapshot();
+    // A server of the user's own may not be up yet, and nobody has allowed another provider to read the conversation.
+    const isAllowed = ({ provider }: Model) => !missing || provider === missing.provider;
+    const available = modelRuntime.getAvailableSnapshot().filter(isAllowed);
     const isDefault = ({ provider, id }: Model) =>
       provider === settingsManager.getDefaultProvider() && id === settingsManager.getDefaultModel();
-    return available.find(isDefault) ?? available[0];
+    return available.find(({ id }) => id === missing?.modelId) ?? available.find(isDefault) ?? available[0];
   }
 
   private ownLevel(): ThinkingLevel | undefined {

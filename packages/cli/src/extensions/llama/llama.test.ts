@@ -1,7 +1,7 @@
 import { startModelServer } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { poseAsLlama } from "../../../../../src/testing/web";
-import { testRig } from "../../testing/in-tests";
+import { sessionFileOf, testRig } from "../../testing/in-tests";
 import { lookForLlamaServer } from ".";
 
 const PROPS = {
@@ -33,6 +33,23 @@ test("a server's models reach open and new sessions while it answers, and need n
   await lookForLlamaServer(rig.agentDir);
   await rig.open();
   expect(local()).toEqual([]);
+});
+
+test("a session that was held with the server is not sent to another provider while that is down", async () => {
+  const rig = await testRig();
+  const { server } = await startLlama([{ id: "tiny", owned_by: "llamacpp" }]);
+  await lookForLlamaServer(rig.agentDir);
+  const tiny = rig.session.modelRuntime.getModel("llama.cpp", "tiny");
+  expect.assert(tiny);
+  await rig.session.setModel(tiny);
+  rig.session.setSessionName("Private");
+  const file = sessionFileOf(rig);
+  await server.close();
+  await lookForLlamaServer(rig.agentDir);
+
+  await rig.open(file);
+  await expect(rig.session.prompt("go on")).rejects.toThrow("provider llama.cpp is not there");
+  expect(rig.server.requests).toEqual([]);
 });
 
 test("a router is made to load nothing, and what is no such server or is switched off is left alone", async () => {
