@@ -113,6 +113,23 @@ test("drafts, attachments, edits and queued messages outlast a closed window and
   expect(readdirSync(join(app.home, DATA, "drafts"))).toHaveLength(1);
 });
 
+test("a window for one session leaves what was typed elsewhere to the next main window", async () => {
+  const app = await openApp();
+  const sessionId = await app.createSession((await app.addProject()).workspaceId);
+  app.server.reply("Done.");
+  await app.request("session.prompt", { sessionId, text: "Go", images: [] });
+  await expect.poll(() => app.driver.notices()).toHaveLength(1);
+  await app.page.fill(BOX, "A new idea");
+  await app.request("app.info", {}); // what the page has sent before has arrived
+  app.window.close();
+  app.driver.notices()[0]?.click();
+  await app.page.see(inTranscript("Done."));
+
+  app.driver.clickTray("Open Tolvan");
+  const [, main] = app.shell.windows();
+  await expect.poll(() => main && app.driver.page(main).text(BOX)).toBe("A new idea");
+});
+
 test("a first message that waits for the question of trust outlasts a quit", async () => {
   const app = await openApp();
   await app.addProject({ ".tolvan/settings.json": "{}" });

@@ -105,10 +105,11 @@ export class DraftStore {
   }
 
   /** With null the drafts wait for whoever claims them. Gives those that were passed. */
-  pass(from: Owner | null, to: Owner | null): KeptDraft[] {
+  pass(from: Owner | null, to: Owner | null, isWanted = (_draft: KeptDraft) => true): KeptDraft[] {
     const passed: KeptDraft[] = [];
     for (const entry of this.entries.values()) {
       if (entry.owner !== from || entry.work.kind === "run" || entry.work.kind === "comments") continue;
+      if (!isWanted(entry.work)) continue;
       entry.owner = to;
       passed.push(entry.work);
     }

@@ -73,7 +73,7 @@ export class Recovery {
       await listed;
       this.drafts.moveStrays(new Set(sessionIds()));
     }
-    const drafts = this.drafts.pass(null, window.page.id);
+    const drafts = this.drafts.pass(null, window.page.id, ({ sessionId }) => this.canShow(window, sessionId));
     const interrupted = this.drafts.takeInterrupted();
     const notices = this.notices.splice(0);
     if (inherited) notices.unshift(t("recovery.windowReopened"));
@@ -126,8 +126,15 @@ export class Recovery {
   }
 
   private handOn(pageId: number): void {
-    const [draft] = this.release(pageId);
-    if (draft) this.wake(draft.sessionId);
+    for (const sessionId of new Set(this.release(pageId).map((draft) => draft.sessionId))) this.wake(sessionId);
+  }
+
+  /** A window without the list of sessions would keep the others' drafts from the next one that has it. */
+  private canShow(window: AppWindow, sessionId: string | null): boolean {
+    const { windows, shown } = this.options;
+    const only = windows.onlySession(window);
+    const reachable = [only, shown(window.page.id), this.inheritances.get(window)?.sessionId];
+    return only === null || (sessionId !== null && reachable.includes(sessionId));
   }
 
   /** Has a window ask for what waits: best one that shows the session, and of several the one that has the focus. */
@@ -135,7 +142,10 @@ export class Recovery {
     const { shell, windows, shown } = this.options;
     const open = shell.windows().filter((window) => !windows.isPanelWindow(window));
     const ordered = open.toSorted((a, b) => Number(b.isFocused()) - Number(a.isFocused()));
-    const window = ordered.find(({ page }) => sessionId !== null && shown(page.id) === sessionId) ?? ordered[0];
+    const window =
+      ordered.find(({ page }) => sessionId !== null && shown(page.id) === sessionId) ??
+      ordered.find((each) => this.canShow(each, sessionId)) ??
+      ordered[0];
     if (window) windows.sendCommand({ kind: "resume" }, window);
   }
 }

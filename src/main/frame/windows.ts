@@ -127,9 +127,14 @@ export class Windows {
   }
 
   /** Another window of the same kind as this main or session window. */
-  openLike({ page }: AppWindow): AppWindow {
-    const [, fragment = ""] = page.address.split("#");
-    return fragment.startsWith("session=") ? this.createWindow(SESSION, fragment) : this.openMainWindow();
+  openLike(window: AppWindow): AppWindow {
+    const sessionId = this.onlySession(window);
+    return sessionId === null ? this.openMainWindow() : this.openSessionWindow(sessionId);
+  }
+
+  /** The session that a window without a list of sessions was opened for; null for any other window. */
+  onlySession({ page }: AppWindow): string | null {
+    return new URLSearchParams(page.address.split("#")[1]).get("session");
   }
 
   showMainWindow(command?: WindowCommand): void {
@@ -137,8 +142,8 @@ export class Windows {
     else this.openMainWindow(command?.kind === "settings" ? `settings=${command.page}` : "");
   }
 
-  openSessionWindow(sessionId: string): void {
-    this.createWindow(SESSION, `session=${encodeURIComponent(sessionId)}`);
+  openSessionWindow(sessionId: string): AppWindow {
+    return this.createWindow(SESSION, `session=${encodeURIComponent(sessionId)}`);
   }
 
   bringForward(window: AppWindow, command?: WindowCommand): void {
