@@ -26,6 +26,11 @@ test.each([
   [String.raw`printf '\e[31m\xe2\x82'; sleep 0.2; printf '\xac\e[0m'`, "€", undefined],
   ["cat; true & wait", "(no output)", undefined],
   ["echo $TOLVAN_REASONING_LEVEL $PREFIXED", "low yes", undefined],
+  [
+    "git init -q; git -c user.name=a -c user.email=a@b commit --allow-empty",
+    "Aborting commit due to empty commit message.\n\nCommand exited with code 1",
+    true,
+  ],
 ])("%s", async (command, text, isError) => {
   const result = await bash(command, {}, { settings: { shellCommandPrefix: "PREFIXED=yes" } });
   expect([result.text, result.isError]).toEqual([text, isError]);

@@ -41,6 +41,8 @@ function commandEnvironment({ sessionManager, model, thinkingLevel }: ToolContex
     TOLVAN_SESSION_ID: sessionManager.getSessionId(),
     ...(model && { TOLVAN_PROVIDER: model.provider, TOLVAN_MODEL: model.id }),
     TOLVAN_REASONING_LEVEL: thinkingLevel,
+    // An editor would wait for keys that nobody can type. With this one, git takes its own text as it stands.
+    GIT_EDITOR: "true",
   };
 }
 

@@ -15,7 +15,13 @@ import { globMatcher } from "./glob";
 
 const MAX_READ_BYTES = 52_428_800;
 const MAX_TIMER_MS = 2 ** 31 - 1;
-const SESSION_VARIABLES = ["TOLVAN_SESSION_ID", "TOLVAN_PROVIDER", "TOLVAN_MODEL", "TOLVAN_REASONING_LEVEL"];
+const COMMAND_VARIABLES = [
+  "TOLVAN_SESSION_ID",
+  "TOLVAN_PROVIDER",
+  "TOLVAN_MODEL",
+  "TOLVAN_REASONING_LEVEL",
+  "GIT_EDITOR",
+];
 const IMAGE_TYPES = new Map([
   [".png", "image/png"],
   [".jpg", "image/jpeg"],
@@ -91,7 +97,7 @@ export function bashOperations({ machine, paths, name }: RemoteToolOptions): Bas
       const end = await remoteCall(name, () =>
         machine.run(bashLine(command), {
           cwd: paths.toRemote(folder),
-          env: Object.fromEntries(Object.entries(env).filter(([variable]) => SESSION_VARIABLES.includes(variable))),
+          env: Object.fromEntries(Object.entries(env).filter(([variable]) => COMMAND_VARIABLES.includes(variable))),
           signal,
           timeoutMs: timeout ? Math.min(timeout * 1000, MAX_TIMER_MS) : undefined,
           onData: (chunk) => onData(chunk),
