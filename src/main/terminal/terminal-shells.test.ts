@@ -1,5 +1,6 @@
+import { programOutput } from "@tolvan-ai/base";
 import { describe, expect, test } from "vitest";
-import { startedOutput, windowsShells } from "./terminal-shells";
+import { findShells, startedOutput, windowsShells } from "./terminal-shells";
 
 describe("shells", () => {
   test("tells the kinds of bash on Windows apart", () => {
@@ -10,6 +11,14 @@ describe("shells", () => {
     expect(windowsShells("C:/Windows/System32/bash.exe", null)).toMatchObject([
       { name: "bash", args: [], commandArgs: ["-c"] },
     ]);
+  });
+
+  test("gives a command the app's own PATH", async () => {
+    const env = { ...process.env, PATH: `/only/here:${process.env["PATH"]}` };
+    const paths = findShells("linux").map(({ file, commandArgs }) =>
+      programOutput(file, [...commandArgs, "printenv PATH"], { env }),
+    );
+    expect(await Promise.all(paths)).toEqual([`${env.PATH}\n`]);
   });
 
   test.each([

@@ -38,7 +38,8 @@ function ifThere(lookUp: () => string | null): string | null {
 function loginShell(): ShellEntry {
   const file = process.env["SHELL"] || ifThere(() => userInfo().shell) || "/bin/zsh";
   const name = posix.basename(file);
-  return { kind: "login", file, args: ["-l"], commandArgs: ["-l", "-c"], name, label: name };
+  // A login shell may set the PATH anew, as on Debian, and only an interactive one would add the user's own folders.
+  return { kind: "login", file, args: ["-l"], commandArgs: ["-c"], name, label: name };
 }
 
 export function windowsShells(bash: string | null, powerShell: string | null): ShellEntry[] {
