@@ -16,8 +16,10 @@ else if (!isAppBuilt()) console.log("Tolvan is running. To have the newer versio
 
 // What npm adds for its scripts would reach the agent's commands and the terminals, and bend npm in the user's projects.
 for (const name of Object.keys(process.env)) {
-  if (/^(npm_|INIT_CWD$)/.test(name)) delete process.env[name];
+  if (/^(npm_|(INIT_CWD|NODE|COLOR)$)/.test(name)) delete process.env[name];
 }
+// npm's own choice for a user who has made none. It would also give zsh the keys of vi.
+if (process.env["EDITOR"] === "vi") delete process.env["EDITOR"];
 process.env["PATH"] = withoutNpmFolders(process.env["PATH"] ?? "");
 
 await import(pathToFileURL(join(ROOT, "dist", "main", "index.js")).href);

@@ -123,6 +123,20 @@ test("told to end in a run, as when the system shuts down, it stops the run and 
   expect(await program.ended).toBe(0);
 });
 
+test("what npm adds for its scripts reaches no terminal", async () => {
+  const app = await openApp();
+  await addSession(app, (await app.addProject()).workspaceId, "Here");
+  await app.quit();
+  const { page } = await startDriven(app.home, { npm_command: "start", EDITOR: "vi" });
+  await page.click(row("Here"));
+  await page.see({ text: "Done." });
+  await page.press("Control+`");
+  const lines = () => page.texts(".xterm-rows > div");
+  await expect.poll(lines).toContainEqual(expect.stringMatching(/[$#]/));
+  await page.type('echo "<$npm_command$EDITOR>"\n');
+  await expect.poll(lines).toContainEqual(expect.stringMatching(/^<>/));
+});
+
 test("a failure that nobody catches is logged and recorded, and the program goes on", async () => {
   const home = tempFolder({
     "fail.cjs": `process.on("SIGUSR2", () => {

@@ -50,8 +50,8 @@ export function runProgram(script: string, home: string, environment: NodeJS.Pro
 }
 
 /** Starts as `npm start` does, building what has changed. */
-export async function startDriven(home: string): Promise<DrivenProgram> {
-  const program = runProgram(join(import.meta.dirname, "driven-start.js"), home);
+export async function startDriven(home: string, environment?: NodeJS.ProcessEnv): Promise<DrivenProgram> {
+  const program = runProgram(join(import.meta.dirname, "driven-start.js"), home, environment);
   const { child, ended } = program;
   const gone = ended.then((code) => {
     throw new Error(`The program ended with code ${code}:\n${program.output}`);
