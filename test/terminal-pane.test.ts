@@ -54,7 +54,7 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   const { x, y } = await page.box({ text: /^marmot/, within: ".xterm-rows" });
   await page.click({ x: x + 10, y: y + 6 }, { count: 2 });
   await app.screenshots("terminal");
-  await page.press("Control+C");
+  await page.press("Control+Shift+C");
   await expect.poll(() => app.driver.clipboardText()).toBe("marmot");
   app.server.reply("Seen.");
   await page.click(inPanel("Send selection to chat"));
@@ -63,11 +63,14 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   await page.click(".terminal-screen");
   await page.type("echo sleeping; sleep 1000\n");
   await screen(page).toContain("sleeping");
-  await page.press("Control+C");
+  const word = await page.box({ text: /^sleeping/, within: ".xterm-rows" });
+  await page.click({ x: word.x + 10, y: word.y + 6 }, { count: 2 });
+  // The first copies, the second interrupts.
+  await page.press("Control+C", "Control+C");
   await screen(page).toSatisfy((shown: string[]) => shown.at(-1) === "$");
   await page.type("echo ");
   await page.press("Control+V");
-  await screen(page).toContain("$ echo marmot");
+  await screen(page).toContain("$ echo sleeping");
   await page.type("; exit 3\n");
   await page.see({ label: /exited with code 3$/ });
 });

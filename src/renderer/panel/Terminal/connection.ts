@@ -78,11 +78,19 @@ export function connectCommand(emulator: Terminal, sessionId: string, commandId:
 /** Lets the Ctrl keys copy and paste in a terminal. On macOS the clipboard has keys of its own. */
 export function shareClipboardKeys(emulator: Terminal, report: Report): void {
   if (isMac()) return;
+  /** Until the key that copied is let go: held down, it must not go on to interrupt. */
+  let copying = false;
   emulator.attachCustomKeyEventHandler((event) => {
     const text = emulator.getSelection();
-    const meant = clipboardKey(event, text !== "");
+    copying &&= event.repeat;
+    const meant = clipboardKey(event, text !== "" || copying);
     if (meant === "copy") event.preventDefault();
-    if (meant === "copy" && text !== "") request("app.copy", { text }).catch(report);
+    if (meant === "copy" && text !== "") {
+      request("app.copy", { text }).catch(report);
+      copying = true;
+      // Left standing, maybe out of sight, it would keep every further Ctrl+C from the program.
+      if (!event.shiftKey) emulator.clearSelection();
+    }
     // Left alone, the paste key makes the page paste into the view.
     return meant === null;
   });
