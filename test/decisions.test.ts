@@ -47,6 +47,10 @@ test("a command is explained and denied with a note; no stray key or click allow
 
   await page.click(inDock("Deny"));
   await acceptComposed(app, "bu", "不要");
+  // Where "Back" was, "Allow once" is by the second half of a double click.
+  const back = await page.box(inDock("Back"));
+  await page.click({ x: back.x + back.width - 5, y: back.y + 5 }, { count: 2 });
+  await page.click(inDock("Deny"));
   await page.click(inDock("Back"));
   await page.press("Enter");
   await page.type(" please");
@@ -96,7 +100,8 @@ test("questions are paged and sent together, and left alone they take the recomm
   await page.click(inDock("Other answer…"));
   await acceptComposed(app, "di", "第");
   await page.type("3\n");
-  await page.click(inDock("No preference"));
+  const none = await page.box(inDock("No preference"));
+  await page.click({ x: none.x + 5, y: none.y + 5 }, { count: 2 });
   await page.see({ text: "1/4" });
   await page.press("2");
   expect(await toldBefore(app, "Noted.")).toMatch(/Tax.*Payouts; Monthly.*第3.*No preference/s);

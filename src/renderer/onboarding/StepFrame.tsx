@@ -69,8 +69,7 @@ export function StepFrame({ title, body, ready = true, work, instead, children }
           variant="primary"
           disabled={!instead && !ready}
           aria-disabled={busy}
-          // The second half of a double click would answer the next step unread, and so trust a stranger's folder.
-          onClick={({ detail }) => detail < 2 && (instead ? instead.run() : pass(work))}
+          onClick={instead?.run ?? (() => pass(work))}
         >
           {instead?.label ?? t(step === "tools" ? "onboarding.finish" : "common.continue")}
         </Button>

@@ -80,8 +80,7 @@ export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit
             key={kind}
             small
             variant={kind === "resume" && status === "paused" ? "primary" : "quiet"}
-            // By the second half of a double click, Pause has become Resume.
-            onClick={({ detail }) => detail < 2 && run(kind)}
+            onClick={() => run(kind)}
           >
             {t(kind === "resume" && status === "usage-limited" ? "goal.resumeMore" : `goal.${kind}`)}
           </Button>

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import type { ComponentProps, ReactNode } from "react";
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { classes } from "./classes";
 import { Spinner } from "./Marks";
 import { WebLink } from "./WebLink";
@@ -25,8 +25,14 @@ export function Button({
   disabled,
   className,
   children,
+  onClick,
   ...rest
 }: ButtonProps) {
+  /** The second half of a double click would act again, or press what the first has brought under the pointer. */
+  function press(event: MouseEvent<HTMLButtonElement>): void {
+    if (event.detail > 1) event.preventDefault();
+    else onClick?.(event);
+  }
   return (
     <button
       type="button"
@@ -35,6 +41,7 @@ export function Button({
       data-small={small || undefined}
       aria-haspopup={menu ? "menu" : undefined}
       disabled={disabled || busy}
+      onClick={press}
       {...rest}
     >
       {busy ? <Spinner /> : icon}

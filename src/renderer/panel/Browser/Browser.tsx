@@ -104,7 +104,7 @@ function ControlNote({ control, onPass }: { control: BrowserControl; onPass(verb
       kind={taken ? "asks" : "busy"}
       mark={taken ? <Hand className="warn" /> : undefined}
       actions={
-        <Button variant={taken ? "primary" : "plain"} onClick={({ detail }) => detail < 2 && onPass(verb)}>
+        <Button variant={taken ? "primary" : "plain"} onClick={() => onPass(verb)}>
           {t(`browser.${verb}`)}
         </Button>
       }

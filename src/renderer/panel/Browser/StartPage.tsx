@@ -86,9 +86,7 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
           key={action === actions.at(-1) ? "switch" : action.name}
           variant={action.variant}
           aria-label={`${t(action.label)} ${name}`}
-          onClick={({ detail }) => {
-            // By the second half of a double click, Start has become Stop.
-            if (detail > 1) return;
+          onClick={() => {
             if (action === OPEN) onOpen();
             request(action.name, { sessionId, name }).catch(report);
           }}
