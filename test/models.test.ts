@@ -1,3 +1,4 @@
+import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { startSession } from "../src/testing/composer";
@@ -206,6 +207,26 @@ test("switches an open session's model and level by keyboard, among providers ad
     defaultModel: "scripted-1",
     modelThinkingLevels: { "scripted/scripted-1": "low" },
   });
+});
+
+test("the rows of a long menu stay under the pointer when the catalogs have been refreshed", async () => {
+  const hold = createHold();
+  const account = { baseUrl: "https://wide.invalid/v1", apiKey: "sk-any" };
+  const models = Array.from({ length: 30 }, (_, index) => ({ id: `wide-${index}` }));
+  const { page } = await openApp({
+    registerProviders(runtime) {
+      runtime.registerProvider({ ...account, id: "wide", name: "Wide", models });
+      runtime.registerProvider({ ...account, id: "slow", name: "Slow", models: () => hold.wait().then(() => []) });
+    },
+  });
+  await page.click({ text: /^scripted-1/ });
+  const refreshing = { text: "Refreshing model catalogs…" };
+  await page.see(refreshing);
+  await page.see({ text: "wide-0", within: MENU });
+  const row = await page.box(ACTIVE);
+  hold.release();
+  await page.gone(refreshing);
+  expect(await page.box(ACTIVE)).toEqual(row);
 });
 
 test("finds the Models page's fields, changes defaults there, and edits and removes custom entries", async () => {

@@ -151,16 +151,14 @@ async function chooseFor(target: ModelMenuTarget, model: ModelView): Promise<voi
   else await request("session.setModel", { sessionId: target.sessionId, model: refOf(model) });
 }
 
+/** One line, also when it has nothing to say: else the rows of a long list would move from under the pointer. */
 function RefreshStatus({ refresh }: { refresh: CatalogRefresh | null }) {
   const t = useT();
   if (!refresh) return <Busy className="model-menu-line">{t("models.refreshing")}</Busy>;
-  const trouble = refreshTrouble(refresh, t);
   return (
-    trouble && (
-      <p className="model-menu-line warn" role="status">
-        {trouble}
-      </p>
-    )
+    <p className="model-menu-line cut warn" role="status">
+      {refreshTrouble(refresh, t) ?? "\u00a0"}
+    </p>
   );
 }
 
