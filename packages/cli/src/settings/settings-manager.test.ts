@@ -107,9 +107,9 @@ test("the device id is made once for all managers", async () => {
 
 test("compaction leaves room to work in a small window", () => {
   const settings = SettingsManager.inMemory({}, { projectTrusted: false });
-  expect(settings.getCompactionSettings({ contextWindow: 8000 })).toMatchObject({
-    reserveTokens: 4000,
-    keepRecentTokens: 2000,
-  });
+  const contextWindow = 32_768;
+  const { reserveTokens, keepRecentTokens } = settings.getCompactionSettings({ contextWindow });
+  // After a compaction the instructions, the tools and the summary are there again, too.
+  expect(contextWindow - reserveTokens - keepRecentTokens - 11_000).toBeGreaterThan(4000);
   expect(settings.getCompactionSettings({ contextWindow: 200_000 })).toEqual(settings.getCompactionSettings());
 });

@@ -17,6 +17,8 @@ export type SandboxSettings = Required<Setting<"sandbox">>;
 export type CompactionSettings = Required<Setting<"compaction">>;
 
 const MAX_IDLE_TIMEOUT_MS = 86_400_000;
+/** About what the system prompt and the tools take of every request, which no compaction can shorten. */
+const INSTRUCTION_TOKENS = 10_000;
 
 export class SettingsManager extends SettingsFiles {
   static create(cwd: string, agentDir: string, trust: Trust): SettingsManager {
@@ -85,8 +87,9 @@ export class SettingsManager extends SettingsFiles {
   /** Scaled down for a model with a small window, which would otherwise be compacted after every reply. */
   getCompactionSettings(model?: Pick<Model, "contextWindow">): CompactionSettings {
     const window = model?.contextWindow ?? Number.POSITIVE_INFINITY;
-    const reserveTokens = Math.min(this.getCompactionReserveTokens(), Math.floor(window / 2));
-    const keepRecentTokens = Math.min(this.getCompactionKeepRecentTokens(), Math.floor((window - reserveTokens) / 2));
+    const room = Math.max(window - INSTRUCTION_TOKENS, window / 2);
+    const reserveTokens = Math.min(this.getCompactionReserveTokens(), Math.floor(room / 2));
+    const keepRecentTokens = Math.min(this.getCompactionKeepRecentTokens(), Math.floor((room - reserveTokens) / 2));
     return { enabled: this.getCompactionEnabled(), reserveTokens, keepRecentTokens };
   }
 
