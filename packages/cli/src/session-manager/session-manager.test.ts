@@ -173,9 +173,11 @@ test("copies keep entry ids, get a session id of their own and leave the source 
   const copies = [fork, branched, imported].map((copy) => SessionManager.open(copy.getSessionFile() ?? ""));
   expect(copies.map((copy) => copy.getEntries().map(({ id }) => id))).toEqual([
     [...ids, mode],
-    ids.slice(0, 2),
+    [...ids.slice(0, 2), expect.any(String)],
     [ids[0], mode],
   ]);
+  // A later change of the mode holds for what is forked from before it.
+  expect(copies[1]?.getLeafEntry()).toMatchObject({ customType: "tolvan.approval-mode", data: { mode: "yolo" } });
   expect(copies.map((copy) => copy.getCwd())).toEqual(["/other", folder, "/other"]);
   expect(new Set([session, ...copies].map((each) => each.getSessionId())).size).toBe(4);
   expect(JSON.stringify(copies[2]?.getEntries())).not.toContain("yolo");

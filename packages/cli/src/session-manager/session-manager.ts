@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { uuidv7 } from "@tolvan-ai/ai";
 import { errorCode, samePath } from "@tolvan-ai/base";
+import { APPROVAL_MODE_ENTRY } from "../api/decisions";
 import { untrustedEntry, withOwnSnapshots } from "./copy";
 import {
   CURRENT_SESSION_VERSION,
@@ -262,10 +263,15 @@ export class SessionManager {
     this.standAt(entryId);
   }
 
-  /** From now on this manager holds a new session with the path from the root through the entry. */
+  /**
+   * From now on this manager holds a new session with the path from the root through the entry, in the latest approval
+   * mode. That of the entry's time may let run unasked what the user wants to be asked about by now.
+   */
   createBranchedSession(entryId: string): void {
+    const mode = this.getEntries().findLast((one) => one.type === "custom" && one.customType === APPROVAL_MODE_ENTRY);
     this.standAt(entryId);
     this.holdCopy(newHeader(this.cwd, this.file), this.getBranch(), this);
+    if (mode?.type === "custom" && !this.entries.has(mode.id)) this.appendCustomEntry(mode.customType, mode.data);
   }
 
   newSession(options: { readonly parentSession?: string } = {}): void {
