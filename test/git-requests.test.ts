@@ -78,13 +78,19 @@ test("a folder's branch stays while an agent works there", async () => {
   const script = "git init -q && git commit -q --allow-empty -m Start && git branch other";
   execFileSync("sh", ["-c", script], { cwd: folder });
   const sessionId = await app.createSession(workspaceId);
-  const hold = createHold();
-  app.server.reply({ text: "Working.", hold });
+  const [hold, subagent] = [createHold(), createHold()];
+  app.server.respond(({ firstText }) => (firstText === "Look" ? { text: "Seen.", hold: subagent } : undefined));
+  const look = toolCall("agent", { description: "Look", prompt: "Look" });
+  app.server.reply({ ...look, hold }, "It looks.", "It has looked.");
   await app.request("session.prompt", { sessionId, text: "Start", images: [] });
   await hold.reached;
   const change = () => app.request("workspace.switchBranch", { workspaceId, branch: "other" });
   await expect(change()).rejects.toThrow("An agent is at work");
   hold.release();
+  await subagent.reached;
+  await expect.poll(async () => (await app.session(sessionId)).running).toBe(false);
+  await expect(change()).rejects.toThrow("An agent is at work");
+  subagent.release();
   await expect.poll(() => change().catch(() => null)).toMatchObject({ branch: "other" });
 });
 

@@ -1,7 +1,7 @@
 // The requests about a project's branches and worktrees.
 
 import { UserError } from "@tolvan-ai/base";
-import { isMidRun } from "../../../shared/session";
+import { isMidRun, type OpenSessionInfo } from "../../../shared/session";
 import type { RequestHandlers } from "../../frame/requests";
 import {
   createBranch,
@@ -20,14 +20,15 @@ export function worktreeHandlers(services: Services) {
   const { host, directory } = services.sessions;
 
   const vouchedFor = (folder: string) => services.trust.vouchedFor(folder);
+  /** Also through a subagent in the background, while the session itself rests. */
+  const isAtWork = ({ id, state }: OpenSessionInfo) => isMidRun(state) || host.session(id).activity().subagents;
   const sessionIn = (path: string) => directory.sessionIn(path) ?? host.workingIn(path);
 
   async function changeBranch(workspaceId: string, change: (folder: string) => Promise<void>) {
     const workspace = requireWorkspace(store, workspaceId);
     localOnly(workspace);
     // The agent there would go on among another branch's files, and commit to it.
-    if (host.sessionsIn(workspace.folder).some(({ state }) => isMidRun(state)))
-      throw new UserError({ key: "failure.agentOnBranch" });
+    if (host.sessionsIn(workspace.folder).some(isAtWork)) throw new UserError({ key: "failure.agentOnBranch" });
     await change(workspace.folder);
     return readWorkspaceGit(workspace.folder);
   }
