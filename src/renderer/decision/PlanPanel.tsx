@@ -32,7 +32,8 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
   const [note, setNote] = useNote(sessionId, decision, "");
   const keep: Choice = { label: t("plan.keep"), answer: { kind: "keep-planning", feedback: note.trim() || null } };
   const choices = [...approvals(decision, t), keep];
-  const chosen = choices[selected] ?? keep;
+  // An approval cannot take the note along: the work would begin without what the user asks for in it.
+  const chosen = (!note.trim() && choices[selected]) || keep;
   const pick = (choice: Choice) => answer({ kind: "plan", answer: choice.answer });
   const openFile = () => request("session.openPlanFile", { sessionId, planId: decision.toolCallId }).catch(report);
 
@@ -77,7 +78,7 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
             data-autofocus
             onFocus={() => setSelected(index)}
             onClick={() => setSelected(index)}
-            onDoubleClick={() => pick(choice)}
+            onDoubleClick={() => pick(chosen)}
             onKeyDown={onOptionKey}
           />
         ))}
