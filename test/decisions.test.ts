@@ -82,6 +82,27 @@ test("a command is explained and denied with a note; no stray key or click allow
   expect(["a", "one.txt", "two.txt"].filter((name) => existsSync(join(folder, name)))).toEqual(["one.txt"]);
 });
 
+test("whoever watches a subagent is asked there for what it wants to do", async () => {
+  const { app, page, folder } = await appInSession();
+  const hold = createHold();
+  app.server.reply(
+    toolCall("agent", { description: "look around", prompt: "Look.", run_in_background: false }),
+    { ...toolCall("bash", { command: "touch seen" }), hold },
+    "It is there.",
+    "All done.",
+  );
+  await say(app, "Go");
+  await hold.reached;
+  await page.click('[aria-description="Open subagent general-purpose · look around"]');
+  await page.see({ label: "Subagent transcript" });
+  hold.release();
+  await page.click(inDock("Allow once"));
+  await page.see({ text: "It is there." });
+  expect(existsSync(join(folder, "seen"))).toBe(true);
+  await page.click({ text: "Back to the session" });
+  await page.see({ text: "All done." });
+});
+
 test("questions are paged and sent together, and left alone they take the recommended options", async () => {
   const { app, page } = await appInSession();
   const options = [{ label: "Monthly", description: "reports/monthly.ts" }, { label: "Tax" }, { label: "Payouts" }];

@@ -1,5 +1,5 @@
 // Shows the oldest open decision over the message box, and sends its answer.
-import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import type { ModelControl } from "../composer/Composer";
 import { draftOf } from "../composer/drafts";
@@ -23,10 +23,11 @@ interface DecisionAreaProps {
   readonly model: ModelControl | null;
 }
 
-export function DecisionArea(props: DecisionAreaProps) {
+/** Not drawn again for every word that streams beside it: a diff may be long. */
+export const DecisionArea = memo(function DecisionArea(props: DecisionAreaProps) {
   const [decision] = props.decisions;
   return decision ? <ShownDecision key={decision.id} {...props} decision={decision} /> : null;
-}
+});
 
 function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaProps & { decision: Decision }) {
   const t = useT();

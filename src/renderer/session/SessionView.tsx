@@ -6,6 +6,7 @@ import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { leaveDraft, mention } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
+import { DecisionArea } from "../decision/DecisionArea";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
 import { requestPane, usePaneKeyboard } from "../pane-keyboard";
@@ -74,7 +75,15 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
 
   function column() {
     if (tree) return <TreeView sessionId={sessionId} onLeave={leaveTree} />;
-    if (agent) return <SubagentView key={agent.id} sessionId={sessionId} agent={agent} detail={detail} />;
+    if (snapshot && agent) {
+      return (
+        <>
+          <SubagentView key={agent.id} sessionId={sessionId} agent={agent} detail={detail} />
+          {/* Else a subagent that waits for its user would seem to work on. */}
+          <DecisionArea sessionId={sessionId} decisions={snapshot.decisions} model={null} />
+        </>
+      );
+    }
     if (agentId !== null) return snapshot && <SubagentGone />;
     return (
       <>
