@@ -9,7 +9,7 @@ import { useDesktopSettings } from "../streams";
 import { Badge, Button, IconButton, Input, Mark } from "../ui";
 import { createBegunAnswer } from "./begun-answer";
 import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
-import { isUntouched, type Sheet, sheetAt, turnedTo, withAnswer, withToggled } from "./question-sheet";
+import { isUntouched, type Sheet, sheetAt, tickedAnswer, turnedTo, withAnswer, withToggled } from "./question-sheet";
 import { useCountdown } from "./use-countdown";
 import "./QuestionPanel.css";
 
@@ -58,11 +58,7 @@ export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps
       {question.multiSelect && (
         <>
           <span className="gap help">{t("questions.multi")}</span>
-          <Button
-            variant="primary"
-            disabled={sheet.picked.length === 0}
-            onClick={() => give({ kind: "options", labels: sheet.picked })}
-          >
+          <Button variant="primary" disabled={sheet.picked.length === 0} onClick={() => give(tickedAnswer(sheet))}>
             {t(isLast ? "questions.send" : "questions.nextQuestion")}
           </Button>
         </>
@@ -169,7 +165,7 @@ function Answers({ question, sheet, takesFocus, onSheet, onGive }: AnswersProps)
             if (!isEnter(event) || !own) return;
             // Or the same key would press the option that takes the focus.
             event.preventDefault();
-            onGive({ kind: "text", text: own });
+            onGive(question.multiSelect ? tickedAnswer(sheet) : { kind: "text", text: own });
           }}
         />
         <Button

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isUntouched, sheetAt, turnedTo, withAnswer } from "./question-sheet";
+import { isUntouched, sheetAt, tickedAnswer, turnedTo, withAnswer } from "./question-sheet";
 
 test("an answer turns to the next open question, going round, and a page shows its answer again", () => {
   const second = withAnswer(sheetAt(1, [null, null, null]), { kind: "text", text: "mine" });
@@ -16,4 +16,9 @@ test("a page that is turned without an answer keeps what was begun on it, until 
   const back = turnedTo(turned, 0);
   expect(back.own).toBe("half a thou");
   expect(turnedTo(withAnswer(back, { kind: "options", labels: ["a"] }), 0)).toMatchObject({ picked: ["a"], own: "" });
+});
+
+test("what is written beside ticked options goes along with them", () => {
+  expect(tickedAnswer({ picked: ["c", "a"], own: " " })).toEqual({ kind: "options", labels: ["c", "a"] });
+  expect(tickedAnswer({ picked: ["c", "a"], own: "and mine " })).toEqual({ kind: "text", text: "c; a; and mine" });
 });

@@ -42,6 +42,12 @@ export function withToggled(sheet: Sheet, label: string): Sheet {
   return { ...sheet, picked: picked.includes(label) ? picked.filter((other) => other !== label) : [...picked, label] };
 }
 
+/** What is ticked on the page, with what the user has written beside it: an answer holds labels or a text, not both. */
+export function tickedAnswer({ picked, own }: Begun): QuestionAnswer {
+  const words = own.trim();
+  return words ? { kind: "text", text: [...picked, words].join("; ") } : { kind: "options", labels: picked };
+}
+
 export function isUntouched({ answers, left, ...shown }: Sheet): boolean {
   const blank = ({ picked, own }: Begun) => picked.length === 0 && own.trim() === "";
   return answers.every((given) => given === null) && [shown, ...left.values()].every(blank);
