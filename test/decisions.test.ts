@@ -142,6 +142,8 @@ test("questions are paged and sent together, and left alone they take the recomm
   await page.click(inDock(/Tax/));
   expect(await toldBefore(app, "Heard.")).toContain("Tax");
   expect(await page.text(BOX)).toBe("and also");
+  await page.type(" tests");
+  expect(await page.text(BOX)).toBe("and also tests");
 
   await app.request("settings.setDesktop", { change: { kind: "questionTimeout", value: "30" } });
   app.server.reply(ask(question("Five", { recommended: 2 })), "Went on.");
