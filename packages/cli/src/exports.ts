@@ -137,6 +137,7 @@ export {
   overwrite,
   packagedRipgrep,
   type ReadOperations,
+  SeenFiles,
   truncateHead,
   truncateLine,
   type WriteOperations,

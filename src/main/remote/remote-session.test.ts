@@ -132,6 +132,20 @@ sshTest("the agent reads, writes and lists by any kind of path, and is told its 
   expect(JSON.stringify(asked[1])).toContain(`${home}/.ssh/rc`);
 });
 
+sshTest("the agent does not write over what the user has saved on the server since it read that", async () => {
+  const { read, openSession } = await onServer({ "app/a.txt": "one" });
+  const { told, session } = await openSession();
+  const reading: Call = ["read", { path: "a.txt" }];
+  const writing: Call = ["write", { path: "a.txt", content: "two" }];
+  await told(reading);
+  const { service } = session.files;
+  const view = await service.read("a.txt", false);
+  await service.write("a.txt", "the user's", (view.kind === "text" && view.hash) || "");
+  expect(await told(writing)).toEqual([expect.stringMatching(/^a\.txt has changed since you last read it\./)]);
+  expect(read("app/a.txt")).toBe("the user's");
+  expect(await told(reading, writing)).toEqual(["the user's", "Wrote 3 bytes to a.txt."]);
+});
+
 sshTest("Auto-approve is told the server's folder, and where a link there leads", async () => {
   const { home, folder, openSession } = await onServer({ "other/deploy.sh": "" });
   symlinkSync("../other/deploy.sh", join(folder, "notes.txt"));

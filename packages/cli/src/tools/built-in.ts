@@ -34,17 +34,22 @@ function stampOf(file: string): Promise<string | undefined> {
 }
 
 /** How the agent last saw each file, so that it writes over nothing that the user has saved there since. */
-class SeenFiles {
+export class SeenFiles {
   private readonly stamps = new Map<string, string | undefined>();
+  private readonly stampOf: typeof stampOf;
+
+  constructor(stamp: typeof stampOf) {
+    this.stampOf = stamp;
+  }
 
   async during<Result>(tool: string, path: string, file: string, run: () => Promise<Result>): Promise<Result> {
-    const before = await stampOf(file);
+    const before = await this.stampOf(file);
     const isStale = this.stamps.has(file) && this.stamps.get(file) !== before;
     if (tool === "write" && isStale && before)
       throw new Error(`${path} has changed since you last read it. Read it again, and keep what is new in it.`);
     const result = await run();
     if (tool === "read") this.stamps.set(file, before);
-    else if (!isStale) this.stamps.set(file, await stampOf(file));
+    else if (!isStale) this.stamps.set(file, await this.stampOf(file));
     return result;
   }
 }
@@ -59,7 +64,7 @@ function hasPowerShell(): boolean {
 
 /** Each call works in the folder of its context, which is `cwd` unless the agent has entered a worktree. */
 export function createBuiltInTools(cwd: string, options: BuiltInToolOptions): ToolDefinition[] {
-  const seen = new SeenFiles();
+  const seen = new SeenFiles(stampOf);
   return toolsIn(cwd, options).map((tool) => ({
     ...tool,
     async execute(callId, args, signal, onUpdate, ctx) {

@@ -1,6 +1,6 @@
 export { approvalDiff, approvalDiffWith } from "./approval-diff";
 export { BackgroundCommands } from "./background";
-export { createBuiltInTools } from "./built-in";
+export { createBuiltInTools, SeenFiles } from "./built-in";
 export { createEditToolDefinition, type EditOperations } from "./edit";
 export { overwrite, resolveToolPath } from "./files";
 export { createFindToolDefinition, type FindOperations } from "./find";

@@ -13,6 +13,7 @@ import {
   defineTool,
   GrepArguments,
   placeOfFile,
+  SeenFiles,
   type ToolDefinition,
 } from "@tolvan-ai/cli";
 import { follow, remoteCall } from "../machine";
@@ -109,14 +110,34 @@ function grepTool(options: RemoteToolOptions): ToolDefinition {
   });
 }
 
+/** As on this computer, the agent writes over nothing that the user has saved in a file since it read that. */
+function mindfulTools({ machine, paths }: RemoteToolOptions): (tool: ToolDefinition) => ToolDefinition {
+  const seen = new SeenFiles((file) =>
+    follow(machine, file).then(
+      (found) => found && `${found.mtimeMs} ${found.size}`,
+      // The tool meets a lost link by itself, and one that is lost after a change must not pass for its failure.
+      () => undefined,
+    ),
+  );
+  return (tool) => ({
+    ...tool,
+    execute(callId, params, ...rest) {
+      const path = String(params["path"]);
+      const run = () => tool.execute(callId, params, ...rest);
+      return seen.during(tool.name, path, posix.resolve(paths.remoteCwd, path), run);
+    },
+  });
+}
+
 /** They bear the names of the built-in tools, and so take their places. */
 export function remoteToolDefinitions(options: RemoteToolOptions): ToolDefinition[] {
   const cwd = options.paths.localCwd;
   const files = { operations: fileOperations(options) };
+  const mindful = mindfulTools(options);
   return [
-    withRemotePath(createReadToolDefinition(cwd, files), options),
-    changingTool(createWriteToolDefinition(cwd, files), options),
-    changingTool(createEditToolDefinition(cwd, files), options),
+    withRemotePath(mindful(createReadToolDefinition(cwd, files)), options),
+    changingTool(mindful(createWriteToolDefinition(cwd, files)), options),
+    changingTool(mindful(createEditToolDefinition(cwd, files)), options),
     withRemotePath(createLsToolDefinition(cwd, files), options),
     withRemotePath(createFindToolDefinition(cwd, files), options),
     grepTool(options),
