@@ -14,7 +14,7 @@ import {
   REMOTE_NAME,
   REMOTE_URL,
 } from "../changes";
-import { matching, oneOf, orNull, RepoPath, request, SessionId, text, variant, whole, YesNo } from "../schema";
+import { list, matching, oneOf, orNull, RepoPath, request, SessionId, text, variant, whole, YesNo } from "../schema";
 
 export const ChangeScopeSchema = Type.Union([
   variant("last-turn", {}),
@@ -37,7 +37,8 @@ export const gitRequests = {
   "git.revert": request({ ...HunkRef, ...Scoped }),
   "git.stageAll": request(Scoped),
   "git.unstageAll": request(SessionId),
-  "git.revertAll": request(Scoped),
+  /** `paths`: what the user was shown, and no other file; null when that was too many to list. */
+  "git.revertAll": request({ ...Scoped, paths: orNull(list(RepoPath, 1_000)) }),
   "git.commits": request(SessionId).answers<readonly CommitEntry[]>(),
   "git.draftMessage": request({ ...SessionId, includeUnstaged: YesNo }).answers<string>(),
   "git.commit": request({ ...SessionId, message: text(1, 20_000), includeUnstaged: YesNo }).answers<

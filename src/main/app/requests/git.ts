@@ -30,8 +30,8 @@ export function gitHandlers(services: Services) {
     "git.stageAll": ({ sessionId, scope }) =>
       withGit(sessionId, (git, cwd) => git.stageAll(cwd, scope, lastTurnFiles(sessionId))),
     "git.unstageAll": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.unstageAll(cwd)),
-    "git.revertAll": ({ sessionId, scope }) =>
-      revert(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId))),
+    "git.revertAll": ({ sessionId, scope, paths }) =>
+      revert(sessionId, (git, cwd) => git.revertAll(cwd, scope, lastTurnFiles(sessionId), paths)),
     "git.commits": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.commits(cwd)),
     "git.draftMessage": async ({ sessionId, includeUnstaged }) => {
       const prepared = await withGit(sessionId, (git, cwd) => git.preparedMessage(cwd));

@@ -108,9 +108,14 @@ export class GitService {
     return this.change(folder, unstageAll);
   }
 
-  /** Leaves conflicted files alone. */
-  revertAll(folder: string, scope: ChangeScope, lastTurnFiles: readonly string[]): Promise<void> {
-    return this.change(folder, (repository) => revertAll(repository, scope, lastTurnFiles));
+  /** Leaves conflicted files alone, and with `paths` all others than those. */
+  revertAll(
+    folder: string,
+    scope: ChangeScope,
+    lastTurnFiles: readonly string[],
+    paths: readonly string[] | null = null,
+  ): Promise<void> {
+    return this.change(folder, (repository) => revertAll(repository, scope, lastTurnFiles, paths));
   }
 
   async commits(folder: string): Promise<CommitEntry[]> {

@@ -270,6 +270,13 @@ describe("nothing is lost or left without a word", () => {
     expect(status(repo)).toEqual([]);
   });
 
+  test("what has come or changed since the user was asked outlasts the reverting of all", async () => {
+    const repo = tempRepository({ a: "1\n", b: "1\n" });
+    repo.write({ a: "2\n", b: "2\n", fresh: "work" });
+    await service.revertAll(repo.root, UNCOMMITTED, [], ["a"]);
+    expect(status(repo)).toEqual([" M b", "?? fresh"]);
+  });
+
   test("a file that git no longer tracks is not overwritten unseen", async () => {
     const repo = tempRepository({ ".env": "old\n" });
     repo.git("rm", "--cached", ".env");

@@ -211,8 +211,15 @@ export async function revert(repository: Repository, scope: ChangeScope, path: s
 }
 
 /** Reverts all that can be, and then fails with the reason for the first entry that could not. */
-export async function revertAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
-  const listed = await entriesIn(repository, scope, lastTurnFiles);
+export async function revertAll(
+  repository: Repository,
+  scope: ChangeScope,
+  lastTurnFiles: readonly string[],
+  paths: readonly string[] | null,
+) {
+  // A file that has come or changed since the user was asked would go unseen.
+  const shown = paths && new Set(paths);
+  const listed = (await entriesIn(repository, scope, lastTurnFiles)).filter(({ path }) => shown?.has(path) ?? true);
   const obstacles = await Promise.all(listed.map((entry) => obstacleTo(repository, entry)));
   const entries = listed.filter((_entry, index) => obstacles[index] === undefined);
   await revertTracked(repository, scope, entries);

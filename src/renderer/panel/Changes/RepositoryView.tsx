@@ -175,7 +175,8 @@ function Bar({
   const { files, more, working } = listing;
   const sum = (figure: "additions" | "deletions") => files.reduce((total, file) => total + file[figure], 0);
   const allStaged = more === 0 && files.every(({ staged }) => staged === "all");
-  const revert = () => request("git.revertAll", { sessionId, scope });
+  const paths = more > 0 ? null : files.map(({ path }) => path);
+  const revert = () => request("git.revertAll", { sessionId, scope, paths });
   const actions =
     scope.kind === "staged" ? (
       <Button variant="quiet" disabled={busy} onClick={() => act(() => request("git.unstageAll", { sessionId }))}>
