@@ -3,8 +3,8 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { utils, write } from "@e965/xlsx";
-import { toolCall } from "@tolvan-ai/ai/testing";
-import { findProgram } from "@tolvan-ai/base";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { findProgram, withPathLock } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { ROOT } from "../src/testing/app";
 import { writeFiles } from "../src/testing/folders";
@@ -206,6 +206,45 @@ test("a save that the disk refuses or that fails keeps the edits, also where no 
   await expect.poll(() => page.text(NOTICE)).toMatch(/^files\.\w+ failed/);
   await page.see(UNSAVED);
   await shownLines(app).toBe("mine");
+});
+
+test("a save during a slower one is not lost, nor the text that was saved while another tab showed", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId, folder } = await showProjectSession(app, { "a.txt": "disk", "b.txt": "other" });
+  const file = join(folder, "a.txt");
+  const open = (path: string) => app.request("files.open", { sessionId, path, lines: null });
+  async function duringSave(work: () => Promise<void>): Promise<void> {
+    const hold = createHold();
+    const held = withPathLock(file, hold.wait);
+    await hold.reached;
+    await page.press("Control+S");
+    await page.see(inPanel("Saving…"));
+    await work();
+    hold.release();
+    await held;
+    await page.gone(UNSAVED);
+  }
+
+  await editFile(app, sessionId, "a.txt", "!");
+  await duringSave(async () => {
+    await page.type("!");
+    await page.press("Control+S");
+  });
+  expect(readFileSync(file, "utf8")).toBe("disk!!");
+
+  await page.type("?");
+  await duringSave(async () => {
+    await open("b.txt");
+    await shownLines(app).toBe("other");
+    await open("a.txt");
+    await page.gone(".cm-line");
+  });
+  await shownLines(app).toBe("disk!!?");
+  // Had the old text come back for a moment, there would be nothing to undo.
+  await page.click(".cm-content");
+  await page.press("Control+Z");
+  await page.see(UNSAVED);
 });
 
 test("the agent's edit shows at once, with a note that leads to the change and back", async () => {

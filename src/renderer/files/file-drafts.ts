@@ -33,6 +33,10 @@ function subscribe(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
+function tell(): void {
+  for (const listener of listeners) listener();
+}
+
 /** Listeners hear of a draft that comes, goes or gets another base; never of a keystroke inside one. */
 function put(sessionId: string, path: string, draft: FileDraft | undefined): void {
   const key = keyOf(sessionId, path);
@@ -42,7 +46,7 @@ function put(sessionId: string, path: string, draft: FileDraft | undefined): voi
   onChange?.(sessionId, path);
   if (draft?.base === before) return;
   if (!draft || before === undefined) editedKeys = [...drafts.keys()];
-  for (const listener of listeners) listener();
+  tell();
 }
 
 export function draftOf(sessionId: string, path: string): FileDraft | undefined {
@@ -73,12 +77,14 @@ export async function saveDraft(
   if (!sent || saving.has(key)) return;
   let hash: string | null = null;
   saving.add(key);
+  tell();
   try {
     hash = await write(sent.state.doc.sliceString(0, undefined, sent.lineBreak), sent.base);
   } finally {
     saving.delete(key);
     const now = drafts.get(key);
     if (now) keepDraft(sessionId, path, hash === null ? now : { ...now, saved: sent.state.doc, base: hash });
+    tell();
   }
 }
 
@@ -134,6 +140,11 @@ export function takeAdopted(sessionId: string): string[] {
 /** The hash that the file's unsaved edits started from; null without any. */
 export function useDraftBase(sessionId: string, path: string): string | null {
   return useSyncExternalStore(subscribe, () => draftOf(sessionId, path)?.base ?? null);
+}
+
+/** Whether a save is on its way, also one that began before the caller showed. */
+export function useSaving(sessionId: string, path: string): boolean {
+  return useSyncExternalStore(subscribe, () => saving.has(keyOf(sessionId, path)));
 }
 
 /** The session's files with unsaved edits. */

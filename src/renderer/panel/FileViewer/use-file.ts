@@ -1,12 +1,10 @@
 // A file as it was last read, and saving the user's edits over exactly the version that they started from.
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { FileView } from "../../../shared/files";
-import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase } from "../../files/file-drafts";
+import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase, useSaving } from "../../files/file-drafts";
 import { request } from "../../request";
 import type { Report } from "../../ui";
 import { diskText } from "../CodeEditor";
-
-type SaveState = "idle" | "saving" | "refused";
 
 export interface ViewedFile {
   /** Null until the first answer; it stays while the file is read again. */
@@ -28,10 +26,11 @@ export interface ViewedFile {
 export function useFile(sessionId: string, path: string, version: number, report: Report): ViewedFile {
   const [view, setView] = useState<FileView | null>(null);
   const [head, setHead] = useState(false);
-  const [saveState, setSaveState] = useState<SaveState>("idle");
+  const [refused, setRefused] = useState(false);
+  const [savesAgain, setSavesAgain] = useState(false);
   const base = useDraftBase(sessionId, path);
-  if (base === null && saveState === "refused") setSaveState("idle");
-  const saving = saveState === "saving";
+  if (base === null && refused) setRefused(false);
+  const saving = useSaving(sessionId, path);
 
   // A read that overlaps a save could answer with the text from before it: none runs during one, and one follows it.
   useEffect(() => {
@@ -44,35 +43,42 @@ export function useFile(sessionId: string, path: string, version: number, report
   }, [sessionId, path, head, version, saving, report]);
 
   const hash = view?.kind === "text" ? view.hash : null;
-  const conflict = base !== null && hash !== null && !saving && (base !== hash || saveState === "refused");
+  const conflict = base !== null && hash !== null && !saving && (base !== hash || refused);
   const gone = base !== null && view?.kind === "missing";
   const canSave = base !== null && (hash !== null || gone) && !saving && !conflict;
 
   async function write(text: string, over: string): Promise<string | null> {
-    setSaveState("saving");
     const result = await request("files.write", { sessionId, path, text, base: gone ? null : over });
     // The user's answer to a refusal is about the version that shows, so that must be the disk's by then.
     if (result.kind !== "saved") setView(await request("files.read", { sessionId, path, head }));
-    setSaveState(result.kind === "saved" ? "idle" : "refused");
+    setRefused(result.kind !== "saved");
     if (result.kind !== "saved") return null;
     setView({ kind: "text", size: text.length, text, head: false, hash: result.hash });
     return result.hash;
   }
 
   function save(): void {
+    // On a server a save takes a while, and what was typed meanwhile is to be saved too.
+    if (saving) setSavesAgain(true);
     if (!canSave) return;
     saveDraft(sessionId, path, write).catch((error: unknown) => {
-      setSaveState("idle");
+      setRefused(false);
       report(error);
     });
   }
+  const saveAgain = useEffectEvent(save);
+  useEffect(() => {
+    if (saving || !savesAgain) return;
+    setSavesAgain(false);
+    saveAgain();
+  }, [saving, savesAgain]);
 
   function keepEdits(): void {
     const draft = draftOf(sessionId, path);
     if (draft && view?.kind === "text" && view.hash !== null) {
       keepDraft(sessionId, path, { ...draft, saved: diskText(view.text).doc, base: view.hash });
     }
-    setSaveState("idle");
+    setRefused(false);
   }
 
   return {
