@@ -79,8 +79,10 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
       return (
         <>
           <SubagentView key={agent.id} sessionId={sessionId} agent={agent} detail={detail} />
-          {/* Else a subagent that waits for its user would seem to work on. */}
-          <DecisionArea sessionId={sessionId} decisions={snapshot.decisions} model={null} />
+          {/* Else a subagent that waits for its user would seem to work on. A plan stands in the conversation alone. */}
+          {snapshot.decisions[0]?.kind !== "plan" && (
+            <DecisionArea sessionId={sessionId} decisions={snapshot.decisions} model={null} />
+          )}
         </>
       );
     }
