@@ -72,10 +72,7 @@ export async function fittedImage(bytes: Buffer): Promise<ImagePart> {
   }
 }
 
-/**
- * Scales an image for the model. An image of the user's that cannot be scaled goes as it is: the provider may still
- * take it.
- */
+/** Scales an image for the model. One that cannot be scaled goes as it is: the provider may still take it. */
 export function fitImage(image: ImagePart): Promise<ImagePart> {
   return fittedImage(Buffer.from(image.data, "base64")).catch(() => image);
 }

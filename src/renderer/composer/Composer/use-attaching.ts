@@ -34,7 +34,8 @@ export function useAttaching(key: DraftKey, waiting: boolean, showFailure: (text
   }
 
   function onPaste(event: ClipboardEvent): void {
-    const files = holdsWords(event.clipboardData) ? [] : [...event.clipboardData.files];
+    const carried = [...event.clipboardData.files];
+    const files = carried.length > 0 && holdsWords(event.clipboardData) ? [] : carried;
     const folded = files.length > 0 ? null : foldPaste(event.clipboardData.getData("text/plain"));
     if (folded) add([folded]);
     else if (files.length > 0) attach(files);

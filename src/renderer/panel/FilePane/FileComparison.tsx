@@ -88,10 +88,13 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
   const unsent = comments.some(({ sent }) => !sent);
 
   function onHunk({ file }: ComparisonView, action: HunkAction, { id: hunk }: Hunk): void {
-    if (action !== "revert") setRetriesAll(sessionId, false);
-    if (action !== "revert") act(() => request(`git.${action}`, { sessionId, path, hunk }));
+    if (action !== "revert") {
+      setRetriesAll(sessionId, false);
+      act(() => request(`git.${action}`, { sessionId, path, hunk }));
+      return;
+    }
     // A new file is one hunk, and the question has to say that the file goes.
-    else setAsked({ target: revertDeletes(file) ? fileTarget(file) : { kind: "hunk", path }, hunk });
+    setAsked({ target: revertDeletes(file) ? fileTarget(file) : { kind: "hunk", path }, hunk });
   }
 
   return (
