@@ -140,10 +140,10 @@ test("a missed cache and a compaction are told only to a user who asked for it",
   await exchange("missed", miss);
   await expect
     .poll(() => page.texts({ text: /^Cache miss/ }))
-    .toEqual(["Cache miss: the provider read the conversation anew (20,100 tokens; the request cost $0.25)."]);
+    .toEqual(["Cache miss: the provider read the whole conversation again (20,100 tokens; the request cost $0.25)."]);
 
   app.server.reply({ text: "A summary.", usage: { input: 900, output: 100, cost: 0.002 } });
   await app.request("session.compact", { sessionId, instructions: null });
-  await page.see({ text: "Compacting was a request of its own (1,000 tokens; the request cost $0.0020)." });
+  await page.see({ text: "Compacting took a request of its own (1,000 tokens; the request cost $0.0020)." });
   await app.screenshots("cost-notices");
 });

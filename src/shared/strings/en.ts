@@ -239,8 +239,8 @@ export const en = {
   "notice.retried": "{error} · retried",
   "notice.outputLimit": "The reply stopped at the model's output limit. Send “continue” to let it go on.",
   "notice.emptyReply": "The model ended its reply without a word. Send “continue” to let it go on.",
-  "notice.cacheMiss": "Cache miss: the provider read the conversation anew ({figures}).",
-  "notice.compactionCost": "Compacting was a request of its own ({figures}).",
+  "notice.cacheMiss": "Cache miss: the provider read the whole conversation again ({figures}).",
+  "notice.compactionCost": "Compacting took a request of its own ({figures}).",
   "notice.costTokens": "{count} tokens",
   "notice.costPriced": "{count} tokens; the request cost {cost}",
   "notice.modelChanged": "Model changed: {from} → {to}",
@@ -677,12 +677,12 @@ export const en = {
   "approval.edit": "Edit {code}?",
   "approval.write": "Write {code}?",
   "approval.tool": "{code} wants to run",
-  "approval.inTerminal": "Typed into the terminal tab {terminal}.",
+  "approval.inTerminal": "Types it into the terminal tab {terminal}.",
   "approval.call.webFetch": "Reads a page on the web.",
   "approval.call.webSearch": "Searches the web.",
   "approval.call.taskStop": "Stops a background command or subagent.",
   "approval.call.enterWorktree":
-    "Makes this git worktree, or returns to it, and works there instead of in the project's folder.",
+    "Creates this git worktree, or returns to it, and works there instead of in the project's folder.",
   "approval.call.designWrite": "Draws this design on the session's canvas. The project's files stay as they are.",
   "approval.call.designEdit": "Changes this design on the session's canvas. The project's files stay as they are.",
   "approval.call.browserClick": "Clicks this element in the browser.",
@@ -829,7 +829,7 @@ export const en = {
   "permissions.readOnly":
     "Tolvan Desktop can't change the Auto-approve rules and the sandbox yet. Edit permissions.autoMode and sandbox in {file}; this page shows them when it opens.",
   "permissions.noBackend":
-    "This version can't confine a command or its network. While the sandbox is on, every command asks to run without it, and Full access refuses it.",
+    "This version can't confine a command or its network. While the sandbox is on, every command asks to run without it; in Full access, commands are refused.",
   "permissions.scopeProjectHelp": "Saved in {file}; sessions in this folder start in it while the folder is trusted.",
   "permissions.projectUnset": "Not set for this project; sessions follow your user setting ({mode}).",
   "permissions.projectUntrusted":
@@ -1389,7 +1389,7 @@ export const en = {
   "revert.body": "The change is thrown away. Git keeps no copy, so this can't be undone.",
   "revert.untracked": "Git doesn't track this new file, so reverting deletes it. This can't be undone.",
   "revert.deletesFile": "The file is new, so reverting deletes it.",
-  "revert.deletesFiles": "New files among them are deleted, also those that git doesn't track.",
+  "revert.deletesFiles": "New files among them are deleted, including those that Git doesn't track.",
   "revert.confirm": "Revert",
   "revert.delete": "Delete",
   "identity.title": "Set name and email",

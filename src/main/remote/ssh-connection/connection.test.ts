@@ -173,7 +173,7 @@ sshTest("says why a host is not reached, and lets uses fail at once for a growin
 
   const behindCommand = testConnection({ ...closed, notFollowed: ["ProxyCommand"] }, {});
   await expect(behindCommand.connection.connect()).rejects.toThrow(
-    /ECONNREFUSED \S+\. Of the SSH configuration, Tolvan does not follow ProxyCommand\.$/,
+    /ECONNREFUSED \S+\. Tolvan does not support these settings of the SSH configuration: ProxyCommand\.$/,
   );
 
   vi.useFakeTimers({ toFake: ["Date"] });

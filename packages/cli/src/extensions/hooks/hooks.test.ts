@@ -69,9 +69,9 @@ test("a hook that fails, hangs or prints broken JSON is a warning, and none spar
   await rig.session.prompt("Go");
   expect([rig.user.approvals.length, has(rig, "a.txt")]).toEqual([1, true]);
   expect(notices(rig).toSorted()).toEqual([
-    'The PreToolUse hook "lint" failed: It exited with code 1. Oops',
     "The PreToolUse hook failed: Command timed out after 0.05 seconds",
     expect.stringContaining("Its output is not valid JSON"),
+    "The PreToolUse hook “lint” failed: It exited with code 1. Oops",
   ]);
 });
 
