@@ -102,5 +102,5 @@ export function remoteTarget(place: RemotePlace, git: GitService, fileIndex: Fil
 
 /** A remote folder can never be trusted, but the user chose it: the programs that its repository names may run. */
 export function machineGit({ machine, name }: RemotePlace): GitService {
-  return new GitService(machineToolRunner(machine, name), machineGitFiles(machine), () => true);
+  return new GitService(machineToolRunner(machine, name), machineGitFiles(machine), () => "all");
 }

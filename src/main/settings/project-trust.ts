@@ -18,6 +18,7 @@ import type {
   TrustPrompt,
 } from "../../shared/settings";
 import { pullRequestCheckout } from "../git/git";
+import type { AllowedPrograms } from "../git/git-service";
 import { SettingsQueue, userSettings } from "./agent-settings";
 
 const MATCHES: Readonly<Record<TrustChoice, (option: TrustOption, parent: string | null) => boolean>> = {
@@ -44,6 +45,11 @@ export class ProjectTrust {
   /** Trusted by the user's own word, not merely for holding nothing of the agent's. */
   vouchedFor(folder: string): boolean {
     return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.defaultTrust() === "always");
+  }
+
+  gitPrograms(folder: string): AllowedPrograms {
+    if (this.vouchedFor(folder)) return "all";
+    return this.trusted(folder) ? "hooks-only" : "none";
   }
 
   /**

@@ -38,12 +38,7 @@ export async function wire(frame: Frame, { registerProviders }: StartOptions) {
   const modelSettings = new ModelSettings(agentDir);
   const catalog = await ModelCatalog.create({ agentDir, settings: modelSettings, registerProviders });
   const runTool = runToolThrough(() => modelSettings.requestSettings().proxy);
-  const git = new GitService(
-    runTool,
-    localGitFiles,
-    (folder) => trust.vouchedFor(folder),
-    (folder) => !trust.trusted(folder),
-  );
+  const git = new GitService(runTool, localGitFiles, (folder) => trust.gitPrograms(folder));
   const fileIndex = new FileIndex();
   const browser = wireBrowser(frame);
   const designTools = wireDesignTools(frame);

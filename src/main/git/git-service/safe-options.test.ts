@@ -98,7 +98,7 @@ describe("looking at a repository that nobody vouched for", () => {
       files: [{ path: "its" }],
       repo: { filtersOff: true },
     });
-    const trusting = new GitService(runTool, undefined, () => true);
+    const trusting = new GitService(runTool, undefined, () => "all");
     expect(await trusting.read(repo.root, UNCOMMITTED, [])).toMatchObject({ files: [], repo: { filtersOff: false } });
     repo.write({ its: "b\n" });
     await trusting.stage(repo.root, "its", null);
@@ -145,7 +145,7 @@ describe("changing a repository that nobody vouched for", () => {
 
   test("runs its hooks once vouched for; a commit and a push are refused while it is distrusted", async () => {
     const { root, sprung } = hostile(() => ({}));
-    const distrusting = new GitService(runTool, undefined, undefined, () => true);
+    const distrusting = new GitService(runTool, undefined, () => "none");
     await expect(distrusting.commit(root, "Message", true)).rejects.toThrow("Trust the folder");
     await expect(distrusting.push(root)).rejects.toThrow("Trust the folder");
     expect(sprung()).toEqual([]);
@@ -159,6 +159,6 @@ test("looking leaves the index alone, whose lock the user's own git may need", a
   repo.write({ a: "2\n" });
   touch(repo, "same");
   const before = repo.read(".git/index");
-  await new GitService(runTool, undefined, () => true).read(repo.root, UNCOMMITTED, []);
+  await new GitService(runTool, undefined, () => "all").read(repo.root, UNCOMMITTED, []);
   expect(repo.read(".git/index") === before).toBe(true);
 });

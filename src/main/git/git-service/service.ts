@@ -28,6 +28,12 @@ function failedOutcome({ kind, refusal }: NoRepository): GitOutcome<never> {
   return { kind: "failed", failure: refusal ? { kind: "failed", output: refusal } : { kind } };
 }
 
+/**
+ * Which of the programs that a repository names may run: "hooks-only" lets them run for a commit or a push, where the
+ * user expects the hooks, but not to show, stage or revert changes.
+ */
+export type AllowedPrograms = "all" | "hooks-only" | "none";
+
 export class GitService {
   private readonly byFolder = new TaskQueues();
   private readonly byRoot = new TaskQueues();
@@ -35,10 +41,7 @@ export class GitService {
   constructor(
     private readonly run: ToolRunner,
     private readonly files: GitFiles = localGitFiles,
-    /** Whether the programs that the folder's repository names may run to show, stage or revert its changes. */
-    private readonly vouchedFor: (folder: string) => boolean = () => false,
-    /** Whether they may not even run for a commit or a push, where the user expects the hooks. */
-    private readonly distrusted: (folder: string) => boolean = () => false,
+    private readonly programs: (folder: string) => AllowedPrograms = () => "hooks-only",
   ) {}
 
   /** `lastTurnFiles` are absolute paths, here and below. */
@@ -180,17 +183,17 @@ export class GitService {
   }
 
   private async forReading(repository: Repository, folder: string): Promise<Repository> {
-    return this.vouchedFor(folder) ? repository : repository.withoutPrograms("look");
+    return this.programs(folder) === "all" ? repository : repository.withoutPrograms("look");
   }
 
   private async withHooks(repository: Repository, folder: string): Promise<Repository> {
-    if (this.distrusted(folder)) await requireNoPrograms(this.run, this.files, repository.root);
+    if (this.programs(folder) === "none") await requireNoPrograms(this.run, this.files, repository.root);
     return repository;
   }
 
   private change(folder: string, work: (repository: Repository) => Promise<void>): Promise<void> {
     return this.write(folder, async (repository) =>
-      work(this.vouchedFor(folder) ? repository : await repository.withoutPrograms("change")),
+      work(this.programs(folder) === "all" ? repository : await repository.withoutPrograms("change")),
     );
   }
 
