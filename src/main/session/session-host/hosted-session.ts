@@ -65,12 +65,12 @@ export class HostedSession implements SessionCore {
   readonly workspaceId: string;
   readonly options: SessionHostOptions;
   readonly remote: RemoteTarget | null;
-  readonly decisions = new DecisionQueue((event) => this.onDecision(event));
-  readonly model = new SessionModel(this);
-  readonly approval = new SessionApproval(this);
-  readonly goals = new SessionGoals(this);
-  readonly queue = new MessageQueue(this, this.goals, () => this.extensions.expectAnswers());
+  readonly decisions: DecisionQueue;
+  readonly model: SessionModel;
+  readonly approval: SessionApproval;
+  readonly goals: SessionGoals;
   readonly extensions: SessionExtensions;
+  readonly queue: MessageQueue;
   readonly panel: SessionPanel;
   readonly files: SessionFiles;
   conversation: ConversationState;
@@ -85,19 +85,24 @@ export class HostedSession implements SessionCore {
 
   constructor(private readonly setup: SessionSetup) {
     const { runtime, loginShell } = setup;
-    const { decisions, goals } = this;
+    // Each part may use what stands above it.
     this.id = runtime.session.sessionId;
     this.workspaceId = setup.workspaceId;
     this.options = setup.options;
     this.remote = setup.remote;
+    this.decisions = new DecisionQueue((event) => this.onDecision(event));
+    this.goals = new SessionGoals(this);
+    this.model = new SessionModel(this);
+    this.approval = new SessionApproval(this);
     this.extensions = new SessionExtensions(this, {
       runtime,
-      decisions,
-      goals,
+      decisions: this.decisions,
+      goals: this.goals,
       navigateTree: async (id, options) => ({ cancelled: (await this.move(id, options)).kind === "cancelled" }),
     });
+    this.queue = new MessageQueue(this, this.goals, this.extensions);
     this.panel = new SessionPanel(this, {
-      decisions,
+      decisions: this.decisions,
       loginShell,
       onClosed: (tab) => {
         if (tab.kind === "file") this.files.forget(tab.path);

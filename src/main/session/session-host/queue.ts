@@ -6,6 +6,7 @@ import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
 import { tell } from "../../../shared/strings";
 import { writtenMessage } from "../../conversation/message-text";
+import type { SessionExtensions } from "./extensions";
 import type { SessionGoals } from "./goals";
 import type { SessionCore } from "./options";
 
@@ -43,7 +44,7 @@ export class MessageQueue {
   constructor(
     private readonly session: SessionCore,
     private readonly goals: SessionGoals,
-    private readonly onSend: () => void,
+    private readonly extensions: SessionExtensions,
   ) {}
 
   state(): QueueState {
@@ -149,7 +150,7 @@ export class MessageQueue {
   }
 
   private send(message: Message): void {
-    this.onSend();
+    this.extensions.expectAnswers();
     if (!this.session.agent.isCompacting) {
       void this.deliver(message);
       return;
