@@ -39,6 +39,7 @@ test("the next start copies once, without caches and without replacing what is t
   expect(await start()).toEqual(dataLayout(folder));
   expect(readFileSync(join(folder, "desktop/state"), "utf8")).toBe("older");
   expect(readFileSync(join(folder, "agent/auth"), "utf8")).toBe("key");
+  expect(readdirSync(join(folder, "desktop"))).toEqual(["a", "state"]);
   expect(readdirSync(join(folder, "desktop/a"))).toEqual(["kept"]);
   expect(readDataLocation(source.desktop)).toEqual({ folder });
   expect(dataFolder(source.desktop, dataLayout(folder))).toMatchObject({ folder, pending: null });

@@ -100,9 +100,8 @@ export async function applyDataLocation(
   const location = readDataLocation(defaultFolder);
   if (!location) return defaultFolder;
   const { folder, source } = location;
-  const usable = canHoldData(folder);
-  if (!usable && !(source && kindOfPath(source.desktop))) return defaultFolder;
-  const stay = source && !(usable && (await copyOnce(defaultFolder, { folder, source }, isTaken)));
+  if (!canHoldData(folder) && !(source && kindOfPath(source.desktop))) return defaultFolder;
+  const stay = source && !(await copyOnce(defaultFolder, { folder, source }, isTaken));
   const folders = stay ? source : dataLayout(folder);
   environment["TOLVAN_CODING_AGENT_DIR"] ||= folders.agent;
   return folders.desktop;
@@ -121,6 +120,7 @@ async function copyOnce(
   const isCopied = () => !readDataLocation(defaultFolder)?.source;
   try {
     return await withFileLock(pointer, async () => {
+      if (!canHoldData(folder)) throw new UserError({ key: "failure.cannotWriteIn", values: { folder } });
       if (isCopied()) return true;
       // An instance that still runs on the source is still writing to it; this start will only bring it forward.
       if (await isTaken(source.desktop)) return false;
@@ -142,8 +142,10 @@ async function copyOnce(
 async function copyData(source: DataFolders, target: DataFolders, commit: () => void): Promise<void> {
   const added: string[] = [];
   try {
+    // The pointer stays behind: beside the copied data it would lead a start on that folder elsewhere.
+    const pointer = join(source.desktop, LOCATION_FILE);
     for (const part of ["desktop", "agent"] as const) {
-      if (fs.existsSync(source[part])) await copyFolder(source[part], target[part], added);
+      if (fs.existsSync(source[part])) await copyFolder(source[part], target[part], added, pointer);
     }
     commit();
   } catch (error) {
@@ -152,13 +154,13 @@ async function copyData(source: DataFolders, target: DataFolders, commit: () => 
   }
 }
 
-async function copyFolder(from: string, to: string, added: string[]): Promise<void> {
+async function copyFolder(from: string, to: string, added: string[], except: string): Promise<void> {
   const made = fs.mkdirSync(to, { recursive: true, mode: fs.statSync(from).mode | 0o700 });
   if (made) added.push(made);
   for (const entry of fs.readdirSync(from, { withFileTypes: true })) {
-    if (SKIP.has(entry.name)) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.isDirectory()) await copyFolder(source, target, added);
+    if (SKIP.has(entry.name) || source === except) continue;
+    if (entry.isDirectory()) await copyFolder(source, target, added, except);
     else if (fs.lstatSync(target, { throwIfNoEntry: false })) continue;
     else if (entry.isSymbolicLink()) copyLink(source, target, added);
     else if (entry.isFile()) await copyFile(source, target, added);

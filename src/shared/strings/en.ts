@@ -327,6 +327,8 @@ export const en = {
     "{file}, which says where your data was moved to, could not be read, so the default folder is in use. Correct or delete that file, then start Tolvan again.",
   "recovery.dataFolder":
     "Your data folder {folder} is missing or cannot be written to, so its projects and sessions are not shown. Nothing in it was changed. Make it available and start Tolvan again, or delete {file} to stop using it.",
+  "recovery.dataNotCopied":
+    "Your data could not be copied to {folder}, so it stays where it was. The next start tries again; delete {file} to keep the data here.",
   "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
   "recovery.sessionFile": "{error}\nCorrect or delete that file, then send “/reload”.",
   "recovery.folderGone":

@@ -325,6 +325,8 @@ export const zhCN: typeof en = {
     "无法读取记录数据迁移位置的 {file}，当前使用的是默认文件夹。请修正或删除该文件，然后重新启动 Tolvan。",
   "recovery.dataFolder":
     "数据文件夹 {folder} 不存在或无法写入，因此其中的项目和会话未显示，其中的内容没有任何改动。请恢复该文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
+  "recovery.dataNotCopied":
+    "无法将数据复制到 {folder}，数据仍保留在原处。下次启动时会重试；如不再需要移动，请删除 {file}。",
   "recovery.agentFile": "{error} 请修正或删除该文件，然后重新启动 Tolvan。",
   "recovery.sessionFile": "{error}\n请修正或删除该文件，然后发送“/reload”。",
   "recovery.folderGone": "文件夹 {folder} 已不存在。请将它放回原处，或从它现在的位置重新添加为项目。",

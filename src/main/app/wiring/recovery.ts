@@ -59,10 +59,11 @@ function draftsOf(sessionId: string, { text, attachments }: WrittenMessage): Kep
 function dataNotices({ store: { opening }, defaultUserData, shell, t }: Frame): string[] {
   const pointer = join(defaultUserData, LOCATION_FILE);
   const notices: string[] = [];
-  const folder = readDataLocation(defaultUserData)?.folder;
-  if (existsSync(pointer) && !folder) notices.push(t("recovery.pointer", { file: pointer }));
-  if (folder && !samePath(dataLayout(folder).desktop, shell.dataFolder)) {
-    notices.push(t("recovery.dataFolder", { folder, file: pointer }));
+  const location = readDataLocation(defaultUserData);
+  if (existsSync(pointer) && !location) notices.push(t("recovery.pointer", { file: pointer }));
+  if (location && !samePath(dataLayout(location.folder).desktop, shell.dataFolder)) {
+    const key = location.source ? "recovery.dataNotCopied" : "recovery.dataFolder";
+    notices.push(t(key, { folder: location.folder, file: pointer }));
   }
   if (opening.kind === "invalid") notices.push(t("recovery.stateInvalid", { file: opening.movedTo }));
   if (opening.kind === "newer") notices.push(t("recovery.stateNewer"));
