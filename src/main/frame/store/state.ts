@@ -1,6 +1,6 @@
 // The format of the desktop state file, and the reading of its earlier versions.
 
-import { type Static, Type } from "@sinclair/typebox";
+import { type Static, type TObject, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { DesktopValues, ServerSpecSchema } from "../../../shared/ipc";
 import { Id, oneOf, YesNo } from "../../../shared/schema";
@@ -73,9 +73,21 @@ export function defaultState(): DesktopState {
 export function readState(stored: unknown): DesktopState | undefined {
   const value = withoutUnknownMachines(stored);
   if (Value.Check(Version3, value)) return value;
-  if (Value.Check(Version2, value)) return { ...value, version: STATE_VERSION, sessions: {} };
-  if (Value.Check(Version1, value)) return { ...value, version: STATE_VERSION, workspaces: [], sessions: {} };
+  if (Value.Check(Version2, value)) return migrate(value, value.workspaces);
+  if (Value.Check(Version1, value)) return migrate(value, []);
   return undefined;
+}
+
+function migrate(stored: object, workspaces: readonly object[]): DesktopState | undefined {
+  const known = workspaces.map((workspace) => fitting(WorkspaceSchema, workspace));
+  const state = fitting(Version3, { ...stored, version: STATE_VERSION, workspaces: known, sessions: {} });
+  return Value.Check(Version3, state) ? state : undefined;
+}
+
+/** An earlier version may hold anything under the name of a later field. What does not fit goes. */
+function fitting(schema: TObject, record: object): object {
+  const fits = ([name, value]: [string, unknown]) => Value.Check(Type.Partial(schema), { [name]: value });
+  return Object.fromEntries(Object.entries(record).filter(fits));
 }
 
 function withoutUnknownMachines(value: unknown): unknown {

@@ -23,6 +23,17 @@ test.each([
     { workspaces: [workspace], sessions: {} },
   ],
   [
+    "version 2, and what only later versions know in another form",
+    {
+      version: 2,
+      settings,
+      panel: 1,
+      servers: "none",
+      workspaces: [{ ...workspace, pinned: "yes", name: "W", later: 1 }],
+    },
+    { workspaces: [{ ...workspace, name: "W", later: 1 }], sessions: {} },
+  ],
+  [
     "unknown fields and an unknown kind of machine",
     {
       version: 3,
