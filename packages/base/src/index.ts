@@ -17,4 +17,4 @@ export {
   readTextFileSync,
 } from "./read-file";
 export { recordSplitter } from "./record-splitter";
-export { writeFileAtomic, writeFileAtomicSync } from "./write-file";
+export { type WriteOptions, writeFileAtomic, writeFileAtomicSync } from "./write-file";

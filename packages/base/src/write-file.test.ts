@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
@@ -38,9 +38,9 @@ describe.each<[string, typeof writeFileAtomic]>([
   });
 
   test("removes what a killed writer left in the folder, and nothing else", async () => {
-    const kept = [`b.${process.pid}-0123456789ab.tmp`, "c.tmp", "file"];
+    const kept = [`.${process.pid}-0123456789ab.tmp`, "c.tmp", "file"];
     const ended = spawnSync(process.execPath, ["-v"]).pid;
-    const folder = tempFolder(Object.fromEntries([`a.${ended}-0123456789ab.tmp`, ...kept].map((name) => [name, ""])));
+    const folder = tempFolder(Object.fromEntries([`.${ended}-0123456789ab.tmp`, ...kept].map((name) => [name, ""])));
     await write(join(folder, "file"), "new");
     await expect.poll(() => readdirSync(folder).sort()).toEqual(kept);
   });
@@ -52,9 +52,18 @@ describe.each<[string, typeof writeFileAtomic]>([
       throw new Error("No more.");
     }
     await expect(write(join(folder, "file"), failing())).rejects.toThrow("No more.");
-    // There is room for this name, but not for a longer one beside it.
-    const long = join(folder, "x".repeat(250));
-    await expect(write(long, "new")).rejects.toThrow(`'${long}'`);
     expect([readdirSync(folder), readFileSync(join(folder, "file"), "utf8")]).toEqual([["file"], "old"]);
+
+    function* pulledAway() {
+      yield "half";
+      rmSync(folder, { recursive: true });
+    }
+    await expect(write(join(folder, "new"), pulledAway())).rejects.toThrow(`rename '${join(folder, "new")}'`);
+  });
+
+  test("takes a name as long as a name can be", async () => {
+    const folder = tempFolder();
+    await write(join(folder, "字".repeat(85)), "new");
+    expect(readdirSync(folder)).toEqual(["字".repeat(85)]);
   });
 });

@@ -26,7 +26,7 @@ const sweptFolders = new Set<string>();
 /** Pieces are written as they come, so that a long text need not be in memory at once. */
 type Content = string | Uint8Array | Iterable<string>;
 
-interface WriteOptions {
+export interface WriteOptions {
   /** For a folder in which no link belongs: one that is there is replaced, and what it leads to stays untouched. */
   readonly replaceLink?: boolean;
   /** For a file that the user will hand on: a new one gets the mode that any program would give it. */
@@ -61,7 +61,8 @@ function plan(path: string, content: Content, { replaceLink, shared }: WriteOpti
   void sweep(dirname(target));
   return {
     target,
-    temporary: `${target}.${process.pid}-${randomBytes(6).toString("hex")}.tmp`,
+    // Without the target's name, which may be as long as a name can be.
+    temporary: join(dirname(target), `.${process.pid}-${randomBytes(6).toString("hex")}.tmp`),
     mode: shared && !existing ? 0o666 : PRIVATE,
     // Set apart from the opening, where the umask would take bits away.
     keptMode: existing && existing.mode & 0o777,

@@ -1,7 +1,7 @@
 // What the handlers and services ask of the user's desktop.
 import { join } from "node:path";
 import type { ModelRuntime } from "@tolvan-ai/ai";
-import type { Maker } from "@tolvan-ai/base";
+import { type Maker, startOf } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
 
 /** A cancelled dialog gives null. */
@@ -73,5 +73,5 @@ export function imageExtension(mimeType: string): string {
 
 /** A session's title as a file name that every platform takes. */
 export function fileName(title: string): string {
-  return title.replace(/[\\/:*?"<>|\n\r\t]+/g, "-").slice(0, 80) || "session";
+  return startOf(title.replace(/[\\/:*?"<>|\n\r\t]+/g, "-"), 80) || "session";
 }

@@ -1,5 +1,6 @@
 // The text of a session's messages.
 import type { ImagePart, UserMessage } from "@tolvan-ai/ai";
+import { startOf } from "@tolvan-ai/base";
 import { splitUserMessage, type UserWords } from "@tolvan-ai/cli";
 import { lastSegment } from "../../shared/last-segment";
 import type { WrittenAttachment, WrittenMessage } from "../../shared/session";
@@ -42,7 +43,7 @@ function imageAttachment(name: string, { mimeType, data }: ImagePart): WrittenAt
 }
 
 export function cutText(text: string, limit: number): string {
-  return text.length > limit ? `${text.slice(0, limit)}…` : text;
+  return text.length > limit ? `${startOf(text, limit)}…` : text;
 }
 
 /** The first line that is not blank. */

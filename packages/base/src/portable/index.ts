@@ -3,5 +3,5 @@ export { MAKER, type Maker } from "./maker";
 export { SENTENCES, type Sentence, type SentenceKey } from "./sentences";
 export { TaskQueue, TaskQueues } from "./task-queue";
 export { errorMessage, fillText, inEnglish, isSentence, joinSentences, sentencesOf, UserError } from "./user-error";
-export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue } from "./values";
+export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue, startOf } from "./values";
 export { limitedSignal, rejectOnAbort, unlessAborted, within } from "./waiting";

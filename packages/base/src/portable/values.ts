@@ -23,6 +23,11 @@ export function setOwnValue(record: Record<string, unknown>, key: string, value:
   Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true });
 }
 
+/** The first characters of a text. An emoji is not cut in half: providers and file systems refuse one half. */
+export function startOf(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
+}
+
 /** Makes a value when it is first asked for, and keeps it. */
 export function once<Value extends object>(make: () => Value): () => Value {
   let made: Value | undefined;

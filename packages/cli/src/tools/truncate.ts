@@ -1,4 +1,5 @@
 // How much of an output a model gets to see.
+import { startOf } from "@tolvan-ai/base";
 import type { Truncation } from "../api/records";
 
 export const DEFAULT_MAX_BYTES = 51_200;
@@ -33,9 +34,7 @@ export function truncateHead(
 
 export function truncateLine(line: string): { text: string; truncated: boolean } {
   if (line.length <= MAX_LINE_CHARACTERS) return { text: line, truncated: false };
-  // Half a surrogate pair is not valid text, and some providers refuse a request that holds one.
-  const start = line.slice(0, MAX_LINE_CHARACTERS).replace(/[\uD800-\uDBFF]$/, "");
-  return { text: `${start}... [truncated]`, truncated: true };
+  return { text: `${startOf(line, MAX_LINE_CHARACTERS)}... [truncated]`, truncated: true };
 }
 
 /** Counts the line feeds. Byte by byte, since searching for each line feed is far slower on output of short lines. */
