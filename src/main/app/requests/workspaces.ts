@@ -1,7 +1,6 @@
 // The requests that add, change and show workspaces.
 
-import { existsSync } from "node:fs";
-import { UserError } from "@tolvan-ai/base";
+import { kindOfPath, UserError } from "@tolvan-ai/base";
 import { resolveInside } from "../../files/file-service";
 import type { RequestHandlers } from "../../frame/requests";
 import {
@@ -18,7 +17,7 @@ import { projectCommands } from "../../session/slash-commands";
 import type { Services } from "../wiring";
 
 function existing(folder: string): string {
-  if (!existsSync(folder)) throw new UserError({ key: "failure.noFolder", values: { folder } });
+  if (kindOfPath(folder) !== "folder") throw new UserError({ key: "failure.noFolder", values: { folder } });
   return folder;
 }
 
