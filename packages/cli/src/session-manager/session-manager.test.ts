@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
@@ -168,6 +177,8 @@ test("copies keep entry ids, get a session id of their own and leave the source 
   const branched = SessionManager.open(file);
   branched.createBranchedSession(ids[1] ?? "");
   session.exportJsonl(join(folder, "export.jsonl"));
+  // An export is handed on; a session stays its user's own.
+  expect([join(folder, "export.jsonl"), file].map((path) => statSync(path).mode & 0o044)).toEqual([0o044, 0]);
   const imported = SessionManager.importFrom(join(folder, "export.jsonl"), "/other", folder);
 
   const copies = [fork, branched, imported].map((copy) => SessionManager.open(copy.getSessionFile() ?? ""));

@@ -283,7 +283,8 @@ export class SessionManager {
     if (this.file && samePath(file, this.file)) {
       throw new Error("A session cannot be exported onto its own file.");
     }
-    writeSessionFile(file, newHeader(this.cwd), withOwnSnapshots(this.branch, this.file, resolve(file)));
+    const entries = withOwnSnapshots(this.branch, this.file, resolve(file));
+    writeSessionFile(file, newHeader(this.cwd), entries, { shared: true });
   }
 
   private standAt(entryId: string | null): void {

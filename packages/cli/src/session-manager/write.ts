@@ -1,6 +1,6 @@
 // Writes session files: whole, or one line more.
 import { closeSync, constants, fstatSync, openSync, statSync, truncateSync, writeFileSync } from "node:fs";
-import { writeFileAtomicSync } from "@tolvan-ai/base";
+import { type WriteOptions, writeFileAtomicSync } from "@tolvan-ai/base";
 import type { SessionEntry, SessionHeader } from "./entries";
 import type { OpenEnd } from "./read";
 
@@ -18,8 +18,13 @@ function* batchesOf(header: SessionHeader, entries: Iterable<SessionEntry>): Gen
 }
 
 /** Writes a session to a file, which is there whole or not at all. */
-export function writeSessionFile(file: string, header: SessionHeader, entries: Iterable<SessionEntry>): void {
-  writeFileAtomicSync(file, batchesOf(header, entries));
+export function writeSessionFile(
+  file: string,
+  header: SessionHeader,
+  entries: Iterable<SessionEntry>,
+  options?: WriteOptions,
+): void {
+  writeFileAtomicSync(file, batchesOf(header, entries), options);
 }
 
 /**
