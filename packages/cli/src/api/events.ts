@@ -3,7 +3,7 @@ import type { AssistantMessage, AssistantMessageEvent, ThinkingLevel } from "@to
 import type { Sentence } from "@tolvan-ai/base";
 import type { SessionEntry } from "../session-manager";
 import type { SessionMessage } from "./messages";
-import type { BackgroundCommandRecord, RunOutcome, ToolResult, TurnFileRecord } from "./records";
+import type { BackgroundCommandRecord, QueuedMessages, RunOutcome, ToolResult, TurnFileRecord } from "./records";
 
 export type CompactionReason = "manual" | "threshold" | "overflow";
 
@@ -50,7 +50,7 @@ export type AgentSessionEvent =
   | ToolExecutionEvent
   | { type: "entry_appended"; entry: SessionEntry }
   | { type: "turn_files"; turn: TurnFileRecord }
-  | { type: "queue_update"; steering: string[]; followUp: string[] }
+  | ({ type: "queue_update" } & QueuedMessages)
   | { type: "compaction_start"; reason: CompactionReason }
   | ({ type: "compaction_end" } & CompactionOutcome)
   | ({ type: "auto_retry_start" } & RetryNotice)

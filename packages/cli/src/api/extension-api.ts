@@ -32,6 +32,8 @@ export interface DeliveryOptions {
 export interface PromptOptions {
   streamingBehavior?: "steer" | "followUp" | undefined;
   images?: ImagePart[] | undefined;
+  /** By which the sender knows the message while it is queued. */
+  tag?: unknown;
   /** Called when the message stands in the session, which for a queued one is long after `prompt` has settled. */
   onStored?: (() => void) | undefined;
 }

@@ -21,6 +21,18 @@ export interface BackgroundCommandRecord {
   error?: string;
 }
 
+/** A message of the user that waits for a run to take it: its text as typed, and the tag that it was sent with. */
+export interface QueuedMessage {
+  text: string;
+  tag: unknown;
+}
+
+/** Oldest first. */
+export interface QueuedMessages {
+  steering: QueuedMessage[];
+  followUp: QueuedMessage[];
+}
+
 export type FileVersion =
   { kind: "missing" } | { kind: "snapshot"; sha256: string; mode?: number } | { kind: "too-large" };
 

@@ -5,6 +5,7 @@ import { allowErrors } from "@tolvan-ai/base/testing";
 import { describe, expect, test } from "vitest";
 import type { AgentSessionEvent } from "../api/events";
 import { textOf } from "../api/messages";
+import type { QueuedMessage } from "../api/records";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { conversationOf, resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
 
@@ -20,6 +21,7 @@ function tool(name: string, execute: ToolDefinition["execute"], more: Partial<To
 }
 
 const calls = (...names: string[]) => ({ toolCalls: names.map((name) => ({ name, arguments: {} })) });
+const texts = (messages: readonly QueuedMessage[]) => messages.map(({ text }) => text);
 const note = (content: string) => ({ customType: "note", content, display: true });
 
 function outline(event: AgentSessionEvent): string {
@@ -159,7 +161,7 @@ describe("a run", () => {
 
     await rig.session.prompt("precious");
 
-    expect(rig.session.getSteeringMessages()).toEqual(["precious"]);
+    expect(rig.session.getQueue().steering).toMatchObject([{ text: "precious" }]);
   });
 
   test("leaves the queue alone while the session file cannot be written", async () => {
@@ -175,7 +177,7 @@ describe("a run", () => {
     hold.release();
     await run;
 
-    expect(rig.session.getFollowUpMessages()).toEqual(["precious"]);
+    expect(rig.session.getQueue().followUp).toMatchObject([{ text: "precious" }]);
   });
 });
 
@@ -201,7 +203,7 @@ describe("the queue", () => {
       ...["user: one", "assistant: after one", "user: two", "assistant: after two"],
       ...["user: later", "assistant: after the follow-up"],
     ]);
-    expect(rig.eventsOf("queue_update").map(({ steering, followUp }) => `${steering}|${followUp}`)).toEqual([
+    expect(rig.eventsOf("queue_update").map((event) => `${texts(event.steering)}|${texts(event.followUp)}`)).toEqual([
       ...["|later", "one|later", "one,two|later"],
       ...["two|later", "|later", "|"],
     ]);
@@ -258,7 +260,7 @@ describe("stopping", () => {
     expect(session.isStreaming).toBe(false);
     expect(await server.requests[0]?.ended).toBe("dropped");
     expect(conversationOf(rig)).toEqual(["user: go", "assistant: Half [aborted]", "custom: news"]);
-    expect(session.clearQueue()).toEqual({ steering: [], followUp: ["queued"] });
+    expect(session.clearQueue()).toMatchObject({ steering: [], followUp: [{ text: "queued" }] });
     expect(rig.eventsOf("queue_update").at(-1)).toMatchObject({ followUp: [] });
     await session.prompt("go on");
     expect(server.requests[1]?.messages[1]?.text).toBe("Half ");

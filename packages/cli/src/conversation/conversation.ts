@@ -33,7 +33,7 @@ export class Conversation {
   constructor(parts: ConversationParts) {
     const history = new History(parts.sessionManager, parts.emit);
     this.parts = parts;
-    this.queue = new MessageQueue((texts) => parts.emit({ type: "queue_update", ...texts }));
+    this.queue = new MessageQueue((messages) => parts.emit({ type: "queue_update", ...messages }));
     this.replies = new Replies(parts, history);
     this.compactor = new Compactor(parts);
     const { queue, replies, compactor } = this;
@@ -194,7 +194,7 @@ export class Conversation {
 
   /** A run that a tool or a failure of ours ended early may have left the user's messages waiting. */
   private startQueued(): void {
-    const lane = this.queue.texts().steering.length > 0 ? "steering" : "followUp";
+    const lane = this.queue.list().steering.length > 0 ? "steering" : "followUp";
     const [first] = this.queue.take(lane, "one-at-a-time");
     if (first) this.start(first);
   }

@@ -11,6 +11,6 @@ export { Conversation } from "./conversation";
 export { EventQueue } from "./event-queue";
 export { PLAN_MODE_ON } from "./notes";
 export type { ConversationHooks, ModelRequest } from "./parts";
-export type { Incoming, QueuedTexts } from "./queue";
+export type { Incoming } from "./queue";
 export { askFastModel, fastModel, namedModel } from "./side-request";
 export { cutMiddle, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";

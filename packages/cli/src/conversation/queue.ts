@@ -1,37 +1,38 @@
 // The messages that wait for a run to take them.
 import type { CustomMessageInput, MessageContent } from "../api/messages";
+import type { QueuedMessages } from "../api/records";
 
 export type Incoming =
   | {
       readonly kind: "user";
       readonly typed: string;
+      readonly tag?: unknown;
       readonly content: MessageContent;
       readonly onStored?: (() => void) | undefined;
     }
   | { readonly kind: "custom"; readonly message: CustomMessageInput };
 
-export type Lane = "steering" | "followUp";
-export type QueuedTexts = Record<Lane, string[]>;
+type Lane = keyof QueuedMessages;
 
 const isUser = (incoming: Incoming) => incoming.kind === "user";
 
 export class MessageQueue {
   private readonly lanes: Record<Lane, Incoming[]> = { steering: [], followUp: [] };
-  private readonly onTextsChange: (texts: QueuedTexts) => void;
+  private readonly onChange: (messages: QueuedMessages) => void;
 
-  constructor(onTextsChange: (texts: QueuedTexts) => void) {
-    this.onTextsChange = onTextsChange;
+  constructor(onChange: (messages: QueuedMessages) => void) {
+    this.onChange = onChange;
   }
 
-  /** The user's messages as typed, oldest first. */
-  texts(): QueuedTexts {
-    const typed = (lane: Lane) => this.lanes[lane].filter(isUser).map((incoming) => incoming.typed);
-    return { steering: typed("steering"), followUp: typed("followUp") };
+  /** The user's messages. */
+  list(): QueuedMessages {
+    const of = (lane: Lane) => this.lanes[lane].filter(isUser).map(({ typed, tag }) => ({ text: typed, tag }));
+    return { steering: of("steering"), followUp: of("followUp") };
   }
 
   add(lane: Lane, incoming: Incoming): void {
     this.lanes[lane].push(incoming);
-    if (isUser(incoming)) this.onTextsChange(this.texts());
+    if (isUser(incoming)) this.onChange(this.list());
   }
 
   /** "one-at-a-time" counts the user's messages only: notifications do not each cost a request. */
@@ -41,7 +42,7 @@ export class MessageQueue {
     const second = mode === "all" ? -1 : waiting.findIndex((incoming, place) => place > first && isUser(incoming));
     // What follows a message may belong to it.
     const taken = waiting.splice(0, second === -1 ? waiting.length : second);
-    if (taken.some(isUser)) this.onTextsChange(this.texts());
+    if (taken.some(isUser)) this.onChange(this.list());
     return taken;
   }
 
@@ -50,11 +51,11 @@ export class MessageQueue {
   }
 
   /** Takes the user's messages back. Notifications stay: the user never saw them wait. */
-  clear(): QueuedTexts {
-    const texts = this.texts();
+  clear(): QueuedMessages {
+    const messages = this.list();
     this.remove(isUser);
-    this.onTextsChange(this.texts());
-    return texts;
+    this.onChange(this.list());
+    return messages;
   }
 
   private remove(matches: (incoming: Incoming) => boolean): Incoming[] {

@@ -73,7 +73,10 @@ test.for(SEEDS)("random operations, seed %i", async (seed) => {
   const stillOpen = watchOrder(session, faults);
   const accepted: string[] = [];
   const takenBack: string[] = [];
-  const takeBack = () => takenBack.push(...Object.values(session.clearQueue()).flat());
+  const takeBack = () => {
+    const { steering, followUp } = session.clearQueue();
+    takenBack.push(...[...steering, ...followUp].map(({ text }) => text));
+  };
   rig.server.respond(({ tools, firstText }) =>
     tools.length === 0 || firstText === "Look around." ? "So." : pick(REPLIES),
   );

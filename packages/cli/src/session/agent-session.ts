@@ -11,9 +11,14 @@ import type {
   ShutdownReason,
 } from "../api/extension-api";
 import type { CustomMessageInput, SessionMessage } from "../api/messages";
-import type { BackgroundCommandRecord, CacheWarmingStatus, TurnFileRecord, UndoResult } from "../api/records";
+import type {
+  BackgroundCommandRecord,
+  CacheWarmingStatus,
+  QueuedMessages,
+  TurnFileRecord,
+  UndoResult,
+} from "../api/records";
 import type { ToolExposure } from "../api/tool-definition";
-import type { QueuedTexts } from "../conversation";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
@@ -61,8 +66,7 @@ export interface AgentSession {
   getContextUsage(): ContextUsage | undefined;
   /** Dollars, over all branches. */
   getSessionStats(): { cost: number };
-  getSteeringMessages(): string[];
-  getFollowUpMessages(): string[];
+  getQueue(): QueuedMessages;
   getTurnFileChanges(): TurnFileRecord[];
   getBackgroundCommands(): BackgroundCommandRecord[];
   readBackgroundOutput(id: string): string | undefined;
@@ -79,7 +83,7 @@ export interface AgentSession {
    */
   prompt(text: string, options?: PromptOptions): Promise<void>;
   sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions): Promise<void>;
-  clearQueue(): QueuedTexts;
+  clearQueue(): QueuedMessages;
   abort(): Promise<void>;
   waitForIdle(): Promise<void>;
   reload(): Promise<void>;

@@ -146,12 +146,8 @@ export class DefaultAgentSession implements AgentSession {
     };
   }
 
-  getSteeringMessages() {
-    return this.core.conversation.queue.texts().steering;
-  }
-
-  getFollowUpMessages() {
-    return this.core.conversation.queue.texts().followUp;
+  getQueue() {
+    return this.core.conversation.queue.list();
   }
 
   getTurnFileChanges() {
@@ -338,7 +334,7 @@ export class DefaultAgentSession implements AgentSession {
 
   private async readInput(
     typed: string,
-    { images = [], streamingBehavior, onStored }: PromptOptions,
+    { images = [], streamingBehavior, tag, onStored }: PromptOptions,
   ): Promise<Incoming | undefined> {
     let text = typed;
     for await (const answer of this.extensionRunner.ask("input", () => ({ text, images, streamingBehavior }))) {
@@ -351,7 +347,7 @@ export class DefaultAgentSession implements AgentSession {
     const fitted = this.settingsManager.getImageAutoResize()
       ? await Promise.all(images.map((image) => fitImage(image)))
       : images;
-    return { kind: "user", typed, content: [...words, ...fitted], onStored };
+    return { kind: "user", typed, tag, content: [...words, ...fitted], onStored };
   }
 
   private commandContext() {

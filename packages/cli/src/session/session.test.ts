@@ -37,7 +37,7 @@ describe("a prompt", () => {
       rig.session.prompt("go"),
       rig.session.prompt("/review a.ts", { streamingBehavior: "followUp" }),
     ]);
-    expect(rig.eventsOf("queue_update")[0]?.followUp).toEqual(["/review a.ts"]);
+    expect(rig.eventsOf("queue_update")[0]?.followUp).toMatchObject([{ text: "/review a.ts" }]);
     expect(rig.server.requests[1]?.lastText).toBe("Review a.ts with care.");
   });
 });

@@ -5,7 +5,7 @@ import type { TranscriptItem } from "../../../shared/transcript";
 /** The session events that the mapper makes. */
 export type TranscriptEvent = Extract<
   SessionEvent,
-  { kind: "item_added" | "item_changed" | "text_delta" | "run" | "activity" | "run_activity" | "queue" }
+  { kind: "item_added" | "item_changed" | "text_delta" | "run" | "activity" | "run_activity" }
 >;
 
 export function added(item: TranscriptItem | undefined): TranscriptEvent[] {

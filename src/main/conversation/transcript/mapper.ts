@@ -152,8 +152,6 @@ export class TranscriptMapper {
         return [this.retrying(event), this.notice("warning", this.retryText(event))];
       case "summarization_retry_attempt_start":
         return event.source === "compaction" ? this.startCompaction() : [];
-      case "queue_update":
-        return [{ kind: "queue", queue: { steering: [...event.steering], followUp: [...event.followUp] } }];
       case "agent_settled":
         return [...this.activity.change({ kind: "none" }), ...this.endRun(), { kind: "run", running: false }];
       default:

@@ -37,9 +37,7 @@ export function pump(session: PumpedSession, event: AgentSessionEvent): void {
 }
 
 function publishMapped(session: PumpedSession, change: SessionEvent): void {
-  // The mapper knows only the runtime's queue, without the messages that are held.
-  if (change.kind === "queue") session.queue.publish();
-  else session.publish(change);
+  session.publish(change);
   const source = change.kind === "item_changed" && itemSource(change.item);
   if (source) session.publish({ kind: "source", source });
 }
@@ -69,6 +67,9 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
     case "tool_execution_end":
       if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
       if (WORKING_TOOLS.includes(event.toolName)) session.files.worked();
+      break;
+    case "queue_update":
+      session.queue.publish();
       break;
     case "entry_appended":
       if (event.entry.type === "usage") model.publishUsage();

@@ -25,6 +25,10 @@ function imageParts(images: readonly Base64Image[]) {
 /** With images the runtime runs no command: the text goes to the model. */
 const mayBeCommand = ({ attachments }: Message) => attachments.length === 0;
 
+function sentByExtension(text: string): Message {
+  return { text, attachments: [], streamingBehavior: "followUp", onRefused: undefined };
+}
+
 function asWritten({ text, attachments }: Message): WrittenMessage {
   return writtenMessage([{ type: "text", text }, ...imageParts(attachments)]);
 }
@@ -48,9 +52,11 @@ export class MessageQueue {
   ) {}
 
   state(): QueueState {
-    const { agent } = this.session;
-    const held = this.held.map(({ text }) => text);
-    return { steering: agent.getSteeringMessages(), followUp: [...agent.getFollowUpMessages(), ...held] };
+    const { steering, followUp } = this.session.agent.getQueue();
+    return {
+      steering: steering.map(({ text }) => text),
+      followUp: [...followUp, ...this.held].map(({ text }) => text),
+    };
   }
 
   publish(): void {
@@ -128,21 +134,11 @@ export class MessageQueue {
 
   /** What waits in the runtime's queue, and what is still on its way there: a hook or an image can take long. */
   private waiting(): { queued: Message[]; arriving: Message[] } {
-    const { agent } = this.session;
-    const arriving = [...this.unsent];
-    // The runtime gives back only texts. Of messages with the same one, the oldest came first. One that could not be
-    // stored waits to steer, whatever it was sent as.
-    const messageOf = (streamingBehavior: Message["streamingBehavior"]) => (text: string) => {
-      const same = arriving.filter((message) => message.text === text);
-      const message = same.find((each) => each.streamingBehavior === streamingBehavior) ?? same[0];
-      if (message) arriving.splice(arriving.indexOf(message), 1);
-      return message ?? { text, attachments: [], streamingBehavior, onRefused: undefined };
-    };
-    const queued = [
-      ...agent.getSteeringMessages().map(messageOf("steer")),
-      ...agent.getFollowUpMessages().map(messageOf("followUp")),
-    ];
-    return { queued, arriving };
+    const { steering, followUp } = this.session.agent.getQueue();
+    const queued = [...steering, ...followUp].map(
+      ({ text, tag }) => this.unsent.find((message) => message === tag) ?? sentByExtension(text),
+    );
+    return { queued, arriving: this.unsent.filter((message) => !queued.includes(message)) };
   }
 
   private forget(messages: readonly Message[]): void {
@@ -170,7 +166,7 @@ export class MessageQueue {
     };
     this.unsent = [...this.unsent, message];
     try {
-      await this.session.agent.prompt(text, { streamingBehavior, images, onStored });
+      await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
     } catch (error) {
       this.session.notice("error", tell(sentencesOf(error), this.session.options.t));
       message.onRefused?.();
