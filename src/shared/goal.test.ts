@@ -1,30 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  type GoalState,
-  type GoalStatus,
-  goalBudgets,
-  goalFromStatus,
-  goalMessage,
-  NO_GOAL,
-  readGoalCommand,
-} from "./goal";
-
-const goal = (status: GoalStatus, meters = "", objective = "ship"): GoalState => ({
-  kind: "goal",
-  status,
-  meters,
-  objective,
-});
-
-test.each<[string | null, GoalState, GoalState]>([
-  ["◎ goal active", NO_GOAL, goal("active")],
-  ["! goal usage limited · 2k · 3 turns", goal("active"), goal("usage-limited", "2k · 3 turns")],
-  ["◎ goal actively", goal("active"), NO_GOAL],
-  [null, goal("checking", "2k", "earlier"), goal("complete", "", "earlier")],
-  [null, goal("paused"), NO_GOAL],
-])("reads the status line %j", (line, previous, expected) => {
-  expect(goalFromStatus(line, previous, "ship")).toEqual(expected);
-});
+import { goalBudgets, goalMessage, readGoalCommand } from "./goal";
 
 test("writes objectives so that the extension reads them back, also one that is a keyword", () => {
   expect(readGoalCommand(goalMessage({ kind: "set", objective: "clear" }))).toEqual({

@@ -1,26 +1,16 @@
-// Goals and loops as the desktop sees them: the agent's extensions run both, and report a goal in a status line.
-import { DEFAULT_GOAL_TOKENS, type GoalCommand, oneLine } from "@tolvan-ai/cli/goal-command";
+// Goals and loops as the desktop sees them: the agent's extensions run both.
+import {
+  DEFAULT_GOAL_TOKENS,
+  type GoalBudgets,
+  type GoalCommand,
+  type GoalFacts,
+  type GoalStatus,
+  oneLine,
+} from "@tolvan-ai/cli/goal-command";
 
-export { GOAL_STATUS, type GoalCommand, goalTokens, readGoalCommand } from "@tolvan-ai/cli/goal-command";
+export * from "@tolvan-ai/cli/goal-command";
 
-export type GoalStatus = "active" | "checking" | "paused" | "blocked" | "usage-limited" | "complete";
-
-export type GoalState =
-  | { readonly kind: "none" }
-  | {
-      readonly kind: "goal";
-      readonly status: GoalStatus;
-      readonly meters: string;
-      /** Null when the desktop did not see the goal being set. */
-      readonly objective: string | null;
-    };
-
-/** Null stands for no limit. */
-export interface GoalBudgets {
-  readonly tokens: number | null;
-  readonly turns: number | null;
-  readonly minutes: number | null;
-}
+export type GoalState = { readonly kind: "none" } | ({ readonly kind: "goal" } & GoalFacts);
 
 export type LoopsState =
   | { readonly kind: "off"; readonly reason: "extension" | "setting" }
@@ -35,14 +25,6 @@ interface GoalSettings {
 
 export const NO_GOAL: GoalState = { kind: "none" };
 
-const LABELS: readonly (readonly [label: string, status: GoalStatus])[] = [
-  ["◎ goal active", "active"],
-  ["○ goal checking", "checking"],
-  ["! goal paused", "paused"],
-  ["✕ goal blocked", "blocked"],
-  ["! goal usage limited", "usage-limited"],
-];
-const SEPARATOR = " · ";
 const NO_LIMIT = -1;
 
 export function goalWorks(status: GoalStatus | null): boolean {
@@ -51,18 +33,6 @@ export function goalWorks(status: GoalStatus | null): boolean {
 
 export function goalStatus(goal: GoalState): GoalStatus | null {
   return goal.kind === "goal" ? goal.status : null;
-}
-
-export function goalFromStatus(line: string | null, previous: GoalState, objective: string | null): GoalState {
-  if (line === null) {
-    // The extension has no label for success: it takes the line away after a check.
-    const met = previous.kind === "goal" && previous.status === "checking";
-    return met ? { ...previous, status: "complete", meters: "" } : NO_GOAL;
-  }
-  const known = LABELS.find(([label]) => line === label || line.startsWith(label + SEPARATOR));
-  if (!known) return NO_GOAL;
-  const [label, status] = known;
-  return { kind: "goal", status, meters: line.slice(label.length + SEPARATOR.length), objective };
 }
 
 export function goalMessage(command: GoalCommand): string {

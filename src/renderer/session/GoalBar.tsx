@@ -1,12 +1,11 @@
 // How the session's goal stands, with the commands that fit.
 import { Check, CircleDashed, CirclePause, Goal, type LucideIcon, TriangleAlert, X } from "lucide-react";
-import type { GoalState, GoalStatus } from "../../shared/goal";
-import type { StringKey } from "../../shared/strings";
+import { type GoalFacts, type GoalStatus, goalMeters } from "../../shared/goal";
+import type { StringKey, Translate } from "../../shared/strings";
 import { focusMessageBox } from "../composer/drafts";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Button, Column, Mark, type Tone, useReport } from "../ui";
-import { goalMeters } from "./goal-meters";
 import "./GoalBar.css";
 
 interface GoalLook {
@@ -24,6 +23,11 @@ export const GOAL_LOOKS: Readonly<Record<GoalStatus, GoalLook>> = {
   complete: { icon: Check, tone: "ok", name: "goal.complete" },
 };
 
+/** What the goal has used. Once it is met, nobody asks what was left of its budgets. */
+export function goalUse(goal: GoalFacts, t: Translate): string {
+  return goal.status === "complete" ? "" : goalMeters(goal, (unit) => t(`goal.used.${unit}`));
+}
+
 type Command = "pause" | "resume" | "edit" | "clear" | "dismiss";
 
 const COMMANDS: Readonly<Record<GoalStatus, readonly Command[]>> = {
@@ -37,17 +41,16 @@ const COMMANDS: Readonly<Record<GoalStatus, readonly Command[]>> = {
 
 interface GoalBarProps {
   readonly sessionId: string;
-  readonly goal: Extract<GoalState, { kind: "goal" }>;
+  readonly goal: GoalFacts;
   readonly onEdit: () => void;
 }
 
-export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit }: GoalBarProps) {
+export function GoalBar({ sessionId, goal, onEdit }: GoalBarProps) {
   const t = useT();
   const report = useReport();
+  const { status, objective } = goal;
   const { icon: Icon, tone, name } = GOAL_LOOKS[status];
   const checking = status === "checking";
-  const words = checking ? t("goal.checkingText") : objective;
-  const show = () => request("session.prompt", { sessionId, text: "/goal", images: [] }).catch(report);
 
   function run(kind: Command): void {
     if (kind === "edit") {
@@ -68,13 +71,9 @@ export function GoalBar({ sessionId, goal: { status, objective, meters }, onEdit
         </Mark>
         <b className={tone}>{t(name)}</b>
         <span className="goal-bar-words cut" data-tip={checking ? undefined : objective}>
-          {words ?? (
-            <button type="button" className="link" onClick={show}>
-              {t("goal.show")}
-            </button>
-          )}
+          {checking ? t("goal.checkingText") : objective}
         </span>
-        <span className="goal-bar-meters fig cut">{checking ? t("goal.checkingLimit") : goalMeters(meters, t)}</span>
+        <span className="goal-bar-meters fig cut">{checking ? t("goal.checkingLimit") : goalUse(goal, t)}</span>
         {COMMANDS[status].map((kind) => (
           <Button
             key={kind}

@@ -2034,7 +2034,6 @@ export const en = {
   "goal.complete": "Complete",
   "goal.checkingText": "The checker is reviewing the evidence…",
   "goal.checkingLimit": "up to 2m",
-  "goal.show": "Show the goal",
   "goal.pause": "Pause",
   "goal.resume": "Resume",
   "goal.resumeMore": "Resume with more",

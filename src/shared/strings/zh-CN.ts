@@ -1992,7 +1992,6 @@ export const zhCN: typeof en = {
   "goal.complete": "已完成",
   "goal.checkingText": "检查器正在核对证据…",
   "goal.checkingLimit": "最长 2 分钟",
-  "goal.show": "显示目标",
   "goal.pause": "暂停",
   "goal.resume": "继续",
   "goal.resumeMore": "追加预算并继续",

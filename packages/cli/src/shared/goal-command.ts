@@ -1,4 +1,20 @@
-// The "/goal" command and its token counts. The page shares this module, so it imports nothing.
+// The "/goal" command, and a goal as an interface shows it. The page shares this module, so it imports nothing.
+
+export type GoalStatus = "active" | "checking" | "paused" | "blocked" | "usage-limited" | "complete";
+
+/** Null stands for no limit. */
+export interface GoalBudgets {
+  readonly tokens: number | null;
+  readonly turns: number | null;
+  readonly minutes: number | null;
+}
+
+export interface GoalFacts {
+  readonly status: GoalStatus;
+  readonly objective: string;
+  readonly used: { readonly tokens: number; readonly turns: number; readonly minutes: number };
+  readonly limits: GoalBudgets;
+}
 
 export type GoalCommand =
   | { readonly kind: "set" | "edit"; readonly objective: string }
@@ -36,4 +52,21 @@ export function readGoalCommand(message: string): GoalCommand | null {
 export function goalTokens(count: number): string {
   if (count < 1_000) return String(count);
   return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}m`;
+}
+
+type Unit = "tokens" | "turn" | "turns" | "min";
+
+/** What a goal has used of its budgets: "1.2m / 30.0m tokens · 4 turns". */
+export function goalMeters(
+  { used, limits }: Pick<GoalFacts, "used" | "limits">,
+  nameOf: (unit: Unit) => string = (unit) => unit,
+): string {
+  const of = (limit: number | null, show: (count: number) => string = String) =>
+    limit === null ? "" : ` / ${show(limit)}`;
+  const parts = [
+    `${goalTokens(used.tokens)}${of(limits.tokens, goalTokens)} ${nameOf("tokens")}`,
+    `${used.turns}${of(limits.turns)} ${nameOf((limits.turns ?? used.turns) === 1 ? "turn" : "turns")}`,
+  ];
+  if (limits.minutes !== null) parts.push(`${Math.floor(used.minutes)}${of(limits.minutes)} ${nameOf("min")}`);
+  return parts.join(" · ");
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { createHold } from "@tolvan-ai/ai/testing";
+import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import type { CommandContext, ExtensionFactory } from "@tolvan-ai/cli";
 import { describe, expect, test, vi } from "vitest";
 import { goalStatus } from "../../../shared/goal";
@@ -186,12 +186,13 @@ describe("a goal", () => {
     expect(window.snapshot.goal).toEqual({ kind: "none" });
   });
 
-  test("is complete when its line goes after a check, and stays until it is dismissed", async () => {
-    const { create, told } = await hostProject({ extension: command(({ ui }, line) => ui.setStatus("goal", line)) });
+  test("is complete when the checker agrees, and stays until it is dismissed", async () => {
+    const { server, create, told } = await hostProject();
     const { session, window } = await create();
-    await session.agent.prompt("/do ○ goal checking · 2k");
-    await session.agent.prompt("/do");
-    expect(window.snapshot.goal).toEqual({ kind: "goal", status: "complete", meters: "", objective: null });
+    server.reply(toolCall("update_goal", { status: "complete", evidence: "It shipped." }), "Done.", '{"met": true}');
+    session.queue.goal({ kind: "set", objective: "Ship it" });
+    await window.until(({ goal }) => goalStatus(goal) === "complete");
+    expect(window.snapshot.goal).toMatchObject({ objective: "Ship it" });
     expect(told.onRunEnd.mock.calls).toEqual([[session.id, "goal-complete"]]);
     session.goals.dismiss();
     expect(window.snapshot.goal).toEqual({ kind: "none" });

@@ -168,7 +168,7 @@ export class SessionExtensions {
       status(key, given) {
         const text = statusText(given);
         session.publish({ kind: "status", key, text });
-        if (key === GOAL_STATUS) binding.goals.follow(text);
+        if (key === GOAL_STATUS) binding.goals.follow();
       },
       widget: (key, lines) => session.publish({ kind: "widget", key, lines: widgetLines(lines) }),
       unsupported: (what, key) => this.addProblem({ kind: "desktop", what, key }),

@@ -1,10 +1,9 @@
 // Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
-import { hasLoops } from "@tolvan-ai/cli";
+import { goalOf, hasLoops } from "@tolvan-ai/cli";
 import {
   type GoalBudgets,
   type GoalState,
   goalBudgets,
-  goalFromStatus,
   goalStatus,
   goalWorks,
   type LoopsState,
@@ -19,8 +18,6 @@ export const LOOP_TOOLS = ["cron_create", "loop_wakeup"];
 export class SessionGoals {
   /** Whether a loop is scheduled, as far as the desktop saw. */
   scheduled = false;
-  /** Sent in a command, and not yet confirmed by a status line, which never names the objective. */
-  private pendingObjective: string | null = null;
 
   constructor(private readonly session: SessionCore) {}
 
@@ -32,26 +29,17 @@ export class SessionGoals {
     return goalBudgets(this.session.agent.settingsManager.getSettings().goals);
   }
 
-  /** Notes the commands in a message that is about to be sent. Gives what to call when the runtime is done with it. */
-  expect(message: string): () => void {
+  /** Notes the commands in a message that is about to be sent. */
+  expect(message: string): void {
     const loop = readLoopCommand(message);
     if (loop && loop !== "list") this.setScheduled(loop === "schedule");
-    const command = readGoalCommand(message);
-    if (command?.kind === "clear") this.change(NO_GOAL);
-    const objective = command && "objective" in command ? command.objective : undefined;
-    this.pendingObjective = objective ?? this.pendingObjective;
-    return () => {
-      if (this.pendingObjective === objective) this.pendingObjective = null;
-    };
+    if (readGoalCommand(message)?.kind === "clear") this.change(NO_GOAL);
   }
 
-  /** The goal's status line changed; null when it was removed. */
-  follow(line: string | null): void {
-    const { goal } = this.session.snapshot;
-    const known = goal.kind === "goal" && goal.status !== "complete" ? goal.objective : null;
-    const objective = this.pendingObjective ?? known;
-    if (line !== null) this.pendingObjective = null;
-    this.change(goalFromStatus(line, goal, objective));
+  /** The goal's status line changed. */
+  follow(): void {
+    const goal = goalOf(this.session.agent.sessionManager);
+    this.change(goal ? { kind: "goal", ...goal } : NO_GOAL);
   }
 
   dismiss(): void {

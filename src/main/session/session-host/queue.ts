@@ -157,7 +157,7 @@ export class MessageQueue {
 
   private async deliver(message: Message): Promise<void> {
     const { text, attachments, streamingBehavior } = message;
-    const done = mayBeCommand(message) ? this.goals.expect(text) : undefined;
+    if (mayBeCommand(message)) this.goals.expect(text);
     const images = imageParts(attachments);
     const onStored = () => {
       this.forget([message]);
@@ -176,7 +176,6 @@ export class MessageQueue {
         this.forget([message]);
         this.keep(false);
       }
-      done?.();
     }
   }
 

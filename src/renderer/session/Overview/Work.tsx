@@ -24,8 +24,7 @@ import { request } from "../../request";
 import { LineCounts } from "../../transcript/Sheet";
 import { openOutput } from "../../transcript/TurnFilesCard";
 import { IconButton } from "../../ui";
-import { GOAL_LOOKS } from "../GoalBar";
-import { goalMeters } from "../goal-meters";
+import { GOAL_LOOKS, goalUse } from "../GoalBar";
 import { calledFiles, changedFiles, currentTasks } from "./digest";
 import { FoldedRows, Said, Section, SectionRow } from "./Section";
 
@@ -69,8 +68,8 @@ export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal
   const offered = useGoalCommand({ sessionId, host });
   const known = goal.kind === "goal" ? goal : null;
   const look = known && GOAL_LOOKS[known.status];
-  const state = known && look && [t(look.name), goalMeters(known.meters, t)].filter(Boolean).join(" · ");
-  const label = known?.objective ?? statuses.find(({ key }) => key === GOAL_STATUS)?.text ?? state;
+  const state = known && look && [t(look.name), goalUse(known, t)].filter(Boolean).join(" · ");
+  const label = known?.objective ?? statuses.find(({ key }) => key === GOAL_STATUS)?.text ?? null;
   if (label === null && !offered) return null;
   const open = { name: t("overview.openGoal"), run: () => onGoal(known?.status === "complete" ? "set" : "edit") };
   return (
@@ -80,7 +79,7 @@ export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal
       ) : (
         <SectionRow icon={Target} tone={look?.tone ?? "accent"} label={label} action={open} />
       )}
-      {known?.objective && <Said>{state}</Said>}
+      {state && <Said>{state}</Said>}
     </Section>
   );
 });

@@ -3,7 +3,7 @@ import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { SessionEntry } from "../../session-manager";
 import type { Settings } from "../../settings";
-import { DEFAULT_GOAL_TOKENS, goalTokens } from "../../shared/goal-command";
+import { DEFAULT_GOAL_TOKENS, goalMeters } from "../../shared/goal-command";
 
 export const GOAL_ENTRY = "tolvan.goal";
 
@@ -76,23 +76,12 @@ export function resumed(goal: Goal, settings: Settings): Goal {
   return { ...goal, status: "active", limits };
 }
 
-function meters({ used, limits }: Goal): string {
-  const of = (limit: number | null, show: (count: number) => string = String) =>
-    limit === null ? "" : ` / ${show(limit)}`;
-  const parts = [
-    `${goalTokens(used.tokens)}${of(limits.tokens, goalTokens)} tokens`,
-    `${used.turns}${of(limits.turns)} ${(limits.turns ?? used.turns) === 1 ? "turn" : "turns"}`,
-  ];
-  if (limits.minutes !== null) parts.push(`${Math.floor(used.minutes)}${of(limits.minutes)} min`);
-  return parts.join(" · ");
-}
-
 export function statusLine(goal: Goal): string {
-  return `${LABELS[goal.status]} · ${meters(goal)}`;
+  return `${LABELS[goal.status]} · ${goalMeters(goal)}`;
 }
 
 export function describeGoal(goal: Goal | undefined): string {
   if (!goal) return "No goal is set.";
   const objection = goal.objection === null ? "" : `\nThe checker's last objection: ${goal.objection}`;
-  return `Goal: ${goal.objective}\nStatus: ${goal.status} · ${meters(goal)}${objection}`;
+  return `Goal: ${goal.objective}\nStatus: ${goal.status} · ${goalMeters(goal)}${objection}`;
 }

@@ -4,11 +4,19 @@ import { UserError } from "@tolvan-ai/base";
 import type { ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, textResult } from "../../api/tool-definition";
-import { type GoalCommand, readGoalCommand } from "../../shared/goal-command";
+import type { SessionManager } from "../../session-manager";
+import { type GoalCommand, type GoalFacts, readGoalCommand } from "../../shared/goal-command";
 import { describeGoal } from "./goal";
 import { Pursuit } from "./pursuit";
 
 const LONGEST_OBJECTIVE = 10_000;
+
+const pursuits = new WeakMap<SessionManager, Pursuit>();
+
+/** A session's goal as it stands when its status line changes. */
+export function goalOf(session: SessionManager): GoalFacts | undefined {
+  return pursuits.get(session)?.facts();
+}
 
 type PursuitOf = (ctx: ExtensionContext) => Pursuit;
 
@@ -65,6 +73,7 @@ export const goalsExtension: ExtensionFactory = (api) => {
   let pursuit: Pursuit | undefined;
   const pursuitOf = (ctx: ExtensionContext, afterReload = false) => {
     pursuit ??= new Pursuit(api, ctx, afterReload);
+    pursuits.set(ctx.sessionManager, pursuit);
     return pursuit;
   };
 
@@ -78,5 +87,8 @@ export const goalsExtension: ExtensionFactory = (api) => {
 
   api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());
   api.on("agent_settled", ({ outcome }) => pursuit?.runSettled(outcome));
-  api.on("session_shutdown", ({ reason }) => pursuit?.end(reason === "reload"));
+  api.on("session_shutdown", ({ reason }, ctx) => {
+    pursuit?.end(reason === "reload");
+    pursuits.delete(ctx.sessionManager);
+  });
 };

@@ -7,7 +7,7 @@ import type { RunOutcome } from "../../api/records";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
-import { GOAL_STATUS } from "../../shared/goal-command";
+import { GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
 import { wakeupTime } from "../cron";
 import { checkGoal } from "./checker";
@@ -29,6 +29,7 @@ export class Pursuit {
   private readonly ctx: ExtensionContext;
   private readonly stopMetering: () => void;
   private currentGoal: Goal | undefined;
+  private metGoal: Goal | undefined;
   private check: AbortController | undefined;
   private meteredAt = Date.now();
   private waiting = false;
@@ -52,6 +53,14 @@ export class Pursuit {
 
   get goal(): Goal | undefined {
     return this.currentGoal;
+  }
+
+  /** For an interface, which goes on showing a goal that was met. */
+  facts(): GoalFacts | undefined {
+    const goal = this.currentGoal ?? this.metGoal;
+    if (!goal) return undefined;
+    const { objective, used, limits } = goal;
+    return { status: this.currentGoal?.status ?? "complete", objective, used, limits };
   }
 
   show(): void {
@@ -160,6 +169,7 @@ export class Pursuit {
 
   private remove(ended: "cleared" | "complete"): void {
     this.check?.abort();
+    this.metGoal = ended === "complete" ? this.currentGoal : undefined;
     this.currentGoal = undefined;
     this.ctx.ui.setStatus(GOAL_STATUS, undefined);
     this.api.appendEntry(GOAL_ENTRY, { ended });
