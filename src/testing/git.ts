@@ -1,7 +1,6 @@
 // Real repositories for tests.
 import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync } from "node:fs";
-import { devNull } from "node:os";
 import { delimiter, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { tempFolder, writeFiles } from "./folders";
@@ -22,10 +21,8 @@ export function stubEnv(name: string, value: string | undefined): void {
   onTestFinished(() => void vi.unstubAllEnvs());
 }
 
-/** A repository on the branch "main", out of reach of this computer's git configuration. `files` are its first commit. */
+/** A repository on the branch "main". `files` are its first commit. */
 export function tempRepository(files?: Files): TestRepository {
-  stubEnv("GIT_CONFIG_GLOBAL", devNull);
-  stubEnv("GIT_CONFIG_NOSYSTEM", "1");
   const root = tempFolder();
   const git = (...args: string[]) =>
     execFileSync("git", args, { cwd: root, encoding: "utf8", stdio: "pipe" }).trimEnd();

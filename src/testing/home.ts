@@ -8,7 +8,14 @@ const CLOSED_PORT = "1";
 /** This process's environment, as that of an English-speaking user with this home folder and no display. */
 export function homeEnvironment(home: string): NodeJS.ProcessEnv {
   const kept = Object.entries(process.env).filter(([name]) => !OUTSIDE.test(name));
-  return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", SHELL: "/bin/bash", LLAMA_ARG_PORT: CLOSED_PORT };
+  return {
+    ...Object.fromEntries(kept),
+    HOME: home,
+    LANG: "C.UTF-8",
+    SHELL: "/bin/bash",
+    GIT_CONFIG_NOSYSTEM: "1",
+    LLAMA_ARG_PORT: CLOSED_PORT,
+  };
 }
 
 export function replaceEnvironment(environment: NodeJS.ProcessEnv): void {

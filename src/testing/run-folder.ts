@@ -1,12 +1,17 @@
-// Runs once around all tests: what they and their programs put into the temporary folder goes with the run.
+// Runs once around all tests: keeps them away from the developer's repository, git configuration and proxy, and takes
+// with it what they and their programs put into the temporary folder.
 import { chmodSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { devNull, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
 const MOST_TRIES = 50;
+/** In a hook git names the developer's repository here, and every git of a test would follow it whatever its folder. */
+const OF_THE_DEVELOPER = /^GIT_(?!SSL_)|_proxy$/i;
 
 export function setup(): () => Promise<void> {
+  for (const name of Object.keys(process.env)) if (OF_THE_DEVELOPER.test(name)) delete process.env[name];
+  Object.assign(process.env, { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: "1" });
   // A short name: sockets are made below it, and their paths end at about a hundred bytes.
   const folder = mkdtempSync(join(tmpdir(), "tolvan-"));
   chmodSync(folder, 0o1777); // some tests start programs as another user
