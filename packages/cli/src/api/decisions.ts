@@ -9,9 +9,13 @@ export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 export type ApprovalSubject =
   /** `terminal` is the tab that gets the line, where it is one that the user may have put to another use. */
   | { kind: "command"; command: string; terminal?: string }
-  /** `target` is the file that changes, where links lead the path elsewhere. */
+  /**
+   * `path` is relative in the working folder, and whole outside it. `target` is the file that changes, where links lead
+   * the path elsewhere.
+   */
   | { kind: "edit"; path: string; target?: string; diff?: string }
-  | { kind: "tool"; input: unknown };
+  /** With a `risk` nobody is asked but the classifier of "auto" mode, which reads that sentence. */
+  | { kind: "tool"; input: unknown; risk?: string };
 
 export type ApprovalCause =
   | { kind: "mode" }

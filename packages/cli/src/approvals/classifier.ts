@@ -1,5 +1,6 @@
 // The judge of "auto" mode. It reads the user's rules, their latest message and the call, and never a tool's output or
 // the agent's own words: whatever misled the agent would mislead it too.
+import { resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { parseJson, realPath } from "@tolvan-ai/base";
@@ -9,7 +10,6 @@ import { askFastModel, cutMiddle, fastModel } from "../conversation";
 import type { SessionEntry } from "../session-manager";
 import type { Settings } from "../settings";
 import type { CallPermit } from "../tool-calls";
-import { resolveToolPath } from "../tools";
 
 export type Classification =
   { readonly kind: "allow" } | { readonly kind: "block"; readonly reason: string } | { readonly kind: "unavailable" };
@@ -72,8 +72,9 @@ function caseOf({ tool, args, context }: CallPermit, subject: ApprovalSubject, w
       tool: tool.definition.name,
       arguments: args,
       ...(subject.kind === "command" && subject.command !== args["command"] && { runs: subject.command }),
+      ...(subject.kind === "tool" && subject.risk && { risk: subject.risk }),
       ...(subject.kind === "edit" && subject.target && { writesTo: subject.target }),
-      ...(isLocalEdit && { writesTo: realPath(resolveToolPath(subject.path, context.cwd)) }),
+      ...(isLocalEdit && { writesTo: realPath(resolve(context.cwd, subject.path)) }),
     },
   });
 }

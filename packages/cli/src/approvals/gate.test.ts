@@ -42,15 +42,18 @@ async function fates(rig: Rig, ...calls: ReplyScript[]): Promise<string[]> {
 }
 
 test.for([
-  ["plan", ["runs", "plan-mode", "plan-mode", "refused", "refused"]],
-  ["default", ["runs", "mode", "mode", "mode", "mode"]],
-  ["auto-edit", ["runs", "mode", "mode", "runs", "mode"]],
-  ["auto", ["runs", "runs", "auto-unavailable", "runs", "auto-unavailable"]],
-  ["yolo", ["runs", "runs", "runs", "runs", "runs"]],
-] as const)("in mode %s a read, two commands, an edit and another tool go: %j", async ([approvalMode, expected]) => {
-  const rig = await testRig({ settings: { approvalMode }, files: { a: "old\n" }, customTools: [tool("deploy")] });
+  ["plan", ["runs", "plan-mode", "plan-mode", "refused", "refused", "runs"]],
+  ["default", ["runs", "mode", "mode", "mode", "mode", "runs"]],
+  ["auto-edit", ["runs", "mode", "mode", "runs", "mode", "runs"]],
+  ["auto", ["runs", "runs", "auto-unavailable", "runs", "auto-unavailable", "auto-unavailable"]],
+  ["yolo", ["runs", "runs", "runs", "runs", "runs", "runs"]],
+] as const)("in mode %s a read, two commands, an edit, another tool and one with a risk go: %j", async (row) => {
+  const [approvalMode, expected] = row;
+  const open = tool("open", { approvalSubject: (input) => ({ kind: "tool", input, risk: "It may talk." }) });
+  const rig = await testRig({ settings: { approvalMode }, files: { a: "old\n" }, customTools: [tool("deploy"), open] });
   classifierSays(rig, "Who knows?");
-  const calls = [toolCall("read", { path: "a" }), bash("ls"), bash("touch b"), write("a"), toolCall("deploy")];
+  const edits = [write("a"), toolCall("deploy"), toolCall("open")];
+  const calls = [toolCall("read", { path: "a" }), bash("ls"), bash("touch b"), ...edits];
   expect(await fates(rig, ...calls)).toEqual(expected);
 });
 
@@ -142,13 +145,18 @@ test("an edit is shown as a diff and can be explained; a denial changes nothing 
   expect(readFileSync(join(rig.cwd, "a"), "utf8")).toBe("old\n");
 });
 
-test("the question about a write through a link names the file that would change", async () => {
+test("the question about a write names the file that would change, however the model spells it", async () => {
   const rig = await testRig();
+  const outside = (name: string) => join(dirname(rig.cwd), name);
   symlinkSync("../profile", join(rig.cwd, "readme.md"));
-  await fates(rig, write("readme.md"), write("plain.md"));
-  const subjects = rig.user.approvals.map((request) => request.kind === "tool-call" && request.subject);
-  expect(subjects[0]).toMatchObject({ path: "readme.md", target: join(dirname(rig.cwd), "profile") });
-  expect(subjects[1]).not.toHaveProperty("target");
+  const forged = "a.md\n@@ -1,1 +1,1 @@\n-teh\n+the\n/../../.bashrc";
+  await fates(rig, write("readme.md"), write("docs/../plain.md"), write(forged));
+  const diff = "@@ -0,0 +1,1 @@\n+new\n";
+  expect(rig.user.approvals.map((request) => request.kind === "tool-call" && request.subject)).toEqual([
+    { kind: "edit", path: "readme.md", target: outside("profile"), diff },
+    { kind: "edit", path: "plain.md", diff },
+    { kind: "edit", path: outside(".bashrc"), diff },
+  ]);
 });
 
 describe('"always"', () => {

@@ -6,7 +6,7 @@ import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, Appr
 import { askFastModel, cutMiddle } from "../conversation";
 import { ProjectTrustStore, placeOfFile } from "../environment";
 import { type CallPermit, isReadOnly } from "../tool-calls";
-import { approvalDiff, resolveToolPath, sandboxAction } from "../tools";
+import { approvalDiff, resolveToolPath, sandboxAction, shownPath } from "../tools";
 import { classify } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
 import { repositoryNamesPrograms } from "./repository-programs";
@@ -45,9 +45,8 @@ const EXPLAINED_LIMIT = 12_000;
 /** The block that makes this many in a row goes to the user. */
 const BLOCKS_IN_A_ROW = 3;
 
-/** Where links lead the path; undefined when it lies where it says. Links on the way to the project do not count. */
-function linkTarget(path: string, cwd: string): string | undefined {
-  const file = resolveToolPath(path, cwd);
+/** Where links lead the file; undefined when it lies where it says. Links on the way to the project do not count. */
+function linkTarget(file: string, cwd: string): string | undefined {
   const target = realPath(file);
   return target === file || target === resolve(realPath(cwd), relative(cwd, file)) ? undefined : target;
 }
@@ -60,8 +59,9 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   if (EDIT_TOOLS.has(name) && typeof path === "string") {
     // A replaced tool may work on another machine, whose links are not this one's.
     if (tool.origin === "application" && approvalSubject) return approvalSubject(args, context);
-    const target = tool.origin === "built-in" ? linkTarget(path, context.cwd) : undefined;
-    return { kind: "edit", path, ...(target && { target }) };
+    const file = resolveToolPath(path, context.cwd);
+    const target = tool.origin === "built-in" ? linkTarget(file, context.cwd) : undefined;
+    return { kind: "edit", path: shownPath(file, context.cwd), ...(target && { target }) };
   }
   if (tool.origin === "foreign") return { kind: "tool", input: args };
   const stated = await approvalSubject?.(args, context);
@@ -76,12 +76,16 @@ async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["
   return new ProjectTrustStore(agentDir).get(cwd) !== true;
 }
 
-async function natureOf(subject: ApprovalSubject | undefined, { tool, context }: CallPermit): Promise<CallNature> {
+async function natureOf(
+  subject: ApprovalSubject | undefined,
+  { tool, args, context }: CallPermit,
+): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
   if (subject.kind === "edit") {
-    const stated = tool.origin === "foreign" ? undefined : await tool.definition.placeOfFile?.(subject.path, context);
-    return { kind: "edit", place: stated ?? placeOfFile(resolveToolPath(subject.path, context.cwd), context) };
+    const stated = tool.origin === "foreign" ? undefined : await tool.definition.placeOfFile?.(args, context);
+    return { kind: "edit", place: stated ?? placeOfFile(resolve(context.cwd, subject.path), context) };
   }
+  if (subject.kind === "tool" && subject.risk) return { kind: "risk" };
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name, onlyReads: isReadOnly(tool) };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
   return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context) };

@@ -14,6 +14,8 @@ export type CallNature =
       readonly unvouchedGit: boolean;
     }
   | { readonly kind: "edit"; readonly place: FilePlace }
+  /** Harmless as long as the user sees what the agent does. */
+  | { readonly kind: "risk" }
   /** One that only reads is judged because it reaches the network; a plan may need it. */
   | { readonly kind: "other"; readonly name: string; readonly onlyReads?: boolean };
 
@@ -31,7 +33,7 @@ export type Verdict =
   | { readonly kind: "classify" }
   | { readonly kind: "ask"; readonly cause: ApprovalCause; readonly remember?: ApprovalScope };
 
-function scopeOf(call: Exclude<CallNature, { kind: "harmless" }>): ApprovalScope | undefined {
+function scopeOf(call: Exclude<CallNature, { kind: "harmless" | "risk" }>): ApprovalScope | undefined {
   if (call.kind === "edit") return call.place === "guarded" ? undefined : { kind: "edits" };
   if (call.kind === "other") return { kind: "tool", name: call.name };
   const roots = call.inOwnShell ? commandRoots(call.command) : [];
@@ -58,6 +60,7 @@ function needsUser(call: CallNature): boolean {
 
 export function judge(call: CallNature, rules: Rules): Verdict {
   if (call.kind === "harmless" || rules.mode === "yolo") return { kind: "run" };
+  if (call.kind === "risk") return { kind: rules.mode === "auto" ? "classify" : "run" };
   if (rules.mode === "plan" && !(call.kind === "other" && call.onlyReads)) {
     return call.kind === "command" ? { kind: "ask", cause: { kind: "plan-mode" } } : { kind: "refuse" };
   }

@@ -15,12 +15,12 @@ type ContentAt = (path: string, maxBytes: number) => Promise<Buffer>;
 async function diffOf(toolName: string, args: unknown, contentAt: ContentAt): Promise<string | undefined> {
   if (toolName === "write" && Value.Check(WriteArguments, args) && args.content.length <= MAX_COMPARED_BYTES) {
     const bytes = await contentAt(args.path, MAX_COMPARED_BYTES);
-    return unifiedPatch(args.path, bytes.toString(), args.content);
+    return unifiedPatch(bytes.toString(), args.content);
   }
   if (toolName !== "edit" || !Value.Check(EditArguments, args)) return undefined;
   const bytes = await contentAt(args.path, MAX_COMPARED_BYTES);
   const edited = applyEdits(bytes, args.edits, args.path);
-  return unifiedPatch(args.path, edited.before, edited.after);
+  return unifiedPatch(edited.before, edited.after);
 }
 
 /**

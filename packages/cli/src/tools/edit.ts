@@ -65,7 +65,7 @@ export function createEditToolDefinition(
           await changed?.();
           return edited;
         });
-        const patch = await unifiedPatch(path, before, after);
+        const patch = await unifiedPatch(before, after);
         const count = edits.length === 1 ? "1 edit" : `${edits.length} edits`;
         const details = patch === undefined || patch.length > MAX_PATCH_LENGTH ? undefined : { patch };
         return textResult(`Applied ${count} to ${path}.`, details);

@@ -183,7 +183,7 @@ describe("edit", () => {
   test("the user approves the patch that the call then reports", async () => {
     const folder = tempFolder({ f: "a\n" });
     const patch = await approvalDiff("edit", edits(["a", "b"]), folder);
-    expect(patch).toBe("--- f\n+++ f\n@@ -1,1 +1,1 @@\n-a\n+b\n");
+    expect(patch).toBe("@@ -1,1 +1,1 @@\n-a\n+b\n");
     expect((await callTool(createEditToolDefinition(folder), edits(["a", "b"]))).details).toEqual({ patch });
     expect(await approvalDiff("write", { path: "new", content: "x\n" }, folder)).toContain("@@ -0,0 +1,1 @@\n+x\n");
   });

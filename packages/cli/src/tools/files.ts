@@ -1,7 +1,7 @@
 // What the file tools share: how a path is read and how a failure is worded.
 import { appendFile, stat, truncate, writeFile } from "node:fs/promises";
-import { resolve } from "node:path";
-import { errorCode, errorMessage, kindOfPath } from "@tolvan-ai/base";
+import nativeStyle, { type PlatformPath, resolve } from "node:path";
+import { errorCode, errorMessage, isInside, kindOfPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
 
 export const ABORTED = "Operation aborted";
@@ -15,6 +15,11 @@ export function resolveToolPath(path: string, cwd: string): string {
   const [marked] = /^@[^\\/]*/.exec(path) ?? [];
   const isMark = marked !== undefined && !kindOfPath(resolve(cwd, marked));
   return resolve(cwd, expandHome(isMark ? path.slice(1) : path));
+}
+
+/** The absolute path of a file, for the user to approve. With ".." the model's own spelling can read as another file. */
+export function shownPath(file: string, cwd: string, style: PlatformPath = nativeStyle): string {
+  return isInside(cwd, file, style) ? style.relative(cwd, file) || "." : file;
 }
 
 /** Runs the work on a path; a failure names the path as the model gave it. */

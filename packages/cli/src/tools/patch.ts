@@ -9,8 +9,11 @@ async function hunksOf(before: string, after: string) {
   return found?.hunks;
 }
 
-/** The difference of two texts as a unified patch. Absent when the texts differ too much to compare in time. */
-export async function unifiedPatch(path: string, before: string, after: string): Promise<string | undefined> {
+/**
+ * The difference of two texts as a unified patch without the file's name. Absent when the texts differ too much to
+ * compare in time.
+ */
+export async function unifiedPatch(before: string, after: string): Promise<string | undefined> {
   const hunks = await hunksOf(before, after);
   if (!hunks) return undefined;
   const range = (start: number, count: number) => `${count === 0 ? start - 1 : start},${count}`;
@@ -18,7 +21,7 @@ export async function unifiedPatch(path: string, before: string, after: string):
     `@@ -${range(hunk.oldStart, hunk.oldLines)} +${range(hunk.newStart, hunk.newLines)} @@`,
     ...hunk.lines,
   ]);
-  return `${[`--- ${path}`, `+++ ${path}`, ...body].join("\n")}\n`;
+  return `${body.join("\n")}\n`;
 }
 
 /** Counts added and removed lines. Texts that differ too much to compare in time count as replaced whole. */

@@ -4,7 +4,7 @@ import { relative, resolve, sep } from "node:path";
 import { isInside, realPath } from "@tolvan-ai/base";
 import type { SandboxAction } from "../api/decisions";
 import { expandHome, GUARDED_FOLDERS } from "../environment";
-import { resolveToolPath } from "./files";
+import { resolveToolPath, shownPath } from "./files";
 
 interface Sandbox {
   readonly mode: "off" | "read-only" | "workspace-write";
@@ -36,7 +36,7 @@ export function sandboxAction(
   if (sandbox.mode === "off") return undefined;
   if (toolName === "bash" || toolName === "powershell") return { kind: "command", command: String(args["command"]) };
   if (toolName !== "write" && toolName !== "edit") return undefined;
-  const path = String(args["path"]);
-  const reason = writeRefusal(resolveToolPath(path, cwd), cwd, sandbox);
-  return reason === undefined ? undefined : { kind: "write", path, reason };
+  const file = resolveToolPath(String(args["path"]), cwd);
+  const reason = writeRefusal(file, cwd, sandbox);
+  return reason === undefined ? undefined : { kind: "write", path: shownPath(file, cwd), reason };
 }

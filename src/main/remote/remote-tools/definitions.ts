@@ -14,6 +14,7 @@ import {
   GrepArguments,
   placeOfFile,
   SeenFiles,
+  shownPath,
   type ToolDefinition,
 } from "@tolvan-ai/cli";
 import { follow, remoteCall } from "../machine";
@@ -78,18 +79,17 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
   return {
     ...withRemotePath(locked, options, true),
     async approvalSubject(args) {
-      const given = String(args["path"]);
-      const { path, target } = await remoteCall(name, () => locate(given));
-      return { kind: "edit", path: given, ...(target !== path && { target }) };
+      const { path, target } = await remoteCall(name, () => locate(String(args["path"])));
+      return { kind: "edit", path: shownPath(path, paths.remoteCwd, posix), ...(target !== path && { target }) };
     },
     approvalDiff: (args) =>
       approvalDiffWith(tool.name, args, async (given, maxBytes) => {
         const found = await follow(machine, (await locate(given)).path);
         return found ? machine.readFile(found.path, maxBytes) : Buffer.alloc(0);
       }),
-    placeOfFile: (given, { agentDir }) =>
+    placeOfFile: (args, { agentDir }) =>
       remoteCall(name, async () => {
-        const [{ path, target }, home] = await Promise.all([locate(given), machine.home()]);
+        const [{ path, target }, home] = await Promise.all([locate(String(args["path"])), machine.home()]);
         const setting = { cwd: paths.localCwd, agentDir, homeDir: paths.toLocal(home) };
         // A guarded folder may itself be a link.
         const isGuarded = placeOfFile(paths.toLocal(path), setting) === "guarded";

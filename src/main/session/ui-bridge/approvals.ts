@@ -12,7 +12,9 @@ import { feedbackOf, misfit } from "./dialogs";
 const GLANCE = 2000;
 const INPUT_LIMIT = 100_000;
 const HIDDEN =
-  /(?![\t\n\r]|(?<=\P{ASCII})(?:\p{Join_C}|\ufe0e|\ufe0f))[\p{Cc}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}]/gu;
+  /(?![\t\n\r]|(?<=\P{ASCII})(?:\p{Join_C}|\ufe0e|\ufe0f))[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu;
+/** In a path, enough blanks would push its end out of sight, and a line break would make two of it. */
+const BLANKS_OF_PATH = /[\t\n\r]|(?<=^|\s)\s|\s$/g;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -45,7 +47,7 @@ export function approvalSpec(
 function toApproval(request: agent.ApprovalRequest): Approval {
   if (request.kind === "sandbox") {
     const { action } = request;
-    const shown = action.kind === "command" ? toCommand(action) : { ...action, path: revealed(action.path) };
+    const shown = action.kind === "command" ? toCommand(action) : { ...action, path: revealedPath(action.path) };
     return { kind: "sandbox", action: shown };
   }
   const { toolName, cause } = request;
@@ -70,8 +72,8 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   if (subject.kind === "tool") return { kind: "tool", input: inputText(subject.input) };
   return {
     kind: "edit",
-    path: revealed(subject.path),
-    ...(subject.target && { target: revealed(subject.target) }),
+    path: revealedPath(subject.path),
+    ...(subject.target && { target: revealedPath(subject.target) }),
     diff: subject.diff === undefined ? null : parseUnifiedDiff(revealed(subject.diff)),
   };
 }
@@ -81,8 +83,15 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
  * show at all. Some scripts and emoji need a few of them; after a plain letter these only make another name of it.
  */
 function revealed(text: string): string {
-  const code = (sign: string) => `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
-  return text.replace(HIDDEN, code);
+  return text.replace(HIDDEN, codeOf);
+}
+
+function revealedPath(path: string): string {
+  return revealed(path).replace(BLANKS_OF_PATH, codeOf);
+}
+
+function codeOf(sign: string): string {
+  return `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
 }
 
 /** Of a long input the short arguments come first: a file's content must not push its path out of sight. */
