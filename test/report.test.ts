@@ -114,6 +114,11 @@ test("a report is sent only after it was shown, and stays there while the gatewa
     [(response) => response.end("<html>"), "the server's answer names no report"],
     [(response) => response.writeHead(502).write("without end ".repeat(10_000)), "Bad Gateway"],
     [(response) => response.destroy(), "other side closed"],
+    // To another host than the one that the user agreed to.
+    [
+      (response) => response.writeHead(307, { location: "http://localhost:1/v1/bug-reports" }).end(),
+      "unexpected redirect",
+    ],
   ];
   const gateway = await startGateway(...failures.map(([answer]) => answer), (response) =>
     response.end('{"bug_report":{"id":"r-7"}}'),

@@ -35,6 +35,16 @@ interface KeptReport {
 
 type Delivery = { readonly delivery: "zip"; readonly path: string } | { readonly delivery: "upload" };
 
+/** With a wrong address in the environment, a report can still be saved. */
+function reportServer(): string | null {
+  try {
+    const gateway = korrinGateway();
+    return gateway ? new URL(gateway).host : null;
+  } catch {
+    return null;
+  }
+}
+
 export class ProblemReports {
   private kept: KeptReport | undefined;
 
@@ -42,10 +52,9 @@ export class ProblemReports {
 
   info(): ReportInfo {
     const { agentDir, host } = this.options;
-    const gateway = korrinGateway();
     const crash = readCrashes(agentDir).at(-1);
     return {
-      host: gateway ? new URL(gateway).host : null,
+      host: reportServer(),
       offline: isOffline(),
       sessions: host
         .list()

@@ -14,7 +14,12 @@ test("the secrets of every file and of the environment are found, and nothing th
       },
     },
     "mcp-auth.json": { id: { client: { client_secret: "of-client" }, tokens: { access_token: "of-server" } } },
-    "mcp.json": { mcpServers: { a: { args: ["server-filesystem", long("argument")], env: { MODE: "production" } } } },
+    "mcp.json": {
+      mcpServers: {
+        a: { args: ["server-filesystem", long("argument"), "--token", "option-1", "--api-key=option-2"] },
+        b: { env: { MODE: "test", DATABASE: "short-value" }, url: "https://host/mcp?page=main-page&key=in-query" },
+      },
+    },
     "project/.tolvan/mcp.json": { mcpServers: { b: { url: `https://host/s/${long("path")}/mcp` } } },
   };
   const texts = Object.entries(files).map(([name, content]) => [name, JSON.stringify(content)]);
@@ -24,7 +29,7 @@ test("the secrets of every file and of the environment are found, and nothing th
   expect(ownSecrets(home, join(home, "project"), env).sort()).toEqual(
     [
       ...["stored-key", "access-1", "refresh-1", "in-header", "by-variable", "in-address", "of-client", "of-server"],
-      ...[long("argument"), long("path"), "of-the-shell"],
+      ...[long("argument"), "option-1", "option-2", "short-value", "in-query", long("path"), "of-the-shell"],
     ].sort(),
   );
 });

@@ -8,9 +8,13 @@ const FILES = ["auth.json", "models.json", "mcp-auth.json", "mcp.json", "setting
 /** Shorter values are placeholders such as "none": hiding them would only garble the report. */
 const SHORTEST_SECRET = 8;
 const ACCOUNT_TOKENS = /^(access|refresh)$/;
-/** Under these keys a secret may stand anywhere and be called anything. */
-const FREE_FORM = /^(headers|env|args|url|command)$/;
+/** What stands under these keys may be a secret whatever it is called. */
+const NAMED_VALUES = /^(headers|env)$/;
+/** Under these keys a secret may stand anywhere. */
+const FREE_FORM = /^(args|url|command)$/;
 const LONG_WORD = /[\w-]{20,}/g;
+/** An option with its value, or a key of an address's query. */
+const ASSIGNMENT = /([\w-]+)=([^\s&#]+)/g;
 const VARIABLE = /\$\{?(\w+)/g;
 const PASSWORD_IN_ADDRESS = /:\/\/[^\s/:@]*:([^\s@/]+)@/g;
 
@@ -30,14 +34,24 @@ function readOrNothing(file: string): unknown {
   }
 }
 
+/** In a list of arguments, an option names what follows it. */
+function optionIn(argument: unknown): string[] {
+  return typeof argument === "string" && argument.startsWith("-") ? [argument] : [];
+}
+
 function secretsIn(value: unknown, keys: readonly string[], env: NodeJS.ProcessEnv): string[] {
-  if (Array.isArray(value)) return value.flatMap((element) => secretsIn(element, keys, env));
+  if (Array.isArray(value)) {
+    return value.flatMap((element, at) => secretsIn(element, [...keys, ...optionIn(value[at - 1])], env));
+  }
   if (isRecord(value)) return Object.entries(value).flatMap(([key, member]) => secretsIn(member, [...keys, key], env));
   if (typeof value !== "string") return [];
   const name = keys.at(-1) ?? "";
-  const passwords = [...value.matchAll(PASSWORD_IN_ADDRESS)].map(([, password = ""]) => password);
+  const passwords = [
+    ...[...value.matchAll(PASSWORD_IN_ADDRESS)].map(([, password = ""]) => password),
+    ...[...value.matchAll(ASSIGNMENT)].map(([, key = "", secret = ""]) => (mayNameSecret(key) ? secret : "")),
+  ];
   const variables = [...value.matchAll(VARIABLE)].map(([, variable = ""]) => env[variable] ?? "");
-  if (mayNameSecret(name) || ACCOUNT_TOKENS.test(name)) {
+  if (mayNameSecret(name) || ACCOUNT_TOKENS.test(name) || keys.some((key) => NAMED_VALUES.test(key))) {
     return [...passwords, ...variables, value.replace(/^(Bearer|Basic) +/i, "")];
   }
   if (!keys.some((key) => FREE_FORM.test(key))) return passwords;

@@ -34,6 +34,8 @@ export async function uploadReport(
     method: "POST",
     headers: token ? { Authorization: `Bearer ${token}` } : {},
     body,
+    // The user agreed to the host that the review names.
+    redirect: "error",
     signal: AbortSignal.timeout(REPORT_UPLOAD_TIMEOUT_MS),
   }).catch(failWithCause);
   const answer = tryParseJson(String((await readBody(response.body, MAX_ANSWER_BYTES).catch(failWithCause)) ?? ""));
