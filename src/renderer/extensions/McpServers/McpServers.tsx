@@ -20,6 +20,7 @@ import "./McpServers.css";
 
 /** Servers connect in the background, and no stream tells of it. */
 const POLL_MS = 2000;
+const POLLS_AFTER_COMMAND = 15;
 
 interface McpServersProps {
   readonly view: McpView;
@@ -39,11 +40,14 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
   const projectFile = view.project?.trusted ? view.project.file : null;
 
   // A session carries a command out in its own time, and may lose the tools that it has now.
-  const [commanded, setCommanded] = useState(false);
-  const watching = commanded || view.servers.some(awaitsTools);
+  const [pollsLeft, setPollsLeft] = useState(0);
+  const watching = pollsLeft > 0 || view.servers.some(awaitsTools);
   useEffect(() => {
     if (!watching) return;
-    const timer = setInterval(onReload, POLL_MS);
+    const timer = setInterval(() => {
+      setPollsLeft((left) => Math.max(0, left - 1));
+      onReload();
+    }, POLL_MS);
     return () => clearInterval(timer);
   }, [watching, onReload]);
 
@@ -108,7 +112,7 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
             server={shown}
             view={view}
             folder={folder}
-            onCommand={() => setCommanded(true)}
+            onCommand={() => setPollsLeft(POLLS_AFTER_COMMAND)}
             onEdit={() => setDialog({ server: shown })}
             onFail={onFail}
           />
