@@ -68,7 +68,7 @@ test("the pages list what applies in the project, mark what trust holds back, an
   await showSettings(app, "Subagents");
   expect(await tableRows(app)).toContain("scout Looks around project read, grep fast Open in editor");
   await app.screenshots("subagents");
-  await page.click({ label: "Open in editor: scout" });
+  await page.click({ label: "Open scout in the editor" });
   await opens(join(folder, ".tolvan/agents/scout.md"));
   for (const title of ["Memory", "Worktrees & LSP"]) {
     await showSettings(app, title);

@@ -10,7 +10,7 @@ import { Badge, Busy, Button, Dot, Lines, Mark, useReport } from "../ui";
 import { StepFrame } from "./StepFrame";
 import "./ToolsStep.css";
 
-/** What the optional tools are for. */
+/** What a missing tool is for. */
 const TOOL_USES: Partial<Record<ToolCheck["tool"], StringKey>> = {
   pdftotext: "tools.pdftotextUse",
   gh: "tools.ghUse",
@@ -52,10 +52,7 @@ function ToolRow({ check: { tool, name, optional, state } }: { check: ToolCheck 
       <Mark>{state.kind === "found" ? <Check className="ok" /> : <Dot tone={trouble ? "err" : "hollow"} />}</Mark>
       <b>{name ?? t(`tools.${tool}`)}</b>
       {optional && <Badge>{t("tools.optional")}</Badge>}
-      <span className={trouble ? "gap cut small err" : "gap cut small dim"}>
-        {toolText(state, t)}
-        {use && ` · ${t(use)}`}
-      </span>
+      <span className={trouble ? "gap cut small err" : "gap cut small dim"}>{use ? t(use) : toolText(state, t)}</span>
     </div>
   );
 }

@@ -59,7 +59,7 @@ function Hooks({ view: { hooks, project } }: { view: HooksView }) {
   if (hooks.length === 0) return <Empty className="hooks-page-none">{t("hooks.none")}</Empty>;
   const columns = [t("hooks.event"), t("hooks.matcher"), t("hooks.runs"), t("hooks.options"), t("hooks.from")];
   return (
-    <SettingsTable label={t("settings.hooks")} columns={columns} withoutActions>
+    <SettingsTable label={t("settings.hooks")} columns={columns} actions={null}>
       {[...hooks.entries()].map(([place, hook]) => (
         <tr key={place} className="hooks-page-row">
           <td>

@@ -296,6 +296,7 @@ export const en = {
   "trust.always": "Always trust",
   "trust.never": "Never trust",
   "trust.defaultHelp": "User setting only.",
+  "trust.actions": "Actions",
   "trust.saved": "Saved decisions",
   "trust.folder": "Folder",
   "trust.decision": "Decision",
@@ -479,7 +480,6 @@ export const en = {
   "settings.inherits": "Not set here · user: {value}",
   "settings.readOnlyNote":
     "Dimmed settings are changed in settings.json; this page reads the file again when it opens.",
-  "settings.actions": "Actions",
   "settings.loading": "Reading…",
   "settings.projectNote":
     "Project settings in {file} override your user settings in this folder. Tolvan can't change them yet (only the approval mode, on Permissions & sandbox); edit the file.",
@@ -502,6 +502,7 @@ export const en = {
   "providers.unset": "Not set up",
   "providers.provider": "Provider",
   "providers.signInKinds": "Sign-in",
+  "providers.actions": "Actions",
   "providers.status": "Status",
   "providers.account": "Account",
   "providers.subscription": "Subscription",
@@ -1563,7 +1564,7 @@ export const en = {
   "general.codemodeBudget": "Inline budget in tokens",
   "general.fastModel": "Fast model",
   "general.fastModelHelp":
-    "Side requests: web_fetch, commit messages, the auto-mode classifier, goal checks, subagents with model: fast.",
+    "Side requests: web_fetch, the auto-mode classifier, goal checks, subagents with model: fast.",
   "general.sameAsSession": "Same as session",
   "general.webSearch": "Web search",
   "general.webSearchTool": "web_search tool",
@@ -1667,7 +1668,7 @@ export const en = {
   "subagents.allTools": "all",
   "subagents.inherit": "inherit",
   "subagents.none": "No definition files yet. Add Markdown files with a name and a description in {folder}.",
-  "subagents.openLabel": "Open in editor: {name}",
+  "subagents.openLabel": "Open {name} in the editor",
   "subagents.builtinNote":
     "The built-in agents (general-purpose, Explore) are not listed. To add, change or delete a definition, edit its file.",
   "subagents.projectUntrusted": "This project is not trusted, so its .tolvan/agents definitions do not load.",
@@ -1818,14 +1819,14 @@ export const en = {
   "extensions.skill": "Skill",
   "extensions.loaded": "Loaded",
   "extensions.loadSkill": "Load skill {name}",
-  "extensions.openSkill": "Open in editor: skill {name}",
+  "extensions.openSkill": "Open skill {name} in the editor",
   "extensions.shadowed": "name collision: kept the {source} copy",
   "extensions.commandOnly": "The model does not use it on its own; /skill:{name} runs it.",
   "extensions.noPrompts": "No prompt templates found.",
   "extensions.template": "Template",
   "extensions.arguments": "Arguments",
   "extensions.loadPrompt": "Load prompt template {name}",
-  "extensions.openPrompt": "Open in editor: prompt template {name}",
+  "extensions.openPrompt": "Open prompt template {name} in the editor",
   "extensions.resourcesNote":
     "Switches write + and - entries to the skills and prompts lists of the settings that declare them. Bundled skills come with Tolvan and are switched with Bundled skills under Built-in.",
   "extensions.issues": "Issues",

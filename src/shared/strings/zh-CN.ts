@@ -297,6 +297,7 @@ export const zhCN: typeof en = {
   "trust.always": "始终信任",
   "trust.never": "从不信任",
   "trust.defaultHelp": "用户设置，项目不能覆盖。",
+  "trust.actions": "操作",
   "trust.saved": "已保存的决定",
   "trust.folder": "文件夹",
   "trust.decision": "决定",
@@ -474,7 +475,6 @@ export const zhCN: typeof en = {
   "settings.default": "默认",
   "settings.inherits": "此处未设置 · 用户设置：{value}",
   "settings.readOnlyNote": "灰色的设置需在 settings.json 中修改；本页每次打开时都会重新读取该文件。",
-  "settings.actions": "操作",
   "settings.loading": "正在读取…",
   "settings.projectNote":
     "在此文件夹中，{file} 里的项目设置会覆盖你的用户设置。Tolvan 暂时还不能修改它们（「权限与沙箱」中的审批模式除外），请直接编辑该文件。",
@@ -495,6 +495,7 @@ export const zhCN: typeof en = {
   "providers.unset": "未设置",
   "providers.provider": "服务商",
   "providers.signInKinds": "登录方式",
+  "providers.actions": "操作",
   "providers.status": "状态",
   "providers.account": "账号",
   "providers.subscription": "订阅",
@@ -1534,8 +1535,7 @@ export const zhCN: typeof en = {
   "general.codemodeHelp": "on：工具仍直接声明；only：其他工具通过 codemode 脚本调用。",
   "general.codemodeBudget": "内联预算（token）",
   "general.fastModel": "快速模型",
-  "general.fastModelHelp":
-    "用于辅助请求：web_fetch、提交说明、「自动批准」的分类器、目标检查，以及设为 model: fast 的子智能体。",
+  "general.fastModelHelp": "用于辅助请求：web_fetch、「自动批准」的分类器、目标检查，以及设为 model: fast 的子智能体。",
   "general.sameAsSession": "与会话相同",
   "general.webSearch": "网页搜索",
   "general.webSearchTool": "web_search 工具",

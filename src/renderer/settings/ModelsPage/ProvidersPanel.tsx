@@ -40,6 +40,7 @@ export function ProvidersPanel({ providers }: { providers: readonly ProviderView
       <SettingsTable
         label={t("providers.tab")}
         columns={[t("providers.provider"), t("providers.signInKinds"), t("providers.status")]}
+        actions="providers.actions"
       >
         {shown.map((provider) => (
           <ProviderRow key={provider.id} provider={provider} />

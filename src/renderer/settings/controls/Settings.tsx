@@ -1,5 +1,6 @@
 // The frame of a settings page, its sections and its rows.
 import type { ComponentProps, ReactNode } from "react";
+import type { StringKey } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { Note, Page as TitledPage } from "../../ui";
 import "./Settings.css";
@@ -70,23 +71,23 @@ interface SettingsTableProps {
   readonly label: string;
   /** The headings but the last: that column holds the rows' buttons, at the right edge. */
   readonly columns: readonly string[];
-  /** For rows without buttons: `columns` then names every column. */
-  readonly withoutActions?: boolean | undefined;
+  /** The last column's heading for assistive technology. Null for rows without buttons: `columns` then names every column. */
+  readonly actions?: StringKey | null;
   readonly children: ReactNode;
 }
 
-export function SettingsTable({ label, columns, withoutActions, children }: SettingsTableProps) {
+export function SettingsTable({ label, columns, actions = "trust.actions", children }: SettingsTableProps) {
   const t = useT();
   return (
-    <table className="settings-table" aria-label={label} data-actions={!withoutActions || undefined}>
+    <table className="settings-table" aria-label={label} data-actions={actions !== null || undefined}>
       <thead>
         <tr>
           {columns.map((column) => (
             <th key={column}>{column}</th>
           ))}
-          {!withoutActions && (
+          {actions && (
             <th>
-              <span className="spoken">{t("settings.actions")}</span>
+              <span className="spoken">{t(actions)}</span>
             </th>
           )}
         </tr>
