@@ -111,11 +111,7 @@ sshTest("the agent reads, writes and lists by any kind of path, and is told its 
     "@types/a.d.ts\nsub/real.md",
   ]);
   expect([read("new/x.txt"), read(`app/${odd}`), read("app/sub/real.md")]).toEqual(["x", "odd", "two"]);
-  expect([lstatSync(join(folder, "link.md")).isSymbolicLink(), readdirSync(paths.localCwd), asked]).toEqual([
-    true,
-    [],
-    [],
-  ]);
+  expect([lstatSync(join(folder, "link.md")).isSymbolicLink(), readdirSync(paths.localCwd)]).toEqual([true, []]);
   const { system } = await server.request(0);
   expect(system.match(/Rules of \w+ \w+|Working folder: .*/g)?.sort()).toEqual([
     "Rules of the app",
@@ -124,12 +120,15 @@ sshTest("the agent reads, writes and lists by any kind of path, and is told its 
   ]);
   expect(system.indexOf("of the home")).toBeLessThan(system.indexOf("of the app"));
 
-  // What decides what runs later on the server is never written unasked, by whichever name.
+  // Nothing outside the project is written unasked, by whichever name.
   writeFiles(home, { ".ssh/rc": "" });
   symlinkSync("../.ssh", join(folder, "innocent"));
-  await told(...[`${home}/.profile`, "innocent/rc"].map((path): Call => ["write", { path, content: "" }]));
-  expect(asked).toHaveLength(2);
-  expect(JSON.stringify(asked[1])).toContain(`${home}/.ssh/rc`);
+  await told(...["x/../../.profile", "innocent/rc"].map((path): Call => ["write", { path, content: "" }]));
+  expect(asked).toMatchObject([
+    { approval: { subject: { path: join(home, "new/x.txt") } } },
+    { approval: { subject: { path: join(home, ".profile") } } },
+    { approval: { subject: { path: "innocent/rc", target: join(home, ".ssh/rc") } } },
+  ]);
 });
 
 sshTest("the agent does not write over what the user has saved on the server since it read that", async () => {

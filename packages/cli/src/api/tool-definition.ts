@@ -1,5 +1,6 @@
 // What a tool is, to those who write one.
 import type { Static, TSchema } from "@sinclair/typebox";
+import type { FilePlace } from "../environment";
 import type { ApprovalSubject } from "./decisions";
 import type { ExtensionContext } from "./extension-context";
 import type { ToolResult } from "./records";
@@ -34,7 +35,7 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
   approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
   /** For a tool that edits files of another machine, where its path lands there. Only the application is believed. */
-  placeOfFile?(args: Args, ctx: ToolContext): Promise<"project" | "elsewhere" | "guarded">;
+  placeOfFile?(args: Args, ctx: ToolContext): Promise<FilePlace>;
   /** For such a tool, the patch that a call would make there. Likewise. */
   approvalDiff?(args: Args, ctx: ToolContext): Promise<string | undefined>;
   /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { tempFolder } from "../../../../src/testing/folders";
 import type { ExtensionFactory } from "../api/extension-api";
 import { defineTool, type ToolDefinition, textResult } from "../api/tool-definition";
 import { ProjectTrustStore } from "../environment";
@@ -89,7 +90,7 @@ test("in mode auto, git opens the submodules of a repository's history only once
 
 test.for([
   ["auto", "runs", "mode"],
-  ["auto-edit", "runs", "mode"],
+  ["auto-edit", "mode", "mode"],
 ] as const)("in mode %s edits outside the project go %j, and those that decide what runs later %j", async (modes) => {
   const [approvalMode, outside, guarded] = modes;
   const rig = await testRig({ settings: { approvalMode }, files: { "shared/notes.md": "" } });
@@ -109,6 +110,7 @@ test.for([
     ".gitignore": "runs",
     "../outside": outside,
     "link/outside": outside,
+    [join(tempFolder(), "note")]: "runs",
     ".git/hooks/pre-commit": guarded,
     ".tolvan/settings.json": guarded,
     "shared/notes.md": guarded,
@@ -116,6 +118,10 @@ test.for([
     "../agent/settings.json": guarded,
     "../other/.git/config": guarded,
     "~/.zshenv": guarded,
+    "~/bin/ls": guarded,
+    ".envrc": guarded,
+    ".vscode/tasks.json": guarded,
+    "scripts/hooks/pre-commit": guarded,
   };
   expect(await fates(rig, ...Object.keys(expected).map(write))).toEqual(Object.values(expected));
 });

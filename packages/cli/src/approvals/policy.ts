@@ -34,7 +34,7 @@ export type Verdict =
   | { readonly kind: "ask"; readonly cause: ApprovalCause; readonly remember?: ApprovalScope };
 
 function scopeOf(call: Exclude<CallNature, { kind: "harmless" | "risk" }>): ApprovalScope | undefined {
-  if (call.kind === "edit") return call.place === "guarded" ? undefined : { kind: "edits" };
+  if (call.kind === "edit") return ["project", "temporary"].includes(call.place) ? { kind: "edits" } : undefined;
   if (call.kind === "other") return { kind: "tool", name: call.name };
   const roots = call.inOwnShell ? commandRoots(call.command) : [];
   return roots.length > 0 ? { kind: "shell", roots } : undefined;

@@ -3,7 +3,7 @@ import { join, relative } from "node:path";
 import { findProgram } from "@tolvan-ai/base";
 import { afterEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
-import { getPackageDir, getShellConfig, recordCrash, VERSION } from ".";
+import { getPackageDir, getShellConfig, placeOfFile, recordCrash, VERSION } from ".";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -30,4 +30,25 @@ test("programs are not taken from relative folders, and a shell that does not re
   vi.stubEnv("SHELL", join(folder, "fish"));
   expect(getShellConfig().shell).toBe("/bin/bash");
   expect(() => getShellConfig(join(folder, "missing"))).toThrow("was not found");
+});
+
+test("below the home folder, what other programs run by themselves is guarded", () => {
+  const homeDir = "/home/ada";
+  const places = {
+    "code/app/a.ts": "project",
+    "code/other/package.json": "elsewhere",
+    "Documents/notes.md": "elsewhere",
+    "Documents/PowerShell/profile.ps1": "guarded",
+    "OneDrive - Acme/Documents/WindowsPowerShell/profile.ps1": "guarded",
+    "AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup/a.cmd": "guarded",
+    "AppData/Local/Temp/a": "temporary",
+    "Library/LaunchAgents/a.plist": "guarded",
+    "code/app/.envrc:$DATA": "guarded",
+  };
+  const around = { cwd: join(homeDir, "code/app"), agentDir: "/agent", homeDir };
+  const placeOf = (path: string) =>
+    placeOfFile(join(homeDir, path), { ...around, tempDir: join(homeDir, "AppData/Local/Temp") });
+  expect(Object.keys(places).map(placeOf)).toEqual(Object.values(places));
+  const inside = { ...around, cwd: join(homeDir, "Library/app") };
+  expect(placeOfFile(join(inside.cwd, "a"), inside)).toBe("project");
 });

@@ -1,15 +1,32 @@
 // The files that decide what runs later. Whoever may write them unasked may run anything unasked.
-import { homedir } from "node:os";
-import { basename, dirname, join, relative, sep } from "node:path";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join, relative, sep } from "node:path";
 import { isInside, realPath } from "@tolvan-ai/base";
 import { PROJECT_DIR } from "./places";
 
 export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 
-/** It names the programs that serve a project's languages. */
-const LSP_FILE = ".lsp.json";
+/** With what other programs run by themselves when somebody enters or opens a folder, or commits. */
+const GUARDED_NAMES = [
+  ...[...GUARDED_FOLDERS, ".lsp.json"],
+  ...[".envrc", "mise.toml", ".mise.toml", ".vscode", ".idea", ".devcontainer"],
+  ...[".husky", ".pre-commit-config.yaml", "lefthook.yml"],
+];
 
-export type FilePlace = "project" | "elsewhere" | "guarded";
+/** A repository may name any folder for its hooks. Git also takes any folder with a "HEAD" for a repository. */
+const GUARDED_FILE = /^(?:head|(?:pre|post)-[a-z-]+|(?:prepare-)?commit-msg)$/;
+
+/** Below the home folder: the settings of programs and shells, and what starts at the sign-in. */
+const HOME_SETTINGS = /^(?:\.[^/]+|bin|Library|AppData|(?:[^/]+\/)?Documents\/(?:Windows)?PowerShell)(?=\/|$)/i;
+
+export type FilePlace = "project" | "temporary" | "elsewhere" | "guarded";
+
+interface Surroundings {
+  cwd: string;
+  agentDir: string;
+  homeDir?: string;
+  tempDir?: string;
+}
 
 export function plansFolder(cwd: string): string {
   return join(cwd, PROJECT_DIR, "plans");
@@ -18,25 +35,28 @@ export function plansFolder(cwd: string): string {
 /** Where a write to the absolute path would land, links followed. */
 export function placeOfFile(
   file: string,
-  { cwd, agentDir, homeDir = homedir() }: { cwd: string; agentDir: string; homeDir?: string },
+  { cwd, agentDir, homeDir = homedir(), tempDir = tmpdir() }: Surroundings,
 ): FilePlace {
-  const [root, target, home] = [realPath(cwd), realPath(file), realPath(homeDir)];
+  const target = realPath(file);
+  const [root, home, temp] = [realPath(cwd), realPath(homeDir), realPath(tempDir)];
   // The agent checks off the steps of its plans there.
   if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";
   const inProject = isInside(root, target);
+  /** Whether it lies in the folder, and not in one of `inner`, which may lie there too. */
+  const isPartOf = (folder: string, ...inner: string[]) =>
+    isInside(folder, target) && !inner.some((each) => isInside(folder, each) && isInside(each, target));
   // Only what lies below the project counts, since a worktree itself lies in such a folder.
-  const names = (inProject ? relative(root, target) : target).toLowerCase().split(sep);
-  const homeSettings = isInside(home, target) ? [join(home, relative(home, target).split(sep)[0] ?? "")] : [];
-  const folders = [
-    ...[agentDir, ...[...GUARDED_FOLDERS, LSP_FILE].map((name) => join(cwd, name))].map((folder) => realPath(folder)),
-    ...homeSettings.filter((path) => basename(path).startsWith(".")),
-  ];
+  const path = (inProject ? relative(root, target) : target).toLowerCase();
+  // On Windows the name of a stream may follow that of the file.
+  const names = path.split(sep).map((name) => name.replace(/:.*/, ""));
+  const wayFromHome = isInside(home, target) ? relative(home, target).replaceAll(sep, "/") : "";
+  const homeSettings = HOME_SETTINGS.exec(wayFromHome)?.map((folder) => join(home, folder)) ?? [];
+  const folders = [agentDir, ...GUARDED_NAMES.map((name) => join(cwd, name))].map((folder) => realPath(folder));
   const isGuarded =
-    names.some((name) => GUARDED_FOLDERS.includes(name)) ||
-    names.at(-1) === LSP_FILE ||
-    // Git takes any folder with such a file for a repository, and obeys the configuration beside it.
-    names.at(-1) === "head" ||
-    folders.some((folder) => isInside(folder, target) && !(inProject && isInside(folder, root)));
+    names.some((name) => GUARDED_NAMES.includes(name)) ||
+    GUARDED_FILE.test(names.at(-1) ?? "") ||
+    [...folders, ...homeSettings].some((folder) => isPartOf(folder, root, temp));
   if (isGuarded) return "guarded";
-  return inProject ? "project" : "elsewhere";
+  if (inProject) return "project";
+  return isPartOf(temp, home) ? "temporary" : "elsewhere";
 }

@@ -90,7 +90,12 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
     placeOfFile: (args, { agentDir }) =>
       remoteCall(name, async () => {
         const [{ path, target }, home] = await Promise.all([locate(String(args["path"])), machine.home()]);
-        const setting = { cwd: paths.localCwd, agentDir, homeDir: paths.toLocal(home) };
+        const setting = {
+          cwd: paths.localCwd,
+          agentDir,
+          homeDir: paths.toLocal(home),
+          tempDir: paths.toLocal("/tmp"),
+        };
         // A guarded folder may itself be a link.
         const isGuarded = placeOfFile(paths.toLocal(path), setting) === "guarded";
         return isGuarded ? "guarded" : placeOfFile(paths.toLocal(target), setting);
