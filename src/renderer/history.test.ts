@@ -28,6 +28,8 @@ test("back and forward stop at the ends, and a push drops what lay ahead", () =>
   expect(currentView(after(session, "back", "back", "forward"))).toBe(session);
   expect(currentView(after(session, "forward", "back"))).toBe(HOME);
   expect(after(session, general, "back", "back", models)).toEqual({ entries: [HOME, models], index: 1 });
+  const picked: ShellView = { kind: "home", workspaceId: "w" };
+  expect(changeHistory(after(session, "back"), { kind: "replace", view: picked }).entries).toEqual([picked, session]);
 });
 
 test("the settings lead back to the work that was left for them, not to what came later", () => {

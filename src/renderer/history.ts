@@ -21,7 +21,8 @@ export interface ViewHistory {
   readonly index: number;
 }
 
-export type HistoryChange = { readonly kind: "push"; readonly view: ShellView } | { readonly kind: "back" | "forward" };
+export type HistoryChange =
+  { readonly kind: "push" | "replace"; readonly view: ShellView } | { readonly kind: "back" | "forward" };
 
 export const HOME: WorkView = { kind: "home", workspaceId: null };
 
@@ -31,6 +32,7 @@ export function changeHistory(history: ViewHistory, change: HistoryChange): View
     if (viewText(change.view) === viewText(currentView(history))) return history;
     return { entries: [...entries.slice(0, index + 1), change.view], index: index + 1 };
   }
+  if (change.kind === "replace") return { entries: entries.with(index, change.view), index };
   const next = change.kind === "back" ? index - 1 : index + 1;
   return entries[next] ? { entries, index: next } : history;
 }

@@ -29,9 +29,11 @@ interface MainViewProps {
   readonly history: ViewHistory;
   readonly snapshot: WorkspacesSnapshot | null;
   readonly listed: readonly WorkspaceView[];
+  /** A workspace was picked for the new session. */
+  readonly onWorkspace: (id: string) => void;
 }
 
-export function MainView({ history, snapshot, listed }: MainViewProps) {
+export function MainView({ history, snapshot, listed, onWorkspace }: MainViewProps) {
   const view = currentView(history);
   if (view.kind === "settings") {
     const project = snapshot && settingsProject(originOf(workView(history)), snapshot);
@@ -77,7 +79,7 @@ export function MainView({ history, snapshot, listed }: MainViewProps) {
   const workspaceId = view.kind === "home" ? view.workspaceId : null;
   return (
     <Boundary key="home">
-      <Home workspaces={listed} workspaceId={workspaceId} />
+      <Home workspaces={listed} workspaceId={workspaceId} onWorkspace={onWorkspace} />
     </Boundary>
   );
 }

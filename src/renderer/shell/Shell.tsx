@@ -94,6 +94,11 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (sessionOnly === null) actions.navigate({ kind: "settings", page });
   }
 
+  /** No step of its own on the way back, and still the chosen one after a visit to the settings. */
+  function keepWorkspace(workspaceId: string): void {
+    change({ kind: "replace", view: { kind: "home", workspaceId } });
+  }
+
   function finishSetup(workspaceId: string | null): void {
     setSetupDue(false);
     actions.navigate({ kind: "home", workspaceId });
@@ -157,7 +162,9 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
             <main className="frame-card">
               <PanelBeside value={side.setPanelBeside}>
                 {obstacle === null ? (
-                  !opening && <MainView history={history} snapshot={snapshot} listed={listed} />
+                  !opening && (
+                    <MainView history={history} snapshot={snapshot} listed={listed} onWorkspace={keepWorkspace} />
+                  )
                 ) : (
                   <Note kind="err" className="frame-obstacle">
                     {obstacle}

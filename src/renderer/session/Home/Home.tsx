@@ -23,6 +23,7 @@ interface HomeProps {
   /** Those that are not archived. */
   readonly workspaces: readonly WorkspaceView[];
   readonly workspaceId: string | null;
+  readonly onWorkspace: (id: string) => void;
 }
 
 /** The workspace that the page shows when it is asked for this one. */
@@ -32,22 +33,23 @@ export function homeWorkspace(workspaces: readonly WorkspaceView[], workspaceId:
   );
 }
 
-export function Home({ workspaces, workspaceId }: HomeProps) {
+export function Home({ workspaces, workspaceId, onWorkspace }: HomeProps) {
   const model = useModelChoice();
   const workspace = homeWorkspace(workspaces, workspaceId);
   if (!workspace) return null;
   // What was chosen for one folder means nothing in another; only the model stays.
   const key = `${workspaceId} ${workspace.id} ${workspace.missing} ${workspace.folder}`;
-  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} />;
+  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} onWorkspace={onWorkspace} />;
 }
 
 interface StartProps {
   readonly workspace: WorkspaceView;
   readonly workspaces: readonly WorkspaceView[];
   readonly model: ReturnType<typeof useModelChoice>;
+  readonly onWorkspace: (id: string) => void;
 }
 
-function Start({ workspace, workspaces, model }: StartProps) {
+function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
   const t = useT();
   const { startSession, navigate } = useActions();
   const { id: workspaceId, folder, missing } = workspace;
@@ -94,14 +96,9 @@ function Start({ workspace, workspaces, model }: StartProps) {
     }
   }
 
-  /** The view names the project, so that it is still the chosen one after a visit to the settings. */
-  function pickWorkspace(id: string): void {
-    if (id !== workspaceId) navigate({ kind: "home", workspaceId: id });
-  }
-
   const where = (
     <>
-      <WorkspacePicker workspaces={workspaces} shown={workspace} disabled={starting} onPick={pickWorkspace} />
+      <WorkspacePicker workspaces={workspaces} shown={workspace} disabled={starting} onPick={onWorkspace} />
       {git.value?.branch && (
         <LocationPicker
           git={git.value}
