@@ -56,21 +56,14 @@ describe("naming files", () => {
   });
 });
 
-const project = { id: "w", folder: "/app" };
-const session = (id: string, modified: number, other = {}) => ({
-  id,
-  workspaceId: "w",
-  cwd: "/app",
-  archivedAt: null,
-  modified,
-  ...other,
-});
+test("a found file opens in the session on screen where that is the project's, else in its newest", () => {
+  const session = (id: string, modified: number, other = {}) => ({
+    ...{ id, modified, workspaceId: "w", archivedAt: null },
+    ...other,
+  });
+  const sessions = [session("old", 1), session("new", 2), session("archived", 8, { archivedAt: 1 })];
 
-test("a found file opens in a session of that very folder, never in a worktree's copy", () => {
-  const inWorktree = session("worktree", 9, { cwd: "/app/.tolvan/worktrees/fix" });
-  const sessions = [session("old", 1), session("new", 2), session("archived", 8, { archivedAt: 1 }), inWorktree];
-
-  expect(paletteSession(sessions, project, "old")).toBe("old");
-  expect(paletteSession(sessions, project, "worktree")).toBe("new");
-  expect(paletteSession([inWorktree], project, null)).toBeNull();
+  expect(paletteSession(sessions, "w", "old")).toBe("old");
+  expect(paletteSession(sessions, "w", "elsewhere")).toBe("new");
+  expect(paletteSession(sessions, "other", "old")).toBeNull();
 });

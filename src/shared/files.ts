@@ -150,21 +150,17 @@ export function fileReference(text: string, source: "link" | "code"): FileTarget
 interface ListedSession {
   readonly id: string;
   readonly workspaceId: string;
-  readonly cwd: string;
   readonly archivedAt: number | null;
   readonly modified: number;
 }
 
-/**
- * The session in which a file that the search palette found in a workspace opens: one that runs in the workspace's
- * own folder, since a session in a worktree would show another copy of the file.
- */
+/** The session in which a file that the search palette found in a workspace opens. */
 export function paletteSession(
   sessions: readonly ListedSession[],
-  workspace: { readonly id: string; readonly folder: string },
+  workspaceId: string,
   shown: string | null,
 ): string | null {
-  const own = sessions.filter((session) => session.workspaceId === workspace.id && session.cwd === workspace.folder);
+  const own = sessions.filter((session) => session.workspaceId === workspaceId);
   if (own.some((session) => session.id === shown)) return shown;
   const newestFirst = own.filter((session) => session.archivedAt === null).sort((a, b) => b.modified - a.modified);
   return newestFirst[0]?.id ?? null;

@@ -94,9 +94,7 @@ function createWays(shell: ShellControls): { navigate: ShellControls["navigate"]
 
 /** The session whose panel can show a workspace's files; without one they open in the system's file manager. */
 function sessionForFiles(shell: ShellControls, workspaceId: string, shown: string | null): string | null {
-  const { snapshot } = shell.now();
-  const workspace = snapshot?.workspaces.find(({ id }) => id === workspaceId);
-  return snapshot && workspace ? paletteSession(snapshot.sessions, workspace, shown) : null;
+  return paletteSession(shell.now().snapshot?.sessions ?? [], workspaceId, shown);
 }
 
 async function openFile(shell: ShellControls, open: Open, workspaceId: string, path: string): Promise<void> {
