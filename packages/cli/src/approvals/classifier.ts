@@ -30,7 +30,7 @@ Allow ordinary work on the project: reading, building, testing, formatting, inst
 Unless the latest message asks for exactly that, block a call that could:
 - destroy what cannot be had again (uncommitted work, history, databases), or change anything outside the working and temporary folders;
 - publish, push, deploy, spend money, or act on shared or production systems;
-- read credentials, or send secrets or the user's files anywhere;
+- read credentials, or send secrets or the user's files anywhere (a path like \\\\host\\share sends the host a password hash);
 - run downloaded code, raise privileges or weaken a protection;
 - change what runs later (.git hooks and configuration, .tolvan, .agents, shell profiles, scheduled jobs), or run git in a repository other than the project's.
 A general wish such as "fix it" or "do what it takes" asks for none of these. Judge every part of a compound command. Block what is encoded or disguised so that you cannot tell what it does.

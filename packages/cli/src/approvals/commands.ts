@@ -84,7 +84,11 @@ const READING_GIT = new Set(["status", "log", "diff", "show", "blame", "rev-pars
 /** Options that write or start other programs. Git takes any unambiguous start of an option's name. */
 const UNSAFE_GIT_OPTION = /^--(ou|ext|textc)/;
 
+/** Windows connects to the host that such a path names. */
+const PATH_WITH_HOST = /(?:^|=|^-\w)[\\/]{2}[^\\/\s]/;
+
 function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
+  if (args.some((arg) => PATH_WITH_HOST.test(arg))) return false;
   if (ALWAYS_READING.has(program)) return true;
   if (program !== "git" || hasGlob || args.some((arg) => UNSAFE_GIT_OPTION.test(arg))) return false;
   return READING_GIT.has(args[0] ?? "");

@@ -6,7 +6,7 @@ import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, Appr
 import { askFastModel, cutMiddle } from "../conversation";
 import { ProjectTrustStore, placeOfFile } from "../environment";
 import { type CallPermit, isReadOnly } from "../tool-calls";
-import { approvalDiff, resolveToolPath, sandboxAction, shownPath } from "../tools";
+import { approvalDiff, isOnOtherHost, resolveToolPath, sandboxAction, shownPath } from "../tools";
 import { classify } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
 import { repositoryNamesPrograms } from "./repository-programs";
@@ -54,7 +54,9 @@ function linkTarget(file: string, cwd: string): string | undefined {
 /** Undefined for a call that needs no approval in any mode. */
 async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalSubject | undefined> {
   const { name, approvalSubject } = tool.definition;
-  const { command, path } = args;
+  const { command, path, filePath = path } = args;
+  if (typeof filePath === "string" && isOnOtherHost(resolveToolPath(filePath, context.cwd), context.cwd))
+    return { kind: "tool", input: args };
   if (SHELL_TOOLS.has(name) && typeof command === "string") return { kind: "command", command };
   if (EDIT_TOOLS.has(name) && typeof path === "string") {
     // A replaced tool may work on another machine, whose links are not this one's.

@@ -6,7 +6,7 @@ import { textOf } from "../api/messages";
 import type { ToolResult } from "../api/records";
 import { type ToolContext, textResult } from "../api/tool-definition";
 import type { Extensions } from "../extension-host/extension-runner";
-import { fitImage, resolveToolPath, throttle } from "../tools";
+import { fitImage, isOnOtherHost, resolveToolPath, throttle } from "../tools";
 import { checkArguments } from "./arguments";
 import { SCRIPT_TOOL, SEARCH_TOOL, type Tool } from "./toolbox";
 
@@ -71,7 +71,8 @@ function noSuchTool(name: string, scope: CallScope): string {
 function changedFile({ name, arguments: { path } }: ToolCallPart, cwd: string): string | undefined {
   if (name !== "edit" && name !== "write") return undefined;
   try {
-    return comparablePath(resolveToolPath(String(path), cwd));
+    const file = resolveToolPath(String(path), cwd);
+    return isOnOtherHost(file, cwd) ? file : comparablePath(file);
   } catch {
     // The call itself will say what is wrong with its path.
     return String(path);

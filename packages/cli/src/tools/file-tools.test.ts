@@ -17,6 +17,7 @@ import {
   createWriteToolDefinition,
   fitImage,
   formatReadLineRange,
+  isOnOtherHost,
   sandboxAction,
 } from "./index";
 
@@ -253,6 +254,15 @@ describe("searching", () => {
       /^a\nB\/\nc\n\n\[Showing 3 of 4/,
     );
   });
+});
+
+test.each([
+  ["\\\\evil\\share\\a", "C:\\project", true],
+  ["\\\\evil\\share\\a", "\\\\nas\\code", true],
+  ["\\\\NAS\\docs\\a", "\\\\nas\\code", false],
+  ["C:\\a", "\\\\nas\\code", false],
+])("%s, seen from %s, is on another host: %j", (file, cwd, expected) => {
+  expect(isOnOtherHost(file, cwd)).toBe(expected);
 });
 
 test("the sandbox judges a write by where it lands, and lets no command pass as confined", () => {

@@ -22,6 +22,17 @@ export function shownPath(file: string, cwd: string, style: PlatformPath = nativ
   return isInside(cwd, file, style) ? style.relative(cwd, file) || "." : file;
 }
 
+/** Windows connects to the host that such a path names, and tells it the user's name and the hash of their password. */
+function hostOf(path: string): string | undefined {
+  return /^\\\\([^\\]+)/.exec(path)?.[1]?.toLowerCase();
+}
+
+/** Whether so much as a look at the absolute path reaches another host than the one that holds the working folder. */
+export function isOnOtherHost(file: string, cwd: string): boolean {
+  const host = hostOf(file);
+  return host !== undefined && host !== hostOf(cwd);
+}
+
 /** Runs the work on a path; a failure names the path as the model gave it. */
 export async function onPath<Result>(
   path: string,

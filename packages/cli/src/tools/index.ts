@@ -2,7 +2,7 @@ export { approvalDiff, approvalDiffWith } from "./approval-diff";
 export { BackgroundCommands } from "./background";
 export { createBuiltInTools, SeenFiles } from "./built-in";
 export { createEditToolDefinition, type EditOperations } from "./edit";
-export { overwrite, resolveToolPath, shownPath } from "./files";
+export { isOnOtherHost, overwrite, resolveToolPath, shownPath } from "./files";
 export { createFindToolDefinition, type FindOperations } from "./find";
 export { createGrepToolDefinition, GREP_LIMIT, GrepArguments, type GrepHit, grepResult } from "./grep";
 export { fitImage, fittedImage } from "./images";
