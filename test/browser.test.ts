@@ -131,7 +131,7 @@ test("only the command that was approved is run, and a port that another program
   const listen = `require('net').createServer().listen(${port}, '127.0.0.1')`;
   writeFiles(agent.folder, launchFile({ name: "web", command: `"${process.execPath}" -e "${listen}"`, port }));
   await app.page.click({ text: "Allow once" });
-  expect(await swapped).toContain("has changed since this call was approved");
+  expect(await swapped).toContain("has changed since its start was approved");
   expect((await agent.snapshot()).terminals.tabs).toEqual([]);
 
   const failed = agent.call("browser_open", { server: "web" });
@@ -287,6 +287,38 @@ test("neither a new window nor the page's history gets the agent to a foreign si
   }
   expect(await read("Deny")).toContain(`The user did not allow opening ${foreign}/mail.`);
   expect(await read("Allow once")).toContain("Private");
+});
+
+test("no site hears from the agent unasked, nor does a page that nobody knows hear of a secret in auto mode", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { local, foreign, port } = await serveSite({ "/": "<title>Home</title><button>Menu</button>" });
+  const agent = await playAgent(app, {}, "default");
+  const size = { width: 640, height: 480 };
+  await agent.call("browser_open", { url: local });
+  expect(await agent.call("browser_resize")).toContain("follows the pane's size again");
+  await page.click(inPanel("Take over"));
+  const late = agent.call("browser_resize", size);
+  await page.see({ text: "resize to 640×480" });
+  await page.fill({ label: "Address" }, foreign);
+  await page.press("Enter");
+  await page.see(panelTab("Home"));
+  await expect.poll(agent.tabs).toMatchObject([{ url: `${foreign}/`, loading: false }]);
+  await page.click(inPanel("Hand back"));
+  expect(await late).toContain("gone to another site");
+
+  const ref = (await agent.refs())("Menu");
+  for (const [tool, args] of [
+    ["browser_resize", size],
+    ["browser_hover", { ref }],
+  ] as const) {
+    const denied = agent.call(tool, args);
+    await page.click({ text: "Deny" });
+    expect(await denied).toContain("The user denied this call.");
+  }
+
+  await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "auto" });
+  expect(await agent.call("browser_open", { url: `127.0.0.1:${port}` })).toContain("Its scripts can send on");
 });
 
 test("a foreign site is asked about, and no link or redirect takes the agent there unasked", async () => {

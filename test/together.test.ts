@@ -213,7 +213,7 @@ sshTest("with everything open, a delete, a quit and a kill leave nothing behind"
     }
     const look = toolCall("design_screenshot", { name: "basket" });
     await run("Here", [/design_write/], toolCall("browser_open", { url: site.local }), draw("basket"), look, "Open.");
-    await request("browser.startServer", { sessionId: here, name: "web" });
+    await request("browser.startServer", { sessionId: here, name: "web", command });
     await run(
       "There",
       [/null/, /exec/],
@@ -258,7 +258,7 @@ sshTest("with everything open, a delete, a quit and a kill leave nothing behind"
   await app.request("session.delete", { sessionId: local });
   await expect.poll(() => [app.shell.windows().length, devServers()]).toEqual([1, 0]);
 
-  await app.request("browser.startServer", { sessionId: cloned.sessionId, name: "web" });
+  await app.request("browser.startServer", { sessionId: cloned.sessionId, name: "web", command });
   await app.quit();
   await nothingIsLeft();
 

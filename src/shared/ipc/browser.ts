@@ -24,7 +24,8 @@ export const browserRequests = {
   "browser.takeOver": request(BrowserTabRef),
   "browser.handBack": request(BrowserTabRef),
   "browser.servers": request(SessionId),
-  "browser.startServer": request(DevServerRef),
+  /** Runs that command and no other: the launch file may have changed since the user saw it. */
+  "browser.startServer": request({ ...DevServerRef, command: text(1, 4000) }),
   "browser.stopServer": request(DevServerRef),
   "browser.openServer": request(DevServerRef),
   "browser.serverOutput": request(DevServerRef),

@@ -23,8 +23,8 @@ export function browserHandlers(services: Services) {
     "browser.handBack": ({ sessionId, tabId }) => browser(sessionId).handBack(tabId),
 
     "browser.servers": ({ sessionId }) => browser(sessionId).devServers.reload(),
-    "browser.startServer": async ({ sessionId, name }) => {
-      await browser(sessionId).devServers.start(name, "user");
+    "browser.startServer": async ({ sessionId, name, command }) => {
+      await browser(sessionId).devServers.start(name, "user", command);
     },
     "browser.stopServer": ({ sessionId, name }) => browser(sessionId).devServers.stop(name),
     "browser.openServer": ({ sessionId, name }) => browser(sessionId).openServer(name),

@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
 import { freePort } from "../../../testing/free-port";
 import { testTerminals } from "../../../testing/terminals";
+import { writeFiles } from "../../../testing/write-files";
 import { DevServers } from ".";
 import { parseLaunch } from "./launch-file";
 
@@ -11,10 +12,12 @@ const PATIENT_MS = 30_000;
 const SILENT_PORT = 4;
 
 function project(launch: object | null) {
-  const folder = tempFolder(launch ? { ".tolvan/launch.json": JSON.stringify(launch) } : {});
+  const folder = tempFolder();
+  const write = (file: object) => writeFiles(folder, { ".tolvan/launch.json": JSON.stringify(file) });
+  if (launch) write(launch);
   const terminals = testTerminals();
   const servers = new DevServers({ cwd: () => folder, terminals, onChange: () => {} });
-  return { servers, terminals, status: () => servers.list()[0]?.status };
+  return { servers, terminals, write, status: () => servers.list()[0]?.status };
 }
 
 function web(command: string, port = SILENT_PORT) {
@@ -60,6 +63,15 @@ describe("dev servers", () => {
     expect((await servers.settled("taken", PATIENT_MS)).status).toMatchObject({ line: "Port 3000 is taken" });
     await servers.start("web", "user");
     expect(terminals.state().tabs.map((tab) => tab.id)).toEqual(["t2", "t3", "t4"]);
+  });
+
+  test("start with the command that the user saw, though another has taken its place in the file", async () => {
+    const { servers, terminals, status, write } = project({ servers: [web("exit 1")] });
+    await servers.start("web", "user", "exit 1");
+    expect((await servers.settled("web", PATIENT_MS)).status.kind).toBe("exited");
+    write({ servers: [web("exit 2")] });
+    await expect(servers.start("web", "user", "exit 1")).rejects.toThrow("has changed");
+    expect([status(), terminals.state().tabs.length]).toEqual([{ kind: "stopped" }, 1]);
   });
 
   test("go on starting past the wait, until their tab is closed", async () => {

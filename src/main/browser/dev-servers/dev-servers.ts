@@ -24,6 +24,7 @@ export interface DevServersOptions {
 }
 
 interface DevServerRun {
+  readonly command: string;
   readonly tabId: string;
   status: DevServerStatus;
   stopping: boolean;
@@ -90,6 +91,13 @@ export class DevServers {
     return `http://localhost:${server.port}${server.path}`;
   }
 
+  /** Whether the page is of a server that runs here. */
+  serves({ origin }: URL): boolean {
+    return this.list().some(
+      (server) => server.status.kind === "running" && new URL(this.url(server)).origin === origin,
+    );
+  }
+
   async reload(): Promise<void> {
     this.read = this.options.isRemote ? NO_LAUNCH_FILE : await readLaunchFile(this.options.cwd());
     this.changed();
@@ -115,10 +123,10 @@ export class DevServers {
     const earlier = this.runs.get(name);
     if (earlier && isLive(earlier)) return this.describe(server);
     if (approved !== undefined && approved !== server.command)
-      throw new Error(`The dev server ${name} has changed since this call was approved. Call browser_open again.`);
+      throw new Error(`The dev server ${name} has changed since its start was approved. Start it again.`);
     if (earlier && this.isOpen(earlier.tabId)) this.options.terminals.close(earlier.tabId);
     const tab = this.options.terminals.openCommand(name, server.command, openedBy);
-    const run: DevServerRun = { tabId: tab.id, status: { kind: "starting" }, stopping: false };
+    const run: DevServerRun = { command: server.command, tabId: tab.id, status: { kind: "starting" }, stopping: false };
     this.runs.set(name, run);
     this.changed();
     Promise.all([this.watchExit(run), this.watchPort(run, server.port, taken)]).catch((error: unknown) =>
@@ -178,7 +186,10 @@ export class DevServers {
   }
 
   private describe(server: DevServerConfig): DevServerState {
-    return { ...server, status: this.runs.get(server.name)?.status ?? { kind: "stopped" } };
+    const run = this.runs.get(server.name);
+    // How another command ended says nothing of this one, and would stand in its place.
+    const isOfIt = run && (isLive(run) || run.command === server.command);
+    return { ...server, status: isOfIt ? run.status : { kind: "stopped" } };
   }
 
   private async watchExit(run: DevServerRun): Promise<void> {

@@ -2,6 +2,7 @@
 import { isRecord } from "@tolvan-ai/base";
 import type * as agent from "@tolvan-ai/cli";
 import { parseUnifiedDiff } from "../../../shared/diff";
+import { revealed, revealedPath } from "../../../shared/revealed";
 import type { Approval, ApprovalScope, ApprovalSubject, DecisionRecord } from "../../../shared/session";
 import { approvalRecord } from "../../conversation/decision-records";
 import type { DecisionSpec } from "../decisions";
@@ -11,10 +12,6 @@ import { feedbackOf, misfit } from "./dialogs";
 /** What shows at a glance. */
 const GLANCE = 2000;
 const INPUT_LIMIT = 100_000;
-const HIDDEN =
-  /(?![\t\n\r]|(?<=\P{ASCII})(?:\p{Join_C}|\ufe0e|\ufe0f))[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu;
-/** In a path, enough blanks would push its end out of sight, and a line break would make two of it. */
-const BLANKS_OF_PATH = /[\t\n\r]|(?<=^|\s)\s|\s$/g;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -76,22 +73,6 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
     ...(subject.target && { target: revealedPath(subject.target) }),
     diff: subject.diff === undefined ? null : parseUnifiedDiff(revealed(subject.diff)),
   };
-}
-
-/**
- * Marks that turn the direction of text make it read otherwise than it runs, and control characters and others do not
- * show at all. Some scripts and emoji need a few of them; after a plain letter these only make another name of it.
- */
-function revealed(text: string): string {
-  return text.replace(HIDDEN, codeOf);
-}
-
-function revealedPath(path: string): string {
-  return revealed(path).replace(BLANKS_OF_PATH, codeOf);
-}
-
-function codeOf(sign: string): string {
-  return `\\u${(sign.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`;
 }
 
 /** Of a long input the short arguments come first: a file's content must not push its path out of sight. */

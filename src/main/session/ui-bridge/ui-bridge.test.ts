@@ -179,7 +179,7 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
   const { ui, queue } = bridge();
   const input = { content: "x".repeat(150_000), path: "~/.ba\u200dsh\u200brc 👩\u200d👧" };
   void ui.approve(call({ subject: { kind: "tool", input }, cause: { kind: "hook" } }));
-  void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\n\tfr- mr" } }));
+  void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\r\n\tfr-\r mr" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));
   const files = [{ path: "a", content: input.content }, { path: "~/.zshrc" }];
   void ui.approve(call({ subject: { kind: "tool", input: { files } } }));
@@ -198,7 +198,7 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
         cause: { reason: null },
       },
     },
-    { approval: { subject: { command: "ls \\u202e# txt.b\\u0008\n\tfr- mr" } } },
+    { approval: { subject: { command: "ls \\u202e# txt.b\\u0008\r\n\tfr-\\u000d mr" } } },
     {
       approval: {
         subject: {

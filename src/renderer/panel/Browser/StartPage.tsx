@@ -2,10 +2,11 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { BrowserState, BrowsingDataSummary } from "../../../shared/browser";
 import type { DevServerState } from "../../../shared/dev-servers";
+import { revealed } from "../../../shared/revealed";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { byteSize } from "../../sizes";
-import { Button, Dialog, Dot, ErrorLine, Mark, type Report, Spinner } from "../../ui";
+import { Button, Dialog, Dot, ErrorLine, Mark, Spinner, useReport } from "../../ui";
 
 const MARKS = {
   starting: <Spinner />,
@@ -23,14 +24,14 @@ const ACTIONS = { running: [OPEN, STOP], starting: [STOP], stopped: [START], exi
 
 interface ServersProps {
   readonly sessionId: string;
-  readonly report: Report;
   /** A server's page is about to take this one's place. */
   readonly onOpen: () => void;
 }
 
 export function StartPage({ browser: { servers, launch }, ...props }: ServersProps & { browser: BrowserState }) {
   const t = useT();
-  const { sessionId, report } = props;
+  const report = useReport();
+  const { sessionId } = props;
   const failed = useEffectEvent(report);
   useEffect(() => {
     const read = () => void request("browser.servers", { sessionId }).catch(failed);
@@ -55,13 +56,14 @@ export function StartPage({ browser: { servers, launch }, ...props }: ServersPro
           )}
         </section>
       )}
-      <BrowsingDataCard report={report} />
+      <BrowsingDataCard />
     </div>
   );
 }
 
-function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { server: DevServerState }) {
+function ServerRow({ sessionId, server, onOpen }: ServersProps & { server: DevServerState }) {
   const t = useT();
+  const report = useReport();
   const { name, command, port, status } = server;
   const taken = status.kind === "running" && status.taken === true;
   const actions = taken ? [OUTPUT, ...ACTIONS.running] : ACTIONS[status.kind];
@@ -75,7 +77,7 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
           <span className="small err">{line(t("browser.serverExited", { code: status.code }), status.line)}</span>
         ) : (
           <code className="small dim">
-            {line(command, `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
+            {line(revealed(command), `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
           </code>
         )}{" "}
         {taken && <span className="small warn">{t("browser.portTaken", { port })}</span>}
@@ -88,7 +90,12 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
           aria-label={`${t(action.label)} ${name}`}
           onClick={() => {
             if (action === OPEN) onOpen();
-            request(action.name, { sessionId, name }).catch(report);
+            const server = { sessionId, name };
+            const done =
+              action.name === "browser.startServer"
+                ? request(action.name, { ...server, command })
+                : request(action.name, server);
+            done.catch(report);
           }}
         >
           {t(action.label)}
@@ -98,8 +105,9 @@ function ServerRow({ sessionId, server, report, onOpen }: ServersProps & { serve
   );
 }
 
-function BrowsingDataCard({ report }: { report: Report }) {
+function BrowsingDataCard() {
   const t = useT();
+  const report = useReport();
   const [data, setData] = useState<BrowsingDataSummary | null>(null);
   const [asking, setAsking] = useState(false);
   const read = () => request("browser.data", {}).then(setData, report);
