@@ -76,7 +76,7 @@ sshTest(
 sshTest(
   "signs in with the agent's key for the host, and keeps the connection over a new exchange of keys",
   async () => {
-    const sshd = await testSshd({ config: ["RekeyLimit 64K", "MaxAuthTries 3"] });
+    const sshd = await testSshd({ config: ["RekeyLimit 64K", "MaxAuthTries 3"], roundTripMs: 100 });
     const folder = tempFolder({ "id.pub": readFileSync(`${sshd.keyFile}.pub`, "utf8") });
     const agent = join(folder, "agent");
     const program = spawn("ssh-agent", ["-D", "-a", agent]);

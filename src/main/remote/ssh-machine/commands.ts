@@ -21,6 +21,8 @@ const MAX_LINE_BYTES = 8_000;
 /** Longer than a command has between TERM and KILL. Past it the link is silent, and Stop must not hang on that. */
 const STOP_WAIT_MS = 3_000;
 const LAST_OUTPUT_MS = 500;
+/** Past them it is a program that was left running and goes on printing. */
+const MAX_LAST_ROUNDS = 10;
 
 /** Settles when all that the server had to send at the time of the call has arrived, however slow the link. */
 function roundTrip(link: Link): Promise<unknown> {
@@ -32,6 +34,10 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
   return new Promise((resolve) => {
     let end: CommandEnd = { kind: "disconnected", reason: "The channel closed." };
     let closed = false;
+    let heard = false;
+    const hear = () => {
+      heard = true;
+    };
     const finish = () => {
       closed = true;
       link.lost.removeEventListener("abort", finish);
@@ -40,12 +46,16 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
     };
     // What the command left running with "&" holds the channel open. It stays so, or that would die at its next line.
     async function finishWithoutClose(): Promise<void> {
-      for (let round = 0; round < 2 && !closed; round++) {
+      // The exit may come long before the last output, which the server holds back while keys are exchanged.
+      for (let round = 0, silent = 0; silent < 2 && round < MAX_LAST_ROUNDS && !closed; round++) {
+        heard = false;
         await sleep(LAST_OUTPUT_MS, undefined, { ref: false });
         if (!closed) await roundTrip(link).catch(() => {});
+        if (!heard) silent++;
       }
       finish();
     }
+    channel.on("data", hear).stderr.on("data", hear);
     link.lost.addEventListener("abort", finish);
     channel.once("close", finish).once("exit", (code: number | null, signal?: string) => {
       end =

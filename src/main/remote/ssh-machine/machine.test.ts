@@ -56,8 +56,9 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
   expect(await machine.facts()).toMatchObject({ os: process.platform, home });
   expect([await machine.hasCommand("sh"), await machine.hasCommand(ODD)]).toEqual([true, false]);
 
-  const left = await started(machine, "sleep 100 & echo $!");
-  expect([await left.end, isAlive(left.pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
+  const leaving = ["sleep 100 & echo $!", "sh -c 'while echo $$; do sleep 0.1; done' &"];
+  const left = await Promise.all(leaving.map((command) => started(machine, command)));
+  for (const { end, pid } of left) expect([await end, isAlive(pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
 
   // It ends in time, but we sleep until long after.
   const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 4_000 });
