@@ -210,7 +210,7 @@ export class HostedSession implements SessionCore {
 
   compact(instructions: string | null): void {
     // The runtime would stop the run for it, and nothing would take that up again.
-    if (this.agent.isStreaming) throw new UserError({ key: "failure.stillAnswering" });
+    if (this.agent.isStreaming || this.queue.isSending()) throw new UserError({ key: "failure.stillAnswering" });
     // The transcript shows how it went.
     this.agent.compact(instructions ?? undefined).catch(() => undefined);
   }

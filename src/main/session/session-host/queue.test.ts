@@ -133,8 +133,17 @@ describe("during a run", () => {
     expect(session.queue.take({ kind: "take-all" })).toMatchObject([{ text: "Look", attachments: [{ image: other }] }]);
   });
 
-  test("refuses a compaction, which would stop the run for good", async () => {
-    const { session, hold, end } = await running();
+  test("refuses a compaction, which would stop the run for good, also before a slow hook lets it begin", async () => {
+    const [hold, slowHook] = [createHold(), new AbortController()];
+    const { create } = await hostProject({
+      extension: (api) => api.on("input", async () => void (await once(slowHook.signal, "abort"))),
+    });
+    const { session, say } = await create();
+    const end = say("Start", { text: "Working.", hold });
+    await session.queue.secure();
+    expect(() => session.compact(null)).toThrow("still answering");
+    slowHook.abort();
+    await hold.reached;
     expect(() => session.compact(null)).toThrow("still answering");
     hold.release();
     expect(textsOf(await end, "text")).toEqual(["Working."]);

@@ -22,9 +22,6 @@ function imageParts(images: readonly Base64Image[]) {
   return images.map(({ mimeType, data }) => ({ type: "image" as const, mimeType, data }));
 }
 
-/** With images the runtime runs no command: the text goes to the model. */
-const mayBeCommand = ({ attachments }: Message) => attachments.length === 0;
-
 function sentByExtension(text: string): Message {
   return { text, attachments: [], streamingBehavior: "followUp", onRefused: undefined };
 }
@@ -70,6 +67,11 @@ export class MessageQueue {
   async secure(): Promise<void> {
     await setImmediate();
     this.keep(true);
+  }
+
+  /** Whether a message is on its way to its run. */
+  isSending(): boolean {
+    return this.waiting().arriving.length > 0;
   }
 
   /** To be called before a quit ends the session: what it refuses then stays kept, and comes back at the next start. */
@@ -141,6 +143,12 @@ export class MessageQueue {
     return { queued, arriving: this.unsent.filter((message) => !queued.includes(message)) };
   }
 
+  /** With images the runtime runs no command: the text goes to the model. */
+  private isCommand({ text, attachments }: Message): boolean {
+    const [, name = ""] = /^\s*\/(\S+)/.exec(text) ?? [];
+    return attachments.length === 0 && this.session.agent.extensionRunner.getCommand(name) !== undefined;
+  }
+
   private forget(messages: readonly Message[]): void {
     this.unsent = this.unsent.filter((message) => !messages.includes(message));
   }
@@ -157,21 +165,22 @@ export class MessageQueue {
 
   private async deliver(message: Message): Promise<void> {
     const { text, attachments, streamingBehavior } = message;
-    if (mayBeCommand(message)) this.goals.expect(text);
+    // A command is never stored, and may work for as long as a run.
+    if (this.isCommand(message)) this.goals.expect(text);
+    else this.unsent = [...this.unsent, message];
     const images = imageParts(attachments);
     const onStored = () => {
       this.forget([message]);
       // Messages that left the queue together are stored in one go; the others' turn is yet to come.
       queueMicrotask(() => this.keep(true));
     };
-    this.unsent = [...this.unsent, message];
     try {
       await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
     } catch (error) {
       this.session.notice("error", tell(sentencesOf(error), this.session.options.t));
       message.onRefused?.();
     } finally {
-      // Neither queued nor stored: it was refused, or a command or a hook has dealt with it.
+      // Neither queued nor stored: it was refused, or a hook has dealt with it.
       if (!this.isQuitting && this.waiting().arriving.includes(message)) {
         this.forget([message]);
         this.keep(false);
@@ -181,9 +190,7 @@ export class MessageQueue {
 
   private keep(atOnce: boolean): void {
     const { queued, arriving } = this.waiting();
-    // A command is never stored, and may work for as long as a run.
-    const isMessage = (message: Message) => !(mayBeCommand(message) && message.text.trimStart().startsWith("/"));
-    const messages = [...queued, ...this.held, ...arriving.filter(isMessage)].map(asWritten);
+    const messages = [...queued, ...this.held, ...arriving].map(asWritten);
     // The usual message finds nothing kept, and its reply does not wait for the disk.
     if (messages.length === 0 && !this.keepsSome) return;
     if (atOnce || messages.length > 0) this.keepsSome = messages.length > 0;
