@@ -5,6 +5,7 @@ import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool } from "../../api/tool-definition";
 import { boundedText } from "../../tools";
 import { offerWhile } from "../offered-tool";
+import type { ServerConfig } from "./config";
 import type { LanguageServers } from "./servers";
 
 const Arguments = Type.Object({
@@ -25,13 +26,25 @@ function isOn({ settingsManager }: ExtensionContext): boolean {
   return settingsManager.getSettings().tools?.lspEnabled === true && settingsManager.isProjectTrusted();
 }
 
+/** One line, as the user would type it. */
+function commandLine({ command, args }: ServerConfig): string {
+  return [command, ...args].map((word) => (/^[^\s"'\\]+$/.test(word) ? word : JSON.stringify(word))).join(" ");
+}
+
 export const lspExtension: ExtensionFactory = (api) => {
   let servers: Promise<LanguageServers> | undefined;
+  /** By a call's arguments, what it may start. The agent may have written the program a moment ago. */
+  const approved = new WeakMap<object, readonly ServerConfig[]>();
+
+  function started(): Promise<LanguageServers> {
+    servers ??= import("./servers").then(({ LanguageServers }) => new LanguageServers());
+    return servers;
+  }
 
   async function stop(): Promise<void> {
-    const started = servers;
+    const last = servers;
     servers = undefined;
-    await (await started)?.end();
+    await (await last)?.end();
   }
 
   const tool = defineTool({
@@ -41,10 +54,16 @@ export const lspExtension: ExtensionFactory = (api) => {
       "Asks the project's language server for a symbol's definition, references or type (hover), for the symbols of a file or the project, or for a file's errors (diagnostics). Unlike a text search, it tells symbols of one name apart.",
     parameters: Arguments,
     annotations: { readOnlyHint: true },
+    // Of several questions, only the first then asks for the server's start.
+    executionMode: "sequential",
+    async approvalSubject(question, ctx) {
+      const configs = isOn(ctx) ? await (await started()).toStart(question, ctx) : [];
+      approved.set(question, configs);
+      return configs.length > 0 ? { kind: "command", command: configs.map(commandLine).join("\n") } : undefined;
+    },
     async execute(_callId, question, signal, _onUpdate, ctx) {
       if (!isOn(ctx)) throw new Error("Language servers are switched off, or this project is no longer trusted.");
-      servers ??= import("./servers").then(({ LanguageServers }) => new LanguageServers());
-      const answer = await (await servers).ask(question, signal, ctx);
+      const answer = await (await started()).ask(question, approved.get(question) ?? [], signal, ctx);
       return boundedText("lsp", answer || (question.operation === "diagnostics" ? "No problems." : "Nothing found."));
     },
   });

@@ -30,7 +30,8 @@ test("a real server answers every operation, and sees what was changed behind it
   expect(await ask("diagnostics", shop)).toMatch(/^my shop.ts:2:8: error: .*'string' is not assignable/);
   writeFiles(rig.cwd, { "pay.ts": "export function refund(cents: string) {}" });
   expect(await ask("diagnostics", shop)).toBe("No problems.");
-  expect(rig.user.approvals).toEqual([]);
+  // The one start was asked about, and no question after it.
+  expect(rig.user.approvals).toMatchObject([{ subject: { kind: "command", command: `${TSC} --lsp --stdio` } }]);
 });
 
 test("a server that dies or is missing, and a broken file, each give a sentence; servers end with the session", async () => {
@@ -48,6 +49,20 @@ test("a server that dies or is missing, and a broken file, each give a sentence;
   expect(await ask("hover", "x.a")).toMatch(/^error: .lsp.json cannot be read/);
   await rig.runtime.dispose();
   await expect.poll(() => isAlive(pid)).toBe(false);
+});
+
+test("only the server that the user has allowed is started, also after one edit was allowed for the session", async () => {
+  const servers = (command: string) => configOf({ own: { command, args: [], extensions: [".a"] } });
+  const rig = await testRig({ files: { ...servers("./seen"), "x.a": "x" }, settings });
+  rig.session.setApprovalMode("auto-edit");
+  const ask = () => resultOf(rig, "lsp", { operation: "symbols", filePath: "x.a" });
+  rig.user.onApproval = () => undefined;
+  expect(await ask()).toContain("denied");
+  rig.user.onApproval = () => {
+    writeFiles(rig.cwd, servers("./other"));
+    return { kind: "once" };
+  };
+  expect(await ask()).toBe('error: The language server "own" must be started first. Ask again.');
 });
 
 test.each([

@@ -4,20 +4,50 @@ import { TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { resolveToolPath, ripgrep } from "../../tools";
 import { readServers, type ServerConfig } from "./config";
-import { type FileTimes, readFileTimes } from "./files";
-import { type Asking, askFile, askProject, type Question, readSource } from "./questions";
+import { readFileTimes } from "./files";
+import { askFile, askProject, type Question, readSource } from "./questions";
 import { LanguageServer } from "./server";
 
 const serves = ({ extensions }: ServerConfig, path: string) => extensions.includes(extname(path).toLowerCase());
 
+export interface ProjectQuestion extends Question {
+  readonly filePath?: string | undefined;
+}
+
 /** A file of the server's that holds the name, and so lies in a project that knows it. */
-async function fileWith(name: string, config: ServerConfig, { root, signal }: Omit<Asking, "server">) {
+async function fileWith(name: string, config: ServerConfig, root: string, signal: AbortSignal) {
   const options = ["--files-with-matches", "--null", "--fixed-strings", "--ignore-case", `--regexp=${name}`];
   for await (const path of ripgrep({ options, folder: root, target: ".", separator: "\0", signal })) {
     if (serves(config, path)) return resolve(root, path);
   }
   return undefined;
 }
+
+/** The servers that answer the question, each with the file to open for it. */
+async function addressees(
+  { operation, filePath, query }: ProjectQuestion,
+  configs: readonly ServerConfig[],
+  root: string,
+  signal: AbortSignal,
+): Promise<{ config: ServerConfig; path: string }[]> {
+  if (filePath) {
+    const config = configs.find((each) => serves(each, filePath));
+    if (!config) throw new Error(`.lsp.json names no server for ${filePath}.`);
+    return [{ config, path: resolveToolPath(filePath, root) }];
+  }
+  if (operation === "diagnostics" || !query) throw new Error("Give filePath, or a symbol's name as query.");
+  const found = [];
+  for (const config of configs) {
+    const path = await fileWith(query, config, root, signal);
+    if (path) found.push({ config, path });
+  }
+  return found;
+}
+
+/** The session's own file, which is the one that the user has trusted, also where the tools work in a worktree. */
+const configsOf = ({ sessionManager }: ExtensionContext) => readServers(sessionManager.getCwd());
+
+const launchOf = (config: ServerConfig, root: string) => JSON.stringify([root, config]);
 
 export class LanguageServers {
   /** By name. `launch` is its folder and its entry: when either changes, a new one takes its place. */
@@ -26,28 +56,32 @@ export class LanguageServers {
   private readonly questions = new TaskQueue();
   private hasEnded = false;
 
-  ask(question: Question & { filePath?: string }, signal: AbortSignal, ctx: ExtensionContext): Promise<string> {
+  /** Those that the question would start. */
+  async toStart(question: ProjectQuestion, ctx: ExtensionContext): Promise<ServerConfig[]> {
+    const { cwd, signal = new AbortController().signal } = ctx;
+    const found = await addressees(question, await configsOf(ctx), cwd, signal);
+    return found.map(({ config }) => config).filter((config) => !this.runningServer(config, cwd));
+  }
+
+  /** Starts only those `allowed`. */
+  ask(
+    question: ProjectQuestion,
+    allowed: readonly ServerConfig[],
+    signal: AbortSignal,
+    ctx: ExtensionContext,
+  ): Promise<string> {
     const root = ctx.cwd;
     return this.questions.run(async () => {
-      const { operation, filePath, query } = question;
-      // The session's own file, which is the one that the user has trusted, also where the tools work in a worktree.
-      const configs = await readServers(ctx.sessionManager.getCwd());
-      const files = await readFileTimes(
-        root,
-        configs.flatMap(({ extensions }) => extensions),
-        signal,
-      );
-      const ready = (config: ServerConfig) => this.ready(config, files, { root, signal }, ctx);
-      if (filePath) {
-        const config = configs.find((each) => serves(each, filePath));
-        if (!config) throw new Error(`.lsp.json names no server for ${filePath}.`);
-        return askFile(await readSource(resolveToolPath(filePath, root)), question, await ready(config));
-      }
-      if (operation === "diagnostics" || !query) throw new Error("Give filePath, or a symbol's name as query.");
+      const configs = await configsOf(ctx);
+      const extensions = configs.flatMap((config) => config.extensions);
+      const files = await readFileTimes(root, extensions, signal);
       const answers: string[] = [];
-      for (const config of configs) {
-        const sample = await fileWith(query, config, { root, signal });
-        if (sample) answers.push(await askProject(await readSource(sample), question, await ready(config)));
+      for (const { config, path } of await addressees(question, configs, root, signal)) {
+        signal.throwIfAborted();
+        const server = this.runningServer(config, root) ?? this.start(config, allowed, ctx);
+        await server.catchUp(files, signal);
+        const askIt = question.filePath ? askFile : askProject;
+        answers.push(await askIt(await readSource(path), question, { server, root, signal }));
       }
       return answers.filter(Boolean).join("\n");
     });
@@ -58,23 +92,24 @@ export class LanguageServers {
     await Promise.all([...this.running.values()].map(({ server }) => server.end()));
   }
 
-  private async ready(
+  private runningServer(config: ServerConfig, root: string): LanguageServer | undefined {
+    const held = this.running.get(config.name);
+    return held?.launch === launchOf(config, root) && !held.server.isGone ? held.server : undefined;
+  }
+
+  private start(
     config: ServerConfig,
-    files: FileTimes,
-    { root, signal }: Omit<Asking, "server">,
-    { sessionManager, settingsManager }: ExtensionContext,
-  ): Promise<Asking> {
-    signal.throwIfAborted();
+    allowed: readonly ServerConfig[],
+    { cwd, sessionManager, settingsManager }: ExtensionContext,
+  ): LanguageServer {
     if (this.hasEnded) throw new Error("The session's language servers were stopped.");
-    const launch = JSON.stringify([root, config]);
-    let held = this.running.get(config.name);
-    if (held?.launch !== launch || held.server.isGone) {
-      void held?.server.end();
-      const place = { project: sessionManager.getCwd(), proxy: settingsManager.getRequestSettings().proxy };
-      held = { server: new LanguageServer(config, root, place), launch };
-      this.running.set(config.name, held);
-    }
-    await held.server.catchUp(files, signal);
-    return { server: held.server, root, signal };
+    const launch = launchOf(config, cwd);
+    if (!allowed.some((each) => launchOf(each, cwd) === launch))
+      throw new Error(`The language server "${config.name}" must be started first. Ask again.`);
+    void this.running.get(config.name)?.server.end();
+    const place = { project: sessionManager.getCwd(), proxy: settingsManager.getRequestSettings().proxy };
+    const server = new LanguageServer(config, cwd, place);
+    this.running.set(config.name, { server, launch });
+    return server;
   }
 }
