@@ -1,13 +1,16 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, symlinkSync } from "node:fs";
+import { chmodSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { isProgram } from "@tolvan-ai/base";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { describe, expect, test, vi } from "vitest";
 import { launch, launchFlags } from "./engine/launch";
 import { lockName } from "./lock";
+import { currentPlatform } from "./platform";
 import { socketFolder } from "./platform/linux/user";
 import { sampleApp } from "./testing/sample-app";
+import { sampleSite, showSite } from "./testing/sample-site";
 import { installed, processesWith } from "./testing/system";
 import { settlesWithin } from "./time-limit";
 
@@ -36,6 +39,30 @@ describe("the engine", () => {
       expect(await (await second.open()).page.evaluate("localStorage.draft")).toBe("kept");
     },
   );
+
+  test.runIf(linux)("leaves to the user's own browser what the system takes it for that for", async () => {
+    const setting = { name: "", title: "", appId: "", environment: process.env, command: [] };
+    const program = process.env["TOLVAN_BROWSER"] || currentPlatform(setting).browsers().find(isProgram);
+    const script = `#!/bin/sh\n[ $# -gt 1 ] && exec "${program}" "$@"\necho "$1" >> "$0.visits"`;
+    const { folder } = sampleApp({ browser: script, "browser.visits": "" });
+    const browser = join(folder, "browser");
+    chmodSync(browser, 0o700);
+    const app = sampleApp({}, { environment: { TOLVAN_BROWSER: browser } });
+    const activated = vi.fn();
+    app.shell.on("activated", activated);
+
+    const { site } = await sampleSite({ "/": `<a href="/opened" rel="noreferrer">link</a>` });
+    const { view, tab } = await showSite(app, site);
+    // The window of the site has no opener either.
+    const opened = new Promise((resolve) => view.page.on("new-window", resolve));
+    await tab.click("a", { modifiers: ["Control"] });
+    await opened;
+    const engine = app.shell.browsing.viewOf(view).page.tab?.engine;
+    for (const url of [`${site}/linked`, "chrome://newtab/"])
+      await engine?.browser.send("Target.createTarget", { url });
+    await expect.poll(() => readFileSync(`${browser}.visits`, "utf8")).toBe(`${site}/linked\n`);
+    await expect.poll(() => activated).toHaveBeenCalledOnce();
+  });
 
   test("gives up its sandbox only for root", () => {
     const options = { programs: [], profile: "/p", title: "Sample", display: true, environment: {} };

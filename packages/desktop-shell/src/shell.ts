@@ -70,13 +70,17 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     const command = [process.execPath, ...process.argv.slice(1, 2)];
     const platform = currentPlatform({ name, title, appId, environment, command });
     const display = options.display !== "none" && platform.hasDisplay;
-    const engines = new EngineKeeper(() => ({
+    const launch = () => ({
       programs: platform.browsers(),
-      profile: join(this.folderOfData, "engine"),
       title,
       icon,
-      display,
       environment,
+      onActivated: () => this.leaving || this.emit("activated", undefined),
+    });
+    const engines = new EngineKeeper(() => ({
+      ...launch(),
+      profile: join(this.folderOfData, "engine"),
+      display,
       lean: options.lean ?? false,
       // The engine compiles each value that it is sent, and that cache would keep the text of every message to a page.
       flags: ["--js-flags=--no-compilation-cache"],
@@ -120,7 +124,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       site: this.site,
       dialogs: this.dialogs,
       clipboard: this.clipboard,
-      launch: () => ({ programs: platform.browsers(), title, icon, environment }),
+      launch,
       folder: () => join(this.folderOfData, "browser"),
       appEngine: engine,
       isDark: () => this.theme.isDark(),

@@ -141,6 +141,8 @@ export interface Facts {
 
 export interface ShellEvents {
   "second-start": undefined;
+  /** On macOS, by a click on its icon in the dock while it shows no window. */
+  activated: undefined;
   /** Of every window in `windows()`, before it loads. */
   "page-created": Page;
   "window-focused": AppWindow;

@@ -22,6 +22,7 @@ export async function start(shell: Shell, defaultUserData: string, options: Star
   await shell.ready();
   windows.openMainWindow();
   shell.on("second-start", () => windows.showMainWindow());
+  shell.on("activated", () => shell.windows().length === 0 && windows.openMainWindow());
   shell.on("window-focused", () => directory.refreshOnFocus());
   services.desktop.refreshTray();
   services.support.startUpdates();

@@ -34,7 +34,7 @@ interface BrowsingOptions {
   readonly dialogs: ShellDialogs;
   /** The system's. */
   readonly clipboard: HiddenPage;
-  launch(): Pick<EngineOptions, "programs" | "title" | "icon" | "environment">;
+  launch(): Pick<EngineOptions, "programs" | "title" | "icon" | "environment" | "onActivated">;
   folder(): string;
   appEngine(): Promise<Engine>;
   isDark(): boolean;

@@ -7,7 +7,7 @@ import { GoneError, logAs } from "../failures";
 import type { Screen } from "../types";
 import { connect, type Session } from "./connection";
 import { HELPER_FILES, Helper, writeHelper } from "./helper";
-import { type LaunchOptions, launch } from "./launch";
+import { type LaunchOptions, launch, openInUsersProfile } from "./launch";
 import type { PasswordRequest, PausedRequest, ScreenInfo, TargetInfo } from "./protocol";
 
 export interface EngineOptions extends LaunchOptions {
@@ -16,6 +16,8 @@ export interface EngineOptions extends LaunchOptions {
   onRequest(request: PausedRequest, browser: Session): void;
   /** For documents; each must be answered. Without this, a page that needs a password fails to load. */
   onPasswordRequest?(request: PasswordRequest, browser: Session): void;
+  /** The system wants a window of it, as after a click on its icon in the macOS dock. */
+  onActivated(): void;
 }
 
 /** New targets wait, before they load anything, for `Runtime.runIfWaitingForDebugger`. */
@@ -230,7 +232,7 @@ export class Engine {
   }
 
   private welcome(session: Session): void {
-    const { targetId, type } = session.target;
+    const { targetId, type, openerId, url } = session.target;
     if (this.knownTargets.has(targetId)) return; // a further session, which somebody asked for
     this.knownTargets.add(targetId);
     session.on("ended", () => this.knownTargets.delete(targetId));
@@ -242,6 +244,11 @@ export class Engine {
     // Its session ends a moment before its request is given up.
     session.on("ended", () => setTimeout(() => this.strangers.delete(targetId), LONGEST_END_MS).unref());
     this.browser.tell("Target.closeTarget", { targetId });
+    // What a page opens has an opener, or no address yet. The rest the system has meant for the user's own browser, for
+    // which it may take this one.
+    if (openerId) return;
+    if (/^(https?|file):/.test(url)) openInUsersProfile(this.options, url);
+    else if (/^\w+:\/\/newtab\b/.test(url)) this.options.onActivated();
   }
 }
 

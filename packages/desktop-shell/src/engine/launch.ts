@@ -2,7 +2,8 @@
 
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { isProgram, type Program, startProgram } from "@tolvan-ai/base";
+import { isProgram, type Program, startIndependentProgram, startProgram } from "@tolvan-ai/base";
+import { logAs } from "../failures";
 import { removeBrowserLock } from "./profile";
 
 export interface LaunchOptions {
@@ -128,6 +129,12 @@ export function launch(options: LaunchOptions): Program {
     env: options.display ? options.environment : withoutDesktop(options),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
+}
+
+/** Opens an address in the same browser as the user has it, with their own profile. */
+export function openInUsersProfile(options: LaunchOptions, address: string): void {
+  const browser = startIndependentProgram(findBrowser(options), [address], { env: options.environment });
+  browser.on("error", logAs("Failed to start the user's browser"));
 }
 
 /** A site's redirect to "mailto:" has the browser start the mail program unasked; it finds one that does nothing. */

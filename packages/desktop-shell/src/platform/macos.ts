@@ -7,7 +7,18 @@ import { loginFile } from "./login-file";
 import type { Platform, PlatformSetting } from "./platform";
 import { run } from "./programs";
 
-const BROWSERS = ["Chromium", "Google Chrome", "Microsoft Edge"];
+/**
+ * The user's everyday browser, which is most often the last of them, does not start beside an engine that is the same
+ * program, and the links of other programs go to the engine.
+ */
+const BROWSERS = [
+  "Chromium",
+  "Google Chrome for Testing",
+  "Google Chrome Beta",
+  "Google Chrome Canary",
+  "Microsoft Edge",
+  "Google Chrome",
+];
 const TRASH_SCRIPT = [
   "on run {target}",
   "set found to POSIX file target",
