@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { ROOT } from "./lib/project.js";
+import { commandOf, ROOT } from "./lib/project.js";
 import { isAppBuilt } from "./lib/targets.js";
 
 /** Names the process of the running app, and whose data it has. */
@@ -31,7 +31,7 @@ function isRunning() {
     const [id, ...rest] = readFileSync(RUNNING, "utf8").split("\n");
     // A container that starts again gives out the same ids.
     if ([process.pid, process.ppid].includes(Number(id))) return false;
-    return rest.join("\n") === owner && readFileSync(`/proc/${id}/cmdline`, "utf8").includes("scripts/start.js");
+    return rest.join("\n") === owner && /scripts[\\/]start\.js/.test(commandOf(Number(id)));
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 // The checkout, and running programs in it.
-import { spawnSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -22,6 +23,21 @@ export function run(program, args, environment) {
   });
   if (error) fail(`${program} could not be started: ${error.message}`);
   if (status !== 0) process.exit(status ?? 1);
+}
+
+/**
+ * The command line of a running process. Throws when none has that id.
+ * @param {number} id
+ * @param {NodeJS.Platform} [platform]
+ */
+export function commandOf(id, platform = process.platform) {
+  // A container may have no "ps".
+  if (platform === "linux") return readFileSync(`/proc/${id}/cmdline`, "utf8").replaceAll("\0", " ");
+  if (platform !== "win32")
+    return execFileSync("ps", ["-ww", "-o", "command=", "-p", String(id)], { encoding: "utf8" });
+  process.kill(id, 0); // throws too, and sooner than PowerShell starts
+  const query = `(Get-CimInstance Win32_Process -Filter 'ProcessId=${id}').CommandLine`;
+  return execFileSync("powershell.exe", ["-NoProfile", "-Command", query], { encoding: "utf8" });
 }
 
 /**
