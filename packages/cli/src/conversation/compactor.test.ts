@@ -91,6 +91,24 @@ describe("compaction", () => {
     expect(conversationOf(rig).at(-1)).toBe("assistant: Fine.");
   });
 
+  test("has told its end before the run begins that waited for it", async () => {
+    const rig = await testRig();
+    const { session, server } = rig;
+    await talk(rig, "first");
+    const hold = createHold();
+    server.reply({ text: "The gist.", hold }, "done");
+    const compaction = session.compact();
+    await hold.reached;
+    const run = session.sendCustomMessage(
+      { customType: "note", content: "Go on.", display: true },
+      { triggerTurn: true },
+    );
+    hold.release();
+    await Promise.all([compaction, run]);
+    const told = rig.events.map(({ type }) => type).filter((type) => /^(compaction_end|agent_start)$/.test(type));
+    expect(told).toEqual(["agent_start", "compaction_end", "agent_start"]);
+  });
+
   test("that is stopped or fails changes nothing, and says so", async () => {
     const rig = await testRig();
     const { session, server } = rig;

@@ -50,18 +50,18 @@ export class Compactor {
     return enabled && tokens > model.contextWindow - reserveTokens && this.plan("threshold").older.length > 0;
   }
 
-  async compact(reason: CompactionReason, instructions?: string): Promise<CompactionOutcome> {
-    const outcome = await this.exclusively("compaction", async (signal) => {
+  compact(reason: CompactionReason, instructions?: string): Promise<CompactionOutcome> {
+    return this.exclusively("compaction", async (signal, release) => {
       this.parts.emit({ type: "compaction_start", reason });
-      try {
-        return await this.writeCompaction(reason, instructions, signal);
-      } catch (error) {
-        return failed([{ key: "failure.notCompacted" }, ...sentencesOf(error)]);
-      }
+      const outcome = await this.writeCompaction(reason, instructions, signal).catch((error: unknown) =>
+        failed([{ key: "failure.notCompacted" }, ...sentencesOf(error)]),
+      );
+      // In one step with the event: its listeners may begin the next work, and nobody else may before they know.
+      release();
+      this.parts.emit({ type: "compaction_end", ...outcome });
+      this.parts.hooks?.afterCompaction(reason, outcome);
+      return outcome;
     });
-    this.parts.emit({ type: "compaction_end", ...outcome });
-    this.parts.hooks?.afterCompaction(reason, outcome);
-    return outcome;
   }
 
   /** A user's message is moved in front of, so that it can be sent again; any other entry becomes the leaf. */
@@ -97,13 +97,17 @@ export class Compactor {
     return sessionManager.getBranch().filter((entry) => !staying.has(entry.id));
   }
 
-  private async exclusively<Value>(source: Source, task: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+  private async exclusively<Value>(
+    source: Source,
+    task: (signal: AbortSignal, release: () => void) => Promise<Value>,
+  ): Promise<Value> {
     const controller = new AbortController();
-    const result = Promise.resolve(controller.signal)
-      .then(task)
-      .finally(() => {
-        this.work = undefined;
-      });
+    const release = () => {
+      if (this.work?.controller === controller) this.work = undefined;
+    };
+    const result = Promise.resolve()
+      .then(() => task(controller.signal, release))
+      .finally(release);
     this.work = { source, controller, ended: Promise.allSettled([result]) };
     return result;
   }
