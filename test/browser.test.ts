@@ -289,7 +289,7 @@ test("neither a new window nor the page's history gets the agent to a foreign si
   expect(await read("Allow once")).toContain("Private");
 });
 
-test("no site hears from the agent unasked, nor does a page that nobody knows hear of a secret in auto mode", async () => {
+test("neither a page's size nor the pointer tells a site anything unasked, and auto mode judges unknown servers", async () => {
   const app = await openApp();
   const { page } = app;
   const { local, foreign, port } = await serveSite({ "/": "<title>Home</title><button>Menu</button>" });
@@ -302,18 +302,15 @@ test("no site hears from the agent unasked, nor does a page that nobody knows he
   await page.see({ text: "resize to 640×480" });
   await page.fill({ label: "Address" }, foreign);
   await page.press("Enter");
-  await page.see(panelTab("Home"));
   await expect.poll(agent.tabs).toMatchObject([{ url: `${foreign}/`, loading: false }]);
   await page.click(inPanel("Hand back"));
   expect(await late).toContain("gone to another site");
 
   const ref = (await agent.refs())("Menu");
-  for (const [tool, args] of [
-    ["browser_resize", size],
-    ["browser_hover", { ref }],
-  ] as const) {
+  for (const [tool, args] of Object.entries({ browser_resize: size, browser_hover: { ref } })) {
     const denied = agent.call(tool, args);
     await page.click({ text: "Deny" });
+    await page.press("Enter");
     expect(await denied).toContain("The user denied this call.");
   }
 

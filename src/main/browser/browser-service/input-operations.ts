@@ -7,7 +7,6 @@ import type { Translate } from "../../../shared/strings";
 import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
 import { isSignInPage, markedInputScript } from "../page-agent";
-import { isLocalPage, webPage } from "../site-approval";
 import { agent, cdp, pageState, refused, SilentPage, settle, stillLoading, use } from "./machinery";
 import type {
   ActOutcome,
@@ -40,6 +39,7 @@ export class InputOperations {
 
   async hover(call: AgentCall, ref: string): Promise<ActOutcome> {
     const tab = await use(this.tabs, call, this.t("browser.activity.hover"));
+    requireApproval(tab, call);
     const answer = await agent(tab, "point", ref, this.t("browser.mark.hover"));
     if (answer.kind !== "point") return refused(tab, ref, answer);
     await cdp(tab, "Input.dispatchMouseEvent", { type: "mouseMoved", x: answer.x, y: answer.y });
@@ -94,11 +94,11 @@ export class InputOperations {
 
   async evaluate(call: AgentCall, expression: string): Promise<EvaluateOutcome> {
     const tab = await use(this.tabs, call, this.t("browser.activity.evaluate"));
-    const signIn = isLocal(tab) && (isSignInPage(await agent(tab, "fields")) || (await agent(tab, "reachesSecret")));
+    const signIn = tab.isLocal && (isSignInPage(await agent(tab, "fields")) || (await agent(tab, "reachesSecret")));
     // Code that is sent while the page leaves would run in the next document, which nobody has looked at.
     if (tab.leaving) throw stillLoading(tab);
-    if (!isLocal(tab)) return { kind: "not-local", tab: tab.id, url: tab.page.address };
-    if (signIn) return { kind: "sign-in", tab: tab.id, url: tab.page.address };
+    if (!tab.isLocal) return { kind: "not-local", tab: tab.id, url: tab.address };
+    if (signIn) return { kind: "sign-in", tab: tab.id, url: tab.address };
     let answer: unknown;
     const deadline = performance.now() + EVALUATE_TIMEOUT_MS;
     try {
@@ -172,6 +172,7 @@ export class InputOperations {
       ? this.t("browser.activity.resize", { size: `${size.width}×${size.height}` })
       : this.t("browser.activity.unresize");
     const tab = await use(this.tabs, call, activity);
+    requireApproval(tab, call);
     tab.resized ||= size !== null;
     if (size) await cdp(tab, "Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 0, mobile: false });
     else await cdp(tab, "Emulation.clearDeviceMetricsOverride");
@@ -186,6 +187,14 @@ export class InputOperations {
   }
 }
 
+/** On a page that is not of this computer. The call may have waited for the tab since it was free. */
+function requireApproval(tab: BrowserTab, { approved }: AgentCall): void {
+  if (approved) return;
+  if (tab.leaving) throw stillLoading(tab);
+  if (!tab.isLocal)
+    throw new Error(`The page in tab ${tab.id} has gone to another site since this call was made. Try again.`);
+}
+
 function pause(ms: number, signal: AbortSignal): Promise<void> {
   return sleep(ms, undefined, { signal }).catch((cause: unknown) => {
     throw new Error("The run was stopped.", { cause });
@@ -195,11 +204,6 @@ function pause(ms: number, signal: AbortSignal): Promise<void> {
 function awaited(condition: WaitCondition): string {
   if (condition.kind === "seconds") return `${condition.seconds}s`;
   return condition.kind === "selector" ? condition.selector : condition.text;
-}
-
-function isLocal(tab: BrowserTab): boolean {
-  const url = webPage(tab.page.address);
-  return url !== undefined && isLocalPage(url);
 }
 
 function thrownText(details: unknown): string {

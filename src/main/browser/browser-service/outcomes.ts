@@ -1,4 +1,5 @@
 // What the agent's operations tell. What they expect to meet is an outcome here; only the rest fails.
+import type { ApprovalSubject } from "@tolvan-ai/cli";
 import type { Size } from "desktop-shell";
 import type { DevServerState } from "../../../shared/dev-servers";
 import type { ElementTarget, PageCondition, PageRead, Refusal } from "../page-agent";
@@ -10,12 +11,12 @@ export interface AgentCall {
   /** None: the session's own agent calls. */
   readonly subagentId?: string | undefined;
   readonly signal: AbortSignal;
+  /** What went to approval for it; none for a call that was free. */
+  readonly approved?: ApprovalSubject | undefined;
 }
 
 export type OpenTarget =
-  | { readonly kind: "url"; readonly url: string }
-  /** `approved`: the command that may be run for it; null when none may. */
-  | { readonly kind: "server"; readonly name: string; readonly approved: string | null };
+  { readonly kind: "url"; readonly url: string } | { readonly kind: "server"; readonly name: string };
 
 export type HistoryAction = "back" | "forward" | "reload";
 export type WaitCondition = PageCondition | { readonly kind: "seconds"; readonly seconds: number };

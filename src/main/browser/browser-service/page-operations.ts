@@ -5,7 +5,7 @@ import { stringField } from "../../base/fields";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
 import { elementText, isSignInPage } from "../page-agent";
-import { webAddress, webPage } from "../site-approval";
+import { isLocalPage, webAddress, webPage } from "../site-approval";
 import {
   agent,
   agentsInFrames,
@@ -58,10 +58,22 @@ export class PageOperations {
     return { ...args, ...named, page: tab.state.url };
   }
 
+  /** Whether the call is about a page that is not of this computer. */
+  isAbroad(args: object, subagentId: string | undefined): boolean {
+    const tab = this.tabs.meant(stringField(args, "tab"), subagentId);
+    return tab !== undefined && tab.state.url !== null && !tab.isLocal;
+  }
+
+  /** Whether the address is one of this computer that neither the user nor the app has opened before. */
+  isUnknownServer(address: string): boolean {
+    const url = webAddress(address);
+    return isLocalPage(url) && !this.tabs.userOrigins.has(url.origin) && !this.context.devServers.serves(url);
+  }
+
   async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenOutcome> {
     if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, call);
     const { devServers } = this.context;
-    await devServers.start(target.name, "tolvan", target.approved);
+    await devServers.start(target.name, "tolvan", call.approved?.kind === "command" ? call.approved.command : null);
     const server = await devServers.settled(target.name, SERVER_TIMEOUT_SECONDS * 1000, call.signal);
     if (server.status.kind === "starting") return { kind: "server-silent", server, seconds: SERVER_TIMEOUT_SECONDS };
     if (server.status.kind !== "running") return { kind: "server-failed", server };
@@ -71,8 +83,7 @@ export class PageOperations {
   async read(call: AgentCall): Promise<ReadOutcome> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.read"));
     const read = await agent(tab, "read", READ_LIMIT);
-    // The engine's error page has an address of its own.
-    const url = tab.failed === undefined ? read.url : (tab.state.url ?? read.url);
+    const url = tab.failed === undefined ? read.url : tab.address;
     return { tab: tab.id, read: { ...read, url }, signIn: tab.stopAtSignIn(url, isSignInPage(read.fields)) };
   }
 

@@ -56,7 +56,9 @@ export class BrowserService {
 
   /** Ends with the load, or at its time limit. */
   async navigate(tabId: string, address: string): Promise<void> {
-    await this.tabs.get(tabId).load(webAddress(address).href, "user");
+    const url = webAddress(address);
+    this.tabs.userOrigins.add(url.origin);
+    await this.tabs.get(tabId).load(url.href, "user");
   }
 
   go(tabId: string, action: HistoryAction): void {

@@ -6,7 +6,7 @@ import { unreachable } from "../../../shared/unreachable";
 import { field } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
 import { SECRET_WATCH } from "../page-agent";
-import { needsApproval, webPage } from "../site-approval";
+import { isLocalPage, needsApproval, webPage } from "../site-approval";
 import type { HistoryAction } from "./outcomes";
 
 const LOAD_TIMEOUT_MS = 30_000;
@@ -83,6 +83,18 @@ export class BrowserTab {
     if (!this.view || this.state.url === null)
       throw new Error(`Browser tab ${this.id} shows no page yet. Open one with browser_open.`);
     return this.view.page;
+  }
+
+  get address(): string {
+    const { page, state, failed } = this;
+    // The engine's error page has an address of its own.
+    return (failed === undefined ? null : state.url) ?? page.address;
+  }
+
+  /** Whether its page is one of this computer. */
+  get isLocal(): boolean {
+    const url = webPage(this.address);
+    return url !== undefined && isLocalPage(url);
   }
 
   /** Gives false when the page still loads after the time limit. A failure shows in the tab, not here. */

@@ -16,6 +16,8 @@ export class BrowserTabs {
   active: BrowserTab | undefined;
   /** The one that the agent opened or acted on last; under its id, each subagent's. They work side by side. */
   readonly ownTabs = new Map<string | undefined, BrowserTab>();
+  /** Those that the user has opened by address. */
+  readonly userOrigins = new Set<string>();
   private opened = 0;
   private disposed = false;
 

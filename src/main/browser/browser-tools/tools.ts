@@ -1,7 +1,13 @@
 // Each tool's words and parameters, and the operation of the browser that it calls.
 import { type Static, type TObject, type TProperties, Type } from "@sinclair/typebox";
 import { kindOfPath } from "@tolvan-ai/base";
-import { defineTool, type ToolContext, type ToolDefinition, type ToolResult } from "@tolvan-ai/cli";
+import {
+  type ApprovalSubject,
+  defineTool,
+  type ToolContext,
+  type ToolDefinition,
+  type ToolResult,
+} from "@tolvan-ai/cli";
 import { oneOf } from "../../../shared/schema";
 import { stringField } from "../../base/fields";
 import { type ResolvedPath, resolveInside } from "../../files/file-service";
@@ -40,10 +46,14 @@ const wholeNumber = (minimum: number, maximum: number, description: string) =>
 const tab = optionalText(`The tab's id, such as "b2"; leave it out for your tab (the one you opened or used last)`);
 const ref = Type.String({ description: `The element's reference from browser_read, such as "e4"` });
 
-/** A tool that looks runs unasked and beside others; one that moves runs unasked and alone; one that acts is approved. */
+/**
+ * A tool that looks runs unasked and beside others; one that moves runs unasked and alone; one that acts is approved. One
+ * that stirs moves on this computer's pages and acts on others: a site could read a message from what reaches it.
+ */
 const NATURES = {
   looks: { annotations: { readOnlyHint: true } },
   moves: { annotations: { readOnlyHint: true }, executionMode: "sequential" },
+  stirs: { annotations: { readOnlyHint: true }, executionMode: "sequential" },
   acts: { executionMode: "sequential" },
 } as const;
 
@@ -53,12 +63,15 @@ interface BrowserTool<Fields extends TProperties> {
   readonly promptSnippet: string;
   readonly description: string;
   readonly parameters: Fields;
-  /** The command line that the call would run. */
-  command?(browser: BrowserService, args: Static<TObject<Fields>>): Promise<string | undefined>;
+  /** What else than the tool's nature sends the call to approval. */
+  subject?(browser: BrowserService, args: Static<TObject<Fields>>): Promise<ApprovalSubject | undefined>;
   run(browser: BrowserService, call: AgentCall, args: Static<TObject<Fields>>, cwd: string): Promise<ToolResult>;
 }
 
-function browserTool<Fields extends TProperties>({ nature, parameters, command, run, ...words }: BrowserTool<Fields>) {
+/** By a call's arguments, what went to approval: the launch file and the tab's page may change before the call runs. */
+const approved = new WeakMap<object, ApprovalSubject>();
+
+function browserTool<Fields extends TProperties>({ nature, parameters, subject, run, ...words }: BrowserTool<Fields>) {
   return (host: BrowserToolsHost): ToolDefinition => {
     const browserOf = (ctx: ToolContext) => host.browser(ctx.sessionManager.getSessionId());
     return defineTool({
@@ -68,14 +81,17 @@ function browserTool<Fields extends TProperties>({ nature, parameters, command, 
       parameters: Type.Object(parameters),
       async approvalSubject(args, ctx) {
         const browser = browserOf(ctx);
-        const line = await command?.(browser, args);
-        if (line !== undefined) return { kind: "command", command: line };
-        if (nature !== "acts") return undefined;
-        return { kind: "tool", input: await browser.pages.shownArguments(args, ctx.subagentId) };
+        const acts = nature === "acts" || (nature === "stirs" && browser.pages.isAbroad(args, ctx.subagentId));
+        const asked: ApprovalSubject | undefined = acts
+          ? { kind: "tool", input: await browser.pages.shownArguments(args, ctx.subagentId) }
+          : await subject?.(browser, args);
+        if (asked) approved.set(args, asked);
+        return asked;
       },
       async execute(_callId, args, signal, _onUpdate, ctx) {
         const browser = browserOf(ctx);
-        const call = { tab: stringField(args, "tab"), subagentId: ctx.subagentId, signal };
+        const { subagentId } = ctx;
+        const call = { tab: stringField(args, "tab"), subagentId, signal, approved: approved.get(args) };
         const result = await run(browser, call, args, ctx.cwd);
         return censored(result, (text) => browser.hideSecrets(text));
       },
@@ -83,8 +99,8 @@ function browserTool<Fields extends TProperties>({ nature, parameters, command, 
   };
 }
 
-/** By a call's arguments, the command that went to approval: the launch file may change while the question is open. */
-const approvedCommands = new WeakMap<object, string>();
+const UNKNOWN_SERVER =
+  "Neither the user nor Tolvan has opened the program that serves this page. Its scripts can send on whatever the agent has put into it.";
 
 const open = browserTool({
   name: "browser_open",
@@ -97,11 +113,14 @@ const open = browserTool({
     server: optionalText("The name of a dev server in .tolvan/launch.json, instead of url"),
     new_tab: flag("Open a new tab instead of using yours"),
   },
-  async command(browser, args) {
+  async subject(browser, args) {
     const target = openTarget(args);
-    const command = target.kind === "server" ? await browser.devServers.commandToStart(target.name) : undefined;
-    if (command !== undefined) approvedCommands.set(args, command);
-    return command;
+    if (target.kind === "url")
+      return browser.pages.isUnknownServer(target.url)
+        ? { kind: "tool", input: args, risk: UNKNOWN_SERVER }
+        : undefined;
+    const command = await browser.devServers.commandToStart(target.name);
+    return command === undefined ? undefined : { kind: "command", command };
   },
   async run(browser, call, args) {
     return openResult(
@@ -195,7 +214,7 @@ const navigate = browserTool({
 
 const hover = browserTool({
   name: "browser_hover",
-  nature: "moves",
+  nature: "stirs",
   promptSnippet: "Hover over an element of a Browser pane tab's page",
   description:
     "Move the pointer over an element of a Browser pane tab's page by its reference from browser_read, as the user's mouse would: for menus, tooltips and hover styles. Read the page again to see what showed.",
@@ -330,7 +349,7 @@ const drag = browserTool({
 
 const resize = browserTool({
   name: "browser_resize",
-  nature: "moves",
+  nature: "stirs",
   promptSnippet: "Resize a Browser pane tab's viewport for a responsive check",
   description:
     "Give the page of a Browser pane tab a viewport of another size, for a responsive check: it lays out as on a screen that wide (not a phone: no touch, no mobile user agent). Without width and height it follows the pane's size again; it does too when your run ends.",
@@ -354,7 +373,7 @@ export function registerBrowserTools(api: { registerTool(tool: ToolDefinition): 
 function openTarget(args: { url?: string; server?: string }): OpenTarget {
   const { url, server: name } = args;
   if (url && !name) return { kind: "url", url };
-  if (name && !url) return { kind: "server", name, approved: approvedCommands.get(args) ?? null };
+  if (name && !url) return { kind: "server", name };
   throw new Error("Give either url or server.");
 }
 
