@@ -3,14 +3,11 @@ import { useState } from "react";
 import type { FolderChange, FolderWatchState } from "../../shared/files";
 import { useT } from "../i18n";
 import { useStreamUpdates } from "../streams";
-import type { Report } from "../ui";
+import { useReport } from "../ui";
 import "./files-watch.css";
 
-export function useFilesWatch(
-  sessionId: string,
-  report: Report,
-  onChange: (change: FolderChange) => void,
-): FolderWatchState | null {
+export function useFilesWatch(sessionId: string, onChange: (change: FolderChange) => void): FolderWatchState | null {
+  const report = useReport();
   const [watch, setWatch] = useState<FolderWatchState | null>(null);
   useStreamUpdates<FolderWatchState, FolderChange>(
     "files",

@@ -3,8 +3,7 @@ import { useEffect, useState } from "react";
 import type { PullRequest } from "../../shared/changes";
 import { useT } from "../i18n";
 import { request } from "../request";
-import type { Report } from "../ui";
-import { Badge, Button, classes, Dot, type DotTone, LinkButton, Mark } from "../ui";
+import { Badge, Button, classes, Dot, type DotTone, LinkButton, Mark, useReport } from "../ui";
 import { MergeDialog } from "./MergeDialog";
 import { checksOf, fixMessage, headText, refreshPullRequest, usePullRequest } from "./pull-request";
 import "./PullRequestCard.css";
@@ -12,12 +11,12 @@ import "./PullRequestCard.css";
 interface PullRequestCardProps {
   readonly sessionId: string;
   readonly running: boolean;
-  readonly report: Report;
   readonly className?: string | undefined;
 }
 
-export function PullRequestCard({ sessionId, running, report, className }: PullRequestCardProps) {
+export function PullRequestCard({ sessionId, running, className }: PullRequestCardProps) {
   const t = useT();
+  const report = useReport();
   const pullRequest = usePullRequest(sessionId);
   // The one that the user chose to merge, whatever a later read brings.
   const [merging, setMerging] = useState<PullRequest | null>(null);

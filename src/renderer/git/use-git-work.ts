@@ -1,7 +1,6 @@
 // The writes of a view that shows the repository, and the moments at which it has to read again.
 import { useCallback, useEffect, useReducer, useRef } from "react";
-import type { Report } from "../ui";
-import { useAction } from "../ui";
+import { useAction, useReport } from "../ui";
 
 export interface GitWork {
   /** Rises whenever what was read may be out of date. */
@@ -16,7 +15,8 @@ export interface GitWork {
  * Runs a view's git steps and tells it when to read again. `live`: the repository can change in another window, and is
  * within reach.
  */
-export function useGitWork(report: Report, live = true): GitWork {
+export function useGitWork(live = true): GitWork {
+  const report = useReport();
   const [version, reload] = useReducer((count: number) => count + 1, 0);
   const { run, busy } = useAction();
   const act = useCallback(

@@ -6,8 +6,7 @@ import { useT } from "../i18n";
 import { lazyView } from "../lazy-view";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
-import type { Report } from "../ui";
-import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../ui";
+import { Boundary, Empty, IconButton, Menu, type MenuEntry, type PopoverAnchor, useAnchor, useReport } from "../ui";
 import { CENTER_MIN_WIDTH, MIN_PANEL_WIDTH } from "./panel-width";
 import { MENU_PANES, openPane, PANE_INFO, type PanelCover, type PaneProps, paneChord } from "./panes";
 import { ResizeEdge } from "./ResizeEdge";
@@ -33,8 +32,9 @@ interface PanelProps extends PaneProps {
 
 export function Panel({ cover, ...pane }: PanelProps) {
   const t = useT();
-  const { sessionId, snapshot, host } = pane;
-  const { width, setDragged, store } = usePanelWidth(host.report);
+  const report = useReport();
+  const { sessionId, snapshot } = pane;
+  const { width, setDragged, store } = usePanelWidth();
   const menu = useAnchor();
   const tab = activeTab(snapshot.panel);
   const fills = !cover || cover.on || cover.side;
@@ -58,7 +58,6 @@ export function Panel({ cover, ...pane }: PanelProps) {
           panel={snapshot.panel}
           terminals={snapshot.terminals}
           browser={snapshot.browser}
-          report={host.report}
         />
         <IconButton
           label={t("panel.add")}
@@ -80,7 +79,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
               label={t("panel.popOut")}
               icon={<AppWindow />}
               disabled={!tab}
-              onClick={() => request("panel.popOut", { sessionId }).catch(host.report)}
+              onClick={() => request("panel.popOut", { sessionId }).catch(report)}
             />
           </>
         )}
@@ -99,7 +98,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
       ) : (
         <Empty className="panel-empty">{t("panel.empty")}</Empty>
       )}
-      {menu.anchor && <TabMenu sessionId={sessionId} anchor={menu.anchor} report={host.report} onClose={menu.close} />}
+      {menu.anchor && <TabMenu sessionId={sessionId} anchor={menu.anchor} onClose={menu.close} />}
     </aside>
   );
 }
@@ -125,12 +124,12 @@ function TabBody({ tab, cover, ...pane }: PanelProps & { readonly tab: PanelTab 
 interface TabMenuProps {
   readonly sessionId: string;
   readonly anchor: PopoverAnchor;
-  readonly report: Report;
   readonly onClose: () => void;
 }
 
-function TabMenu({ sessionId, anchor, report, onClose }: TabMenuProps) {
+function TabMenu({ sessionId, anchor, onClose }: TabMenuProps) {
   const t = useT();
+  const report = useReport();
   const entries = MENU_PANES.map((pane): MenuEntry => {
     const { label, icon: Icon } = PANE_INFO[pane];
 
@@ -146,7 +145,8 @@ function TabMenu({ sessionId, anchor, report, onClose }: TabMenuProps) {
 }
 
 /** A width that is being dragged shows at once, and gives way to the stored one when that has arrived. */
-function usePanelWidth(report: Report) {
+function usePanelWidth() {
+  const report = useReport();
   const stored = useDesktopSettings()?.panelWidth ?? null;
   const [dragged, setDragged] = useState<number | null>(null);
   async function store(width: number): Promise<void> {
@@ -159,12 +159,13 @@ function usePanelWidth(report: Report) {
 }
 
 /** The active tab loses its dot once the user can have looked at it. */
-function useSeenMark({ sessionId, snapshot: { panel }, host }: PaneProps): void {
+function useSeenMark({ sessionId, snapshot: { panel } }: PaneProps): void {
+  const report = useReport();
   const focused = useWindowFocused();
   const due = focused && panel.active !== null && panel.unseen.includes(panel.active) ? panel.active : null;
   const markSeen = useEffectEvent((id: string) => {
     const tab = activeTab(panel);
-    if (tab) request("panel.seen", { sessionId: id, tab }).catch(host.report);
+    if (tab) request("panel.seen", { sessionId: id, tab }).catch(report);
   });
   useEffect(() => {
     if (due !== null) markSeen(sessionId);

@@ -17,8 +17,7 @@ import { ChangesCount } from "../git/ChangesCount";
 import { useT } from "../i18n";
 import { focusPane, requestPane } from "../pane-keyboard";
 import { request } from "../request";
-import type { Report } from "../ui";
-import { Button, classes, Dialog, Dot, TabList } from "../ui";
+import { Button, classes, Dialog, Dot, TabList, useReport } from "../ui";
 import { tabLook } from "./tab-look";
 
 /** In pixels; between two clicks a hand is not quite still. */
@@ -29,7 +28,6 @@ interface TabStripProps {
   readonly panel: PanelState;
   readonly terminals: TerminalsState;
   readonly browser: BrowserState;
-  readonly report: Report;
 }
 
 /** Takes only its own parts of the snapshot, so that a streaming reply does not draw it again. */
@@ -121,8 +119,9 @@ interface TabProps extends TabStripProps {
   readonly focus: Pick<ComponentProps<"button">, "tabIndex" | "onFocus">;
 }
 
-function Tab({ tab, focus, sessionId, panel, terminals, browser, report }: TabProps) {
+function Tab({ tab, focus, sessionId, panel, terminals, browser }: TabProps) {
   const t = useT();
+  const report = useReport();
   const [asks, setAsks] = useState(false);
   const closing = useRef(false);
   const look = tabLook(tab, { terminals, browser }, t);

@@ -10,7 +10,6 @@ import type { Report } from "../ui";
 
 /** What a pane may ask of the view that hosts it. Panes never use the window's actions. */
 export interface PaneHost {
-  readonly report: Report;
   /** Null in a panel window, which cannot show a subagent. */
   readonly openAgent: ((agentId: string) => void) | null;
   /** Puts a file mention into the session's message box. */

@@ -17,7 +17,7 @@ import { request } from "../request";
 import { useDesktopSettings } from "../streams";
 import { Conversation, type ConversationHandle, type Reader } from "../transcript/Conversation";
 import { StepOutputs } from "../transcript/steps";
-import { useChord } from "../ui";
+import { useChord, useReport } from "../ui";
 import { Overview, useOverview } from "./Overview";
 import { lastReply } from "./run-command";
 import { type GoalMode, SessionComposer } from "./SessionComposer";
@@ -40,6 +40,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const sessionId = summary.id;
   const { snapshot, shown } = useSessionFromEnd(sessionId);
   const detail = useDesktopSettings()?.transcriptDetail ?? "normal";
+  const report = useReport();
   const { host, openLink, openOutput } = useSessionActions(sessionId);
   const readReply = useLastReply(snapshot);
   const cover = useCover(snapshot);
@@ -50,8 +51,8 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const follow = useCallback(() => conversation.current?.follow(), []);
   const overview = useOverview();
   const leaveTree = useTreeWays(sessionId);
-  usePaneShortcuts(sessionId, host.report);
-  usePaneKeyboard(sessionId, snapshot && (snapshot.panel.poppedOut ? "elsewhere" : "here"), host.report);
+  usePaneShortcuts(sessionId, report);
+  usePaneKeyboard(sessionId, snapshot && (snapshot.panel.poppedOut ? "elsewhere" : "here"), report);
   useKeyboardBack(cover !== null);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
@@ -167,7 +168,6 @@ function useSessionActions(sessionId: string) {
   const { navigate, report } = useActions();
   return useMemo(() => {
     const host: PaneHost = {
-      report,
       openAgent: (agentId) => navigate({ kind: "subagent", sessionId, agentId }),
       mention: (text) => mention(sessionId, text),
     };

@@ -8,7 +8,7 @@ import { useT } from "../i18n";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { request } from "../request";
 import { ago, MINUTE } from "../time";
-import { anchorAtPointer, Badge, Button, Empty, Mark } from "../ui";
+import { anchorAtPointer, Badge, Button, Empty, Mark, useReport } from "../ui";
 import type { SettingsPageProps } from "./controls";
 import { Page, SettingsSection } from "./controls";
 import "./ArchivedPage.css";
@@ -56,7 +56,7 @@ function SessionRows({ snapshot }: { snapshot: WorkspacesSnapshot }) {
 
 function ProjectRow({ workspace }: { workspace: WorkspaceView }) {
   const t = useT();
-  const { report } = useActions();
+  const report = useReport();
   const restore = () => request("workspace.flags", { workspaceId: workspace.id, flags: { archived: false } });
   return (
     <li>

@@ -35,7 +35,6 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
   const { report } = notice;
   const host = useMemo<PaneHost>(
     () => ({
-      report,
       openAgent: null,
       mention: (text) => void request("session.mention", { sessionId, text }).catch(report),
     }),

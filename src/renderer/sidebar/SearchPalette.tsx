@@ -6,7 +6,18 @@ import { useT } from "../i18n";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { request } from "../request";
 import { ago } from "../time";
-import { Badge, Empty, Item, ItemGroupTitle, Modal, Segments, Select, useActiveOption, useSearch } from "../ui";
+import {
+  Badge,
+  Empty,
+  Item,
+  ItemGroupTitle,
+  Modal,
+  Segments,
+  Select,
+  useActiveOption,
+  useReport,
+  useSearch,
+} from "../ui";
 import "./SearchPalette.css";
 
 const DEBOUNCE_MS = 150;
@@ -122,7 +133,7 @@ function Result({
 
 /** Null before the first answer, and for a blank text. */
 function useResults(text: string, workspaceId: string | null): SearchResults | null {
-  const { report } = useActions();
+  const report = useReport();
   const ask = useMemo(
     () => (text.trim() === "" ? null : () => request("search.query", { text, workspaceId })),
     [text, workspaceId],

@@ -15,7 +15,7 @@ import type { DevtoolsDock } from "../../../shared/settings";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { useDesktopSettings } from "../../streams";
-import { Button, IconButton, Note, Spinner } from "../../ui";
+import { Button, IconButton, Note, Spinner, useReport } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { Address } from "./Address";
@@ -25,8 +25,9 @@ import "./Browser.css";
 
 const DEFAULT_DOCK: DevtoolsDock = { side: "right", width: null, height: null };
 
-export function BrowserPane({ sessionId, snapshot, host: { report }, tab }: PaneProps & { tab: BrowserTabState }) {
+export function BrowserPane({ sessionId, snapshot, tab }: PaneProps & { tab: BrowserTabState }) {
   const t = useT();
+  const report = useReport();
   const dock = useDesktopSettings()?.devtoolsDock ?? DEFAULT_DOCK;
   const { pane, page, toPage } = useTabKeyboard(tab);
   const ref = { sessionId, tabId: tab.id };
@@ -85,9 +86,9 @@ export function BrowserPane({ sessionId, snapshot, host: { report }, tab }: Pane
         </Note>
       )}
       {blank ? (
-        <StartPage sessionId={sessionId} browser={snapshot.browser} report={report} onOpen={toPage} />
+        <StartPage sessionId={sessionId} browser={snapshot.browser} onOpen={toPage} />
       ) : (
-        <PageArea page={page} sessionId={sessionId} devtools={tab.devtools} dock={dock} report={report} />
+        <PageArea page={page} sessionId={sessionId} devtools={tab.devtools} dock={dock} />
       )}
     </div>
   );

@@ -12,7 +12,7 @@ import type { BrowserBounds, PageBounds } from "../../../shared/browser";
 import type { DevtoolsDock } from "../../../shared/settings";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import { type Report, useOverlayOpen } from "../../ui";
+import { useOverlayOpen, useReport } from "../../ui";
 
 /** Of DevTools, and of the page beside them. */
 const LEAST_SIZE = 160;
@@ -30,13 +30,13 @@ interface PageAreaProps {
   readonly sessionId: string;
   readonly devtools: boolean;
   readonly dock: DevtoolsDock;
-  readonly report: Report;
 }
 
-export function PageArea({ page, sessionId, devtools, dock, report }: PageAreaProps) {
+export function PageArea({ page, sessionId, devtools, dock }: PageAreaProps) {
+  const report = useReport();
   const tools = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
-  usePlacement(sessionId, page, tools, report);
+  usePlacement(sessionId, page, tools);
   const noteChord = useKeyboardBack();
   const size = dragged ?? dock[AXES[dock.side].length];
 
@@ -63,7 +63,8 @@ export function PageArea({ page, sessionId, devtools, dock, report }: PageAreaPr
 }
 
 /** Looks on every frame, since nothing tells of a box that moves without changing its size. */
-function usePlacement(sessionId: string, page: Box, tools: Box, report: Report): void {
+function usePlacement(sessionId: string, page: Box, tools: Box): void {
+  const report = useReport();
   // A view is drawn above the window's page, and so would hide a menu or a dialog.
   const covered = useOverlayOpen();
   const failed = useEffectEvent(report);

@@ -12,8 +12,7 @@ import { useT } from "../../i18n";
 import { leavesKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
 import { useWithinReach } from "../../servers/remote-place";
-import type { Report } from "../../ui";
-import { Badge, Beside, Button, Empty, LinkButton, Note } from "../../ui";
+import { Badge, Beside, Button, Empty, LinkButton, Note, useReport } from "../../ui";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { FileList } from "./FileList";
@@ -24,7 +23,7 @@ import "./Changes.css";
 const GIT_DOWNLOAD = "https://git-scm.com/downloads";
 
 /** Hands on only what the pane shows of the snapshot, so that a streaming reply does not redraw the list. */
-export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps) {
+export function ChangesPane({ sessionId, snapshot, workspace }: PaneProps) {
   const { turnId } = useChangesView(sessionId);
   const withinReach = useWithinReach(workspace?.remote ?? null);
   const edits = turnEdits(snapshot.items);
@@ -41,7 +40,6 @@ export function ChangesPane({ sessionId, snapshot, workspace, host }: PaneProps)
       running={snapshot.running}
       unsent={snapshot.comments.filter(({ sent }) => !sent).length}
       remote={Boolean(workspace?.remote)}
-      report={host.report}
     />
   );
 }
@@ -55,11 +53,11 @@ interface ChangesProps extends SessionFacts {
 
 const Changes = memo(function Changes({ changeKey, turn, withinReach, ...session }: ChangesProps) {
   const t = useT();
-  const { sessionId, report } = session;
+  const { sessionId } = session;
   const { scope } = useChangesView(sessionId);
-  const work = useGitWork(report, withinReach);
+  const work = useGitWork(withinReach);
   const readMs = useRef(0);
-  const { last, current } = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs, report);
+  const { last, current } = useRead(sessionId, scope, `${changeKey} ${work.version}`, readMs);
   const listing = useMemo(() => listingOf(scope, turn, last), [scope, turn, last]);
   if (!last) return <Empty className="changes-first">{t("changes.loading")}</Empty>;
   const { read } = last;
@@ -94,13 +92,8 @@ interface PaneRead {
   readonly current: boolean;
 }
 
-function useRead(
-  sessionId: string,
-  scope: ChangeScope,
-  trigger: string,
-  readMs: RefObject<number>,
-  report: Report,
-): PaneRead {
+function useRead(sessionId: string, scope: ChangeScope, trigger: string, readMs: RefObject<number>): PaneRead {
+  const report = useReport();
   const [last, setLast] = useState<LastRead | null>(null);
   const [answered, setAnswered] = useState("");
   useEffect(() => {
@@ -151,7 +144,7 @@ interface TurnsViewProps extends SessionFacts {
   readonly refusal: string | undefined;
 }
 
-function TurnsView({ sessionId, listing, refusal, unsent, report }: TurnsViewProps) {
+function TurnsView({ sessionId, listing, refusal, unsent }: TurnsViewProps) {
   const t = useT();
   return (
     <>
@@ -164,11 +157,11 @@ function TurnsView({ sessionId, listing, refusal, unsent, report }: TurnsViewPro
           <pre className="changes-refusal">{refusal}</pre>
         </Note>
       )}
-      <FileList sessionId={sessionId} listing={listing} report={report}>
+      <FileList sessionId={sessionId} listing={listing}>
         {listing.files.length === 0 && !listing.waiting && <Empty>{t("changes.turnsEmpty")}</Empty>}
       </FileList>
       <PaneFoot>
-        <SendComments sessionId={sessionId} unsent={unsent > 0} report={report} />
+        <SendComments sessionId={sessionId} unsent={unsent > 0} />
       </PaneFoot>
     </>
   );

@@ -5,8 +5,7 @@ import { StatusLetter } from "../../git/StatusLetter";
 import { useT } from "../../i18n";
 import { requestPane } from "../../pane-keyboard";
 import { createSessionStore } from "../../session-store";
-import type { Report } from "../../ui";
-import { Checkbox, stepByArrows } from "../../ui";
+import { Checkbox, stepByArrows, useReport } from "../../ui";
 import type { Listing } from "./listing";
 
 /** The row that the user was last at: coming back from its comparison, the list is still there. */
@@ -15,7 +14,6 @@ const visits = createSessionStore<string | null>(null);
 interface FileListProps {
   readonly sessionId: string;
   readonly listing: Listing;
-  readonly report: Report;
   readonly busy?: boolean;
   /** Gives the rows their check boxes. */
   readonly onStage?: ((path: string, stage: boolean) => void) | undefined;
@@ -23,8 +21,9 @@ interface FileListProps {
   readonly children: ReactNode;
 }
 
-export function FileList({ sessionId, listing: { files, source }, report, busy, onStage, children }: FileListProps) {
+export function FileList({ sessionId, listing: { files, source }, busy, onStage, children }: FileListProps) {
   const t = useT();
+  const report = useReport();
   const visited = visits.useValue(sessionId);
   const onFocus = useCallback((path: string) => visits.update(sessionId, () => path), [sessionId]);
   const tabStop = files.find(({ path }) => path === visited) ?? files[0];

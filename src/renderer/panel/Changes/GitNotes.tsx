@@ -5,8 +5,7 @@ import { doneText, type FailedNote, failureOutput, failureText, type GitNote } f
 import { useT } from "../../i18n";
 import { leavesKeyboard, requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
-import type { Report } from "../../ui";
-import { Beside, Button, LinkButton, Note, useCopy } from "../../ui";
+import { Beside, Button, LinkButton, Note, useCopy, useReport } from "../../ui";
 
 const GH_DOWNLOAD = "https://cli.github.com";
 
@@ -22,7 +21,6 @@ const MILD: Partial<Record<GitFailure["kind"], "plain" | "warn">> = {
 
 interface GitNotesProps {
   readonly sessionId: string;
-  readonly report: Report;
   readonly onIdentity: () => void;
   readonly onRemote: () => void;
 }
@@ -63,15 +61,9 @@ interface FailureNoteProps extends GitNotesProps {
   readonly onDismiss: () => void;
 }
 
-function FailureNote({
-  sessionId,
-  note: { step, failure },
-  report,
-  onIdentity,
-  onRemote,
-  onDismiss,
-}: FailureNoteProps) {
+function FailureNote({ sessionId, note: { step, failure }, onIdentity, onRemote, onDismiss }: FailureNoteProps) {
   const t = useT();
+  const report = useReport();
   const { copied, copy } = useCopy();
   const { kind } = failure;
   const { title, detail } = failureText(step, failure, t);

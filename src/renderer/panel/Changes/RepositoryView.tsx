@@ -11,8 +11,7 @@ import { SendComments } from "../../git/SendComments";
 import type { GitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import type { Report } from "../../ui";
-import { Button, Empty, Note, useAction } from "../../ui";
+import { Button, Empty, Note, useAction, useReport } from "../../ui";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import { CommitDialog } from "./CommitDialog";
 import { FileList } from "./FileList";
@@ -31,7 +30,6 @@ export interface SessionFacts {
   /** The review comments that the agent has not got yet. */
   readonly unsent: number;
   readonly remote: boolean;
-  readonly report: Report;
 }
 
 interface RepositoryViewProps extends SessionFacts {
@@ -51,9 +49,9 @@ type ChangesOverlay =
   | { readonly kind: "commit"; readonly selected: boolean | null };
 
 export function RepositoryView(props: RepositoryViewProps) {
-  const { sessionId, repo, current, listing, work, readMs, running, remote, report } = props;
+  const { sessionId, repo, current, listing, work, readMs, running, remote } = props;
   const { act, busy, reload } = work;
-  useDiskChanges(sessionId, readMs, reload, report);
+  useDiskChanges(sessionId, readMs, reload);
   const { commitAsked } = useChangesView(sessionId);
   const [overlay, setOverlay] = useState<ChangesOverlay>({ kind: "none" });
   const [pushing, setPushing] = useState(false);
@@ -65,7 +63,7 @@ export function RepositoryView(props: RepositoryViewProps) {
     setOverlay({ kind: "commit", selected: null });
   }, [sessionId, commitAsked]);
 
-  const { onStage, staging } = useStaging(sessionId, reload, report);
+  const { onStage, staging } = useStaging(sessionId, reload);
   const awaitsRead = overlay.kind === "commit" && overlay.selected === null;
   const selected = repo.counts.staged > 0;
   useEffect(() => {
@@ -91,15 +89,12 @@ export function RepositoryView(props: RepositoryViewProps) {
   return (
     <>
       <Bar {...props} onOverlay={setOverlay} />
-      {!remote && (
-        <PullRequestCard className="changes-pull-request" sessionId={sessionId} running={running} report={report} />
-      )}
+      {!remote && <PullRequestCard className="changes-pull-request" sessionId={sessionId} running={running} />}
       <Conflicts repo={repo} />
       {repo.filtersOff && <FiltersOff />}
       <FileList
         sessionId={sessionId}
         listing={listing}
-        report={report}
         busy={busy || staging}
         onStage={listing.working ? onStage : undefined}
       >
@@ -107,7 +102,6 @@ export function RepositoryView(props: RepositoryViewProps) {
       </FileList>
       <GitNotes
         sessionId={sessionId}
-        report={report}
         onIdentity={() => setOverlay({ kind: "identity" })}
         onRemote={() => setOverlay({ kind: "remote" })}
       />
@@ -135,7 +129,8 @@ export function RepositoryView(props: RepositoryViewProps) {
  * Boxes are checked one after another, faster than git and the next read are, and during a long push. None of them may be
  * forgotten.
  */
-function useStaging(sessionId: string, reload: () => void, report: Report) {
+function useStaging(sessionId: string, reload: () => void) {
+  const report = useReport();
   const { run, busy: staging } = useAction();
   const waiting = useRef(new Map<string, boolean>());
   const stageWaiting = useCallback(() => {
@@ -167,7 +162,6 @@ function Bar({
   repo,
   listing,
   work: { act, busy },
-  report,
   onOverlay,
 }: RepositoryViewProps & { readonly onOverlay: (overlay: ChangesOverlay) => void }) {
   const t = useT();
@@ -202,7 +196,7 @@ function Bar({
     );
   return (
     <PaneBar className="changes-bar">
-      <ScopeChip sessionId={sessionId} repo={repo} report={report} />
+      <ScopeChip sessionId={sessionId} repo={repo} />
       {files.length > 0 && (
         <span className="changes-sum dim num cut">
           {fileCountText(files.length + more, t)} · <span className="ok">+{sum("additions")}</span>{" "}
@@ -279,7 +273,7 @@ interface FootProps extends RepositoryViewProps {
   readonly onCommit: () => void;
 }
 
-function Foot({ sessionId, repo, unsent, work, report, pushing, onPush, onCommit }: FootProps) {
+function Foot({ sessionId, repo, unsent, work, pushing, onPush, onCommit }: FootProps) {
   const t = useT();
   const { staged, unstaged, conflicted } = repo.counts;
   const summary = [
@@ -290,7 +284,7 @@ function Foot({ sessionId, repo, unsent, work, report, pushing, onPush, onCommit
   return (
     <PaneFoot>
       {summary.length > 0 && <p className="changes-summary">{summary.join(" · ")}</p>}
-      <SendComments sessionId={sessionId} unsent={unsent > 0} report={report} />
+      <SendComments sessionId={sessionId} unsent={unsent > 0} />
       <span className="changes-actions changes-ends">
         {push !== null && (
           <Button busy={pushing} disabled={work.busy} onClick={onPush}>

@@ -6,16 +6,16 @@ import { fileCountText, scopeName, shortCommit } from "../../git/git-text";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { ago } from "../../time";
-import type { Report } from "../../ui";
-import { Button, Menu, type MenuEntry, type PopoverAnchor, useAnchor } from "../../ui";
+import { Button, Menu, type MenuEntry, type PopoverAnchor, useAnchor, useReport } from "../../ui";
 
 interface CommitList {
   readonly anchor: PopoverAnchor;
   readonly commits: readonly CommitEntry[];
 }
 
-export function ScopeChip({ sessionId, repo, report }: { sessionId: string; repo: RepoState; report: Report }) {
+export function ScopeChip({ sessionId, repo }: { sessionId: string; repo: RepoState }) {
   const t = useT();
+  const report = useReport();
   const { scope, turnId } = useChangesView(sessionId);
   const menu = useAnchor();
   const [list, setList] = useState<CommitList | null>(null);

@@ -15,8 +15,7 @@ import { RecentlyUsed } from "../../../shared/recently-used";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { createSessionStore } from "../../session-store";
-import type { Report } from "../../ui";
-import { Button, Empty, Note, stepByArrows, useAction } from "../../ui";
+import { Button, Empty, Note, stepByArrows, useAction, useReport } from "../../ui";
 import { CommentDraft, SavedComment } from "./Comments";
 import {
   type Anchor,
@@ -60,13 +59,13 @@ interface ChangesDiffProps {
   readonly diff: FileDiff;
   readonly comments: readonly LineComment[];
   readonly busy: boolean;
-  readonly report: Report;
   readonly onHunk: (action: HunkAction, hunk: Hunk) => void;
 }
 
 export function ChangesDiff(props: ChangesDiffProps) {
   const t = useT();
-  const { sessionId, scope, compared, file, diff, comments, busy, report, onHunk } = props;
+  const report = useReport();
+  const { sessionId, scope, compared, file, diff, comments, busy, onHunk } = props;
   const hunks = useMemo(
     () =>
       (diff.kind === "text" ? diff.hunks : []).map((hunk) => ({
@@ -205,7 +204,8 @@ interface Draft {
 /** By path. A half-written comment outlasts a look at another tab. */
 const drafts = createSessionStore<ReadonlyMap<string, Draft | undefined>>(new Map());
 
-function useDraft({ sessionId, file: { path }, diff, report }: ChangesDiffProps) {
+function useDraft({ sessionId, file: { path }, diff }: ChangesDiffProps) {
+  const report = useReport();
   const draft = drafts.useValue(sessionId).get(path);
   const root = useRef<HTMLDivElement>(null);
   const { run } = useAction();

@@ -6,7 +6,7 @@ import { type PickedElement, readDesignMessage, type WheelTurn } from "../../../
 import { SandboxFrame } from "../../content/SandboxFrame";
 import { useT } from "../../i18n";
 import { RequestFailure, request } from "../../request";
-import { Badge, type Report } from "../../ui";
+import { Badge, useReport } from "../../ui";
 import type { Picked } from "./Comments";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
 import "./Artboard.css";
@@ -16,7 +16,6 @@ const CROWDED_ZOOM = 0.17;
 const DESIGN_GONE = "There is no design";
 
 export interface ArtboardEvents {
-  readonly report: Report;
   onHeight(board: PlacedBoard, height: number, source: "page" | "snapshot"): void;
   onPicked(picked: Picked): void;
   /** The keyboard has come to its label. */
@@ -147,11 +146,11 @@ function LivePage({ address, label, board, selected, picking, events, onError }:
 }
 
 /** The latest picture, which stays until the next has come. None is asked for while the page itself shows. */
-function useSnapshot({ sessionId, board, theme, live, events }: ArtboardProps, address: string): string | undefined {
+function useSnapshot({ sessionId, board, theme, live }: ArtboardProps, address: string): string | undefined {
+  const report = useReport();
   const [shown, setShown] = useState<{ readonly address: string; readonly image: string }>();
   const wanted = live || shown?.address === address ? null : address;
   const ask = useEffectEvent(() => request("design.snapshot", { sessionId, ...boardParams(board), theme }));
-  const { report } = events;
   useEffect(() => {
     if (wanted === null) return;
     let current = true;

@@ -2,7 +2,7 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { CANVAS_REACH, type DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
-import { Empty, type Report, stepIndex } from "../../ui";
+import { Empty, stepIndex } from "../../ui";
 import { Artboard, type ArtboardEvents } from "./Artboard";
 import type { Picked } from "./Comments";
 import {
@@ -43,7 +43,6 @@ interface CanvasProps {
   readonly picking: boolean;
   readonly picked: Picked | null;
   readonly onPicked: (picked: Picked) => void;
-  readonly report: Report;
 }
 
 export function Canvas(props: CanvasProps) {
@@ -136,7 +135,7 @@ function useWheel({ element, change }: Viewing): void {
 }
 
 /** The same functions at every view, so that panning draws no artboard again. */
-function useArtboardEvents({ boards, viewing, onPicked, report }: CanvasProps): ArtboardEvents {
+function useArtboardEvents({ boards, viewing, onPicked }: CanvasProps): ArtboardEvents {
   const { actions } = boards;
   const { element, change } = viewing;
   const latest = useRef({ boards, viewing });
@@ -151,7 +150,6 @@ function useArtboardEvents({ boards, viewing, onPicked, report }: CanvasProps): 
       reveal(board);
     }
     return {
-      report,
       onHeight: actions.setHeight,
       onPicked,
       onReached,
@@ -190,7 +188,7 @@ function useArtboardEvents({ boards, viewing, onPicked, report }: CanvasProps): 
         if (next) onReached(next);
       },
     };
-  }, [actions, element, change, onPicked, report]);
+  }, [actions, element, change, onPicked]);
 }
 
 function shifted(from: Point, x: number, y: number): Point {

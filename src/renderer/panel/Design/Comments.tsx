@@ -11,7 +11,7 @@ import { useT } from "../../i18n";
 import { isModEnter } from "../../keys";
 import { request } from "../../request";
 import { createSessionStore } from "../../session-store";
-import { Badge, Button, ErrorLine, IconButton, type Report, TextArea } from "../../ui";
+import { Badge, Button, ErrorLine, IconButton, TextArea, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
 import { boardParams, type PlacedBoard } from "./layout";
 import "./Comments.css";
@@ -28,7 +28,6 @@ interface DesignCommentsProps {
   readonly onDone: () => void;
   /** What has the keyboard is about to go. */
   readonly onLeave: () => void;
-  readonly report: Report;
 }
 
 export const DesignComments = memo(function DesignComments({
@@ -38,7 +37,8 @@ export const DesignComments = memo(function DesignComments({
   ...props
 }: DesignCommentsProps) {
   const t = useT();
-  const { sessionId, report } = props;
+  const report = useReport();
+  const { sessionId } = props;
   const own = comments.filter((comment) => comment.kind === "design");
   if (!picked && own.length === 0) return null;
 
@@ -69,7 +69,7 @@ export const DesignComments = memo(function DesignComments({
         </ConversationImages>
       </div>
       <PaneFoot>
-        <SendComments sessionId={sessionId} unsent={comments.some(({ sent }) => !sent)} report={report} />
+        <SendComments sessionId={sessionId} unsent={comments.some(({ sent }) => !sent)} />
       </PaneFoot>
     </aside>
   );
@@ -79,8 +79,9 @@ interface CommentDraftProps extends Omit<DesignCommentsProps, "comments" | "onLe
   readonly picked: Picked;
 }
 
-function CommentDraft({ sessionId, picked: { board, element }, onDone, report }: CommentDraftProps) {
+function CommentDraft({ sessionId, picked: { board, element }, onDone }: CommentDraftProps) {
   const t = useT();
+  const report = useReport();
   const { text, images, problem } = drafts.useValue(sessionId);
   const [adding, setAdding] = useState(false);
   const box = useRef<HTMLTextAreaElement>(null);

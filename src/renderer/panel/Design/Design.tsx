@@ -19,18 +19,17 @@ function windowTheme(): DesignTheme {
   return matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
 }
 
-export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { readonly cover: PanelCover | null }) {
+export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonly cover: PanelCover | null }) {
   const t = useT();
   const { designs, comments, running } = snapshot;
-  const { report } = host;
   const [theme, setTheme] = useState(windowTheme);
   const picked = picks.useValue(sessionId);
   const setPicked = useCallback((next: Picked | null) => picks.update(sessionId, () => next), [sessionId]);
   const [commenting, setCommenting] = useState(picked !== null);
   const [notice, setNotice] = useState<string | null>(null);
-  const boards = useBoards(sessionId, designs, report);
+  const boards = useBoards(sessionId, designs);
   const viewing = useViewing(boards.all);
-  const shared = { sessionId, boards, viewing, theme, report };
+  const shared = { sessionId, boards, viewing, theme };
   // Its button is disabled on an empty canvas, and could not end the mode.
   if (commenting && !picked && boards.all.length === 0) setCommenting(false);
 
@@ -76,7 +75,6 @@ export function DesignPane({ sessionId, snapshot, host, cover }: PaneProps & { r
           picked={picked}
           onDone={closeDraft}
           onLeave={toCanvas}
-          report={report}
         />
       </div>
     </div>

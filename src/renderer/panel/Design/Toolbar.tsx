@@ -19,7 +19,7 @@ import type { RequestParams } from "../../../shared/ipc";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { UndoDialog } from "../../transcript/UndoDialog";
-import { Button, Dialog, IconButton, Menu, type MenuEntry, type Report, Segments, Spinner, useAnchor } from "../../ui";
+import { Button, Dialog, IconButton, Menu, type MenuEntry, Segments, Spinner, useAnchor, useReport } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PanelCover } from "../panes";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
@@ -37,12 +37,12 @@ interface ToolbarProps {
   readonly onTheme: (theme: DesignTheme) => void;
   readonly onComment: () => void;
   readonly onNotice: (text: string | null) => void;
-  readonly report: Report;
 }
 
 export function Toolbar(props: ToolbarProps) {
-  const { sessionId, designs, running, boards, viewing, theme, commenting, cover, onNotice, report } = props;
+  const { sessionId, designs, running, boards, viewing, theme, commenting, cover, onNotice } = props;
   const t = useT();
+  const report = useReport();
   const [undoing, setUndoing] = useState<string | null>(null);
   const { selected } = boards;
   const slide = [selected, ...boards.all].find((one) => one?.board.kind === "slide")?.board;
@@ -84,8 +84,8 @@ export function Toolbar(props: ToolbarProps) {
         onClick={props.onComment}
       />
       <Tool label={t("design.present")} icon={<Presentation />} disabled={!slide} onClick={present} />
-      <ExportTool sessionId={sessionId} selected={selected} theme={theme} report={report} />
-      <SaveTool sessionId={sessionId} selected={selected} onNotice={onNotice} report={report} />
+      <ExportTool sessionId={sessionId} selected={selected} theme={theme} />
+      <SaveTool sessionId={sessionId} selected={selected} onNotice={onNotice} />
       <IconButton label={t("design.import")} icon={<FolderInput />} onClick={importCanvas} />
       <IconButton
         label={t("design.undo")}
@@ -133,12 +133,13 @@ function Tool({ label, ...rest }: ComponentProps<typeof Button> & { label: strin
   );
 }
 
-interface ToolProps extends Pick<ToolbarProps, "sessionId" | "report"> {
+interface ToolProps extends Pick<ToolbarProps, "sessionId"> {
   readonly selected: PlacedBoard | undefined;
 }
 
-function ExportTool({ sessionId, selected, theme, report }: ToolProps & Pick<ToolbarProps, "theme">) {
+function ExportTool({ sessionId, selected, theme }: ToolProps & Pick<ToolbarProps, "theme">) {
   const t = useT();
+  const report = useReport();
   const menu = useAnchor();
   const [exporting, setExporting] = useState(false);
 
@@ -177,8 +178,9 @@ function ExportTool({ sessionId, selected, theme, report }: ToolProps & Pick<Too
 
 type SaveTarget = RequestParams<"design.save">["target"];
 
-function SaveTool({ sessionId, selected, onNotice, report }: ToolProps & Pick<ToolbarProps, "onNotice">) {
+function SaveTool({ sessionId, selected, onNotice }: ToolProps & Pick<ToolbarProps, "onNotice">) {
   const t = useT();
+  const report = useReport();
   const menu = useAnchor();
   const [existing, setExisting] = useState<{ readonly target: SaveTarget; readonly path: string } | null>(null);
   const [saving, setSaving] = useState(false);

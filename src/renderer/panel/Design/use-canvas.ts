@@ -2,7 +2,7 @@
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { DesignsState } from "../../../shared/design";
 import { request } from "../../request";
-import type { Report } from "../../ui";
+import { useReport } from "../../ui";
 import {
   type BoardHeight,
   type CanvasView,
@@ -20,7 +20,8 @@ import {
 export type Boards = ReturnType<typeof useBoards>;
 export type Viewing = ReturnType<typeof useViewing>;
 
-export function useBoards(sessionId: string, designs: DesignsState, report: Report) {
+export function useBoards(sessionId: string, designs: DesignsState) {
+  const report = useReport();
   const [heights, setHeights] = useState<Heights>({});
   const [moving, setMoving] = useState<Readonly<Record<string, Point>>>({});
   const [selectedKey, select] = useState<string | null>(null);

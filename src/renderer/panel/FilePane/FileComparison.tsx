@@ -21,8 +21,7 @@ import { useT } from "../../i18n";
 import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
 import { useWithinReach } from "../../servers/remote-place";
-import type { Report } from "../../ui";
-import { Badge, Button, Empty, Menu, type MenuEntry, Note, useAnchor, useLoaded } from "../../ui";
+import { Badge, Button, Empty, Menu, type MenuEntry, Note, useAnchor, useLoaded, useReport } from "../../ui";
 import { ChangesDiff, type HunkAction, type LineComment } from "../ChangesDiff";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import type { PaneProps } from "../panes";
@@ -44,12 +43,11 @@ export function FileComparison({
   sessionId,
   snapshot,
   workspace,
-  host,
   path,
   comparison,
   version,
   onEdit,
-}: Omit<PaneProps, "summary"> & Tab) {
+}: Omit<PaneProps, "summary" | "host"> & Tab) {
   const { source } = comparison;
   const withinReach = useWithinReach(workspace?.remote ?? null);
   return (
@@ -59,7 +57,6 @@ export function FileComparison({
       turnFiles={source.kind === "turn" ? findTurn(turnEdits(snapshot.items), source.turnId)?.files : undefined}
       remote={Boolean(workspace?.remote)}
       withinReach={withinReach}
-      report={host.report}
     />
   );
 }
@@ -70,15 +67,15 @@ interface ComparisonProps extends Tab {
   readonly turnFiles: readonly TurnFile[] | undefined;
   readonly remote: boolean;
   readonly withinReach: boolean;
-  readonly report: Report;
 }
 
 const Comparison = memo(function Comparison(props: ComparisonProps) {
   const t = useT();
-  const { sessionId, comparison, comments, report } = props;
+  const report = useReport();
+  const { sessionId, comparison, comments } = props;
   const { path, source } = comparison;
   const scope = source.kind === "git" ? source.scope : READ_ONLY_SCOPE;
-  const { version, reload, busy, act } = useGitWork(report, source.kind === "git" && props.withinReach);
+  const { version, reload, busy, act } = useGitWork(source.kind === "git" && props.withinReach);
   const { value: view, error } = useComparison(sessionId, props.path, props.version + version);
   const [asked, setAsked] = useState<{ readonly target: RevertTarget; readonly hunk: string | null } | null>(null);
   const own = useMemo(
@@ -124,7 +121,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
       </PaneBar>
       {view ? (
         <ChangesDiff
-          {...{ sessionId, scope, busy, report }}
+          {...{ sessionId, scope, busy }}
           compared={JSON.stringify(source)}
           file={view.file}
           diff={view.diff}
@@ -136,7 +133,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
       )}
       {(unsent || source.kind === "git") && (
         <PaneFoot>
-          <SendComments sessionId={sessionId} unsent={unsent} report={report} />
+          <SendComments sessionId={sessionId} unsent={unsent} />
         </PaneFoot>
       )}
       {asked && (
@@ -186,10 +183,10 @@ function Head({
   comparison,
   view,
   remote,
-  report,
   onEdit,
 }: ComparisonProps & { readonly view: ComparisonView | undefined }) {
   const t = useT();
+  const report = useReport();
   const { path, source, canOpenCurrent } = comparison;
   const gone = source.kind === "git" && view?.file.status === "deleted";
   const openInEditor = (diff: FileDiff) =>
@@ -214,8 +211,9 @@ function Head({
 }
 
 /** For a turn of several files it is also the way to the others. */
-function Basis({ sessionId, comparison, turnFiles = [], basis, report }: ComparisonProps & { readonly basis: string }) {
+function Basis({ sessionId, comparison, turnFiles = [], basis }: ComparisonProps & { readonly basis: string }) {
   const t = useT();
+  const report = useReport();
   const menu = useAnchor();
   if (turnFiles.length < 2) return <Badge>{basis}</Badge>;
   const entries = turnFiles.map(

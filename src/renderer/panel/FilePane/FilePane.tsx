@@ -5,6 +5,7 @@ import type { FolderChange } from "../../../shared/files";
 import { itemById, latestEdit, type OpenFile } from "../../../shared/session";
 import { useFilesWatch, WatchNote } from "../../files/files-watch";
 import { requestPane } from "../../pane-keyboard";
+import { useReport } from "../../ui";
 import { FileViewer } from "../FileViewer";
 import type { PaneProps } from "../panes";
 import { FileComparison } from "./FileComparison";
@@ -16,19 +17,20 @@ function concerns(change: FolderChange, { path, comparison }: OpenFile): boolean
 }
 
 export function FilePane({ target, ...pane }: PaneProps & { readonly target: OpenFile }) {
+  const report = useReport();
   const { sessionId, snapshot, workspace, host } = pane;
   const { path, comparison } = target;
   const { items } = snapshot;
   const remote = Boolean(workspace?.remote);
   const [version, setVersion] = useState(0);
-  const watch = useFilesWatch(sessionId, host.report, (change) => {
+  const watch = useFilesWatch(sessionId, (change) => {
     if (concerns(change, target)) setVersion((last) => last + 1);
   });
   const editId = latestEdit(items, path);
   const edit = editId === null ? undefined : itemById(items, editId);
 
   if (comparison && target.mode !== "file") {
-    const onEdit = () => void requestPane("files.comparisonMode", { sessionId, path, mode: "file" }).catch(host.report);
+    const onEdit = () => void requestPane("files.comparisonMode", { sessionId, path, mode: "file" }).catch(report);
     return (
       <FileComparison
         key={target.seq}

@@ -5,7 +5,7 @@ import type { OpenFile } from "../../../shared/session";
 import { updateFilesView, useFilesView } from "../../files/files-view";
 import { useT } from "../../i18n";
 import { focusPane, requestPane } from "../../pane-keyboard";
-import { Beside, Button, Dot, Note } from "../../ui";
+import { Beside, Button, Dot, Note, useReport } from "../../ui";
 import { CodeEditor } from "../CodeEditor";
 import type { PaneHost } from "../panes";
 import { markLine } from "./marks";
@@ -31,7 +31,8 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
   const { sessionId, target, version, editId, editTurnId, remote, host } = props;
   const { path, lines, seq } = target;
   const t = useT();
-  const file = useFile(sessionId, path, version, host.report);
+  const report = useReport();
+  const file = useFile(sessionId, path, version);
   const [mark, setMark] = useState({ seq, lines });
   if (mark.seq !== seq) setMark({ seq, lines });
   const { dismissed } = useFilesView(sessionId);
@@ -40,7 +41,7 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
   const text = view?.kind === "text" ? view : null;
 
   function openInEditor(line: number | null): void {
-    requestPane("files.openInEditor", { sessionId, path, line, root: "folder" }).catch(host.report);
+    requestPane("files.openInEditor", { sessionId, path, line, root: "folder" }).catch(report);
   }
 
   return (
@@ -56,7 +57,7 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
       />
       {file.conflict && <ConflictNote file={file} />}
       {file.gone && <GoneNote file={file} />}
-      {edit !== null && <EditedNote sessionId={sessionId} path={path} itemId={edit} turnId={editTurnId} host={host} />}
+      {edit !== null && <EditedNote sessionId={sessionId} path={path} itemId={edit} turnId={editTurnId} />}
       {!text && !file.gone && (
         <ViewBody
           view={view?.kind === "text" ? null : view}
@@ -122,18 +123,18 @@ interface EditedNoteProps {
   readonly path: string;
   readonly itemId: string;
   readonly turnId: string | null;
-  readonly host: PaneHost;
 }
 
-function EditedNote({ sessionId, path, itemId, turnId, host }: EditedNoteProps) {
+function EditedNote({ sessionId, path, itemId, turnId }: EditedNoteProps) {
   const t = useT();
+  const report = useReport();
   function seeChange(): void {
     requestPane("files.openComparison", {
       sessionId,
       path,
       source: turnId === null ? { kind: "git", scope: { kind: "uncommitted" } } : { kind: "turn", turnId },
       fromFolder: turnId === null,
-    }).catch(host.report);
+    }).catch(report);
   }
   function dismiss(): void {
     updateFilesView(sessionId, (view) => ({ ...view, dismissed: new Map(view.dismissed).set(path, itemId) }));

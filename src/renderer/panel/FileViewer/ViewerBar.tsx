@@ -19,6 +19,7 @@ import {
   type PopoverAnchor,
   SplitButton,
   useCopied,
+  useReport,
 } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PaneHost } from "../panes";
@@ -38,6 +39,7 @@ interface ViewerBarProps {
 }
 
 export function ViewerBar(props: ViewerBarProps) {
+  const report = useReport();
   const { sessionId, target, file, marked, edited, host } = props;
   const { path } = target;
   const { view } = file;
@@ -58,9 +60,7 @@ export function ViewerBar(props: ViewerBarProps) {
           icon={<Diff />}
           aria-label={t("changes.comparison")}
           data-tip={t("changes.comparison")}
-          onClick={() =>
-            requestPane("files.comparisonMode", { sessionId, path, mode: "comparison" }).catch(host.report)
-          }
+          onClick={() => requestPane("files.comparisonMode", { sessionId, path, mode: "comparison" }).catch(report)}
         >
           <span className="file-viewer-wide">{t("changes.comparison")}</span>
         </Button>
@@ -95,19 +95,20 @@ interface OpenMenu {
 }
 
 function WaysToOpen({ onCopied, ...bar }: ViewerBarProps & { readonly onCopied: () => void }) {
-  const { sessionId, target, file, host, onOpenInEditor } = bar;
+  const { sessionId, target, file, onOpenInEditor } = bar;
   const t = useT();
+  const report = useReport();
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const label = t("files.editorMenu");
 
   function openMenu(event: MouseEvent): void {
     const anchor = anchorBelow(event.currentTarget, "end");
     if (!onOpenInEditor) setMenu({ anchor, editor: null });
-    else request("files.editor", { sessionId }).then((editor) => setMenu({ anchor, editor }), host.report);
+    else request("files.editor", { sessionId }).then((editor) => setMenu({ anchor, editor }), report);
   }
 
   function entry(key: StringKey, send: () => Promise<unknown>): MenuItemEntry {
-    return { kind: "item", label: t(key), onSelect: () => send().catch(host.report) };
+    return { kind: "item", label: t(key), onSelect: () => send().catch(report) };
   }
 
   function entries(editor: EditorInfo | null): MenuEntry[] {

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { FileView } from "../../../shared/files";
 import { draftOf, dropDraft, keepDraft, saveDraft, useDraftBase, useSaving } from "../../files/file-drafts";
 import { request } from "../../request";
-import type { Report } from "../../ui";
+import { useReport } from "../../ui";
 import { diskText } from "../CodeEditor";
 
 export interface ViewedFile {
@@ -23,7 +23,8 @@ export interface ViewedFile {
 }
 
 /** Reads again whenever `version` changes. */
-export function useFile(sessionId: string, path: string, version: number, report: Report): ViewedFile {
+export function useFile(sessionId: string, path: string, version: number): ViewedFile {
+  const report = useReport();
   const [view, setView] = useState<FileView | null>(null);
   const [head, setHead] = useState(false);
   const [refused, setRefused] = useState(false);

@@ -9,8 +9,7 @@ import { useT } from "../../i18n";
 import { modChord } from "../../keys";
 import { requestPane } from "../../pane-keyboard";
 import { request } from "../../request";
-import type { Report } from "../../ui";
-import { IconButton, Input, stepByArrows, useChord } from "../../ui";
+import { IconButton, Input, stepByArrows, useChord, useReport } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { FileTree } from "./FileTree";
@@ -19,10 +18,10 @@ import "./Files.css";
 
 const MAX_QUERY_LENGTH = 300;
 
-export function FilesPane({ sessionId, snapshot, workspace, host }: PaneProps) {
+export function FilesPane({ sessionId, snapshot, workspace }: PaneProps) {
   const picked = snapshot.files.open.at(-1)?.path ?? null;
   const remote = Boolean(workspace?.remote);
-  return <Files key={sessionId} sessionId={sessionId} picked={picked} remote={remote} report={host.report} />;
+  return <Files key={sessionId} sessionId={sessionId} picked={picked} remote={remote} />;
 }
 
 interface FilesProps {
@@ -30,16 +29,16 @@ interface FilesProps {
   /** The file that was opened last. */
   readonly picked: string | null;
   readonly remote: boolean;
-  readonly report: Report;
 }
 
 /** Without the snapshot, so that a streaming reply does not draw the tree again. */
-const Files = memo(function Files({ sessionId, picked, remote, report }: FilesProps) {
+const Files = memo(function Files({ sessionId, picked, remote }: FilesProps) {
   const t = useT();
+  const report = useReport();
   const { expanded, query } = useFilesView(sessionId);
   const { listings, failure, reload } = useListings(sessionId, expanded);
-  const results = useSearchResults(sessionId, query.trim(), report);
-  const watch = useFilesWatch(sessionId, report, (change) =>
+  const results = useSearchResults(sessionId, query.trim());
+  const watch = useFilesWatch(sessionId, (change) =>
     reload(change.kind === "changed" ? new Set(change.paths.map(parentOf)) : undefined),
   );
   const found = useRef<HTMLDivElement>(null);

@@ -4,8 +4,7 @@ import { errorMessage } from "@tolvan-ai/base/portable";
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { collapse, parentOf, updateFilesView } from "../../files/files-view";
 import { request } from "../../request";
-import type { Report } from "../../ui";
-import { useSearch } from "../../ui";
+import { useReport, useSearch } from "../../ui";
 import type { Listings } from "./tree-lines";
 
 const SEARCH_DEBOUNCE_MS = 150;
@@ -67,7 +66,8 @@ export function useListings(sessionId: string, expanded: ReadonlySet<string>): O
 }
 
 /** The session's files that match a query; null for a blank one, and until the first answer. */
-export function useSearchResults(sessionId: string, query: string, report: Report): readonly string[] | null {
+export function useSearchResults(sessionId: string, query: string): readonly string[] | null {
+  const report = useReport();
   const ask = useMemo(
     () => (query === "" ? null : () => request("files.search", { sessionId, query })),
     [sessionId, query],

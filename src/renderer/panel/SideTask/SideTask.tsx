@@ -10,8 +10,7 @@ import { useSideTask } from "../../streams";
 import { Item, Said } from "../../transcript/Item";
 import { StepRow, useAtEnd } from "../../transcript/steps";
 import { TranscriptRow } from "../../transcript/TranscriptRow";
-import type { Report } from "../../ui";
-import { Button, Mark, Spinner, useCopy } from "../../ui";
+import { Button, Mark, Spinner, useCopy, useReport } from "../../ui";
 import { PaneBar } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { type Answer, blocks, type ShownItem } from "./blocks";
@@ -22,15 +21,15 @@ const unsent = createSessionStore("");
 
 interface SideProps {
   readonly sessionId: string;
-  readonly report: Report;
 }
 
-export function SideTaskPane({ sessionId, host }: PaneProps) {
-  return <SideTask key={sessionId} sessionId={sessionId} report={host.report} />;
+export function SideTaskPane({ sessionId }: PaneProps) {
+  return <SideTask key={sessionId} sessionId={sessionId} />;
 }
 
-const SideTask = memo(function SideTask({ sessionId, report }: SideProps) {
+const SideTask = memo(function SideTask({ sessionId }: SideProps) {
   const t = useT();
+  const report = useReport();
   const side = useSideTask(sessionId);
   return (
     <>
@@ -47,9 +46,9 @@ const SideTask = memo(function SideTask({ sessionId, report }: SideProps) {
         </Button>
       </PaneBar>
       <ConversationImages value={sessionId}>
-        <Log sessionId={sessionId} side={side} report={report} />
+        <Log sessionId={sessionId} side={side} />
       </ConversationImages>
-      <QuestionBox sessionId={sessionId} side={side} report={report} />
+      <QuestionBox sessionId={sessionId} side={side} />
     </>
   );
 });
@@ -108,8 +107,9 @@ function SideItem({ item, growing }: { item: ShownItem; growing: boolean }) {
   return <Said text={item.text} />;
 }
 
-function AnswerRow({ answer: { question, answer }, sessionId, report }: SideProps & { readonly answer: Answer }) {
+function AnswerRow({ answer: { question, answer }, sessionId }: SideProps & { readonly answer: Answer }) {
   const t = useT();
+  const report = useReport();
   const { copied, copy } = useCopy();
   function forward(): void {
     request("session.followUp", { sessionId, text: t("side.forward", { question, answer }), images: [] }).catch(report);
@@ -129,8 +129,9 @@ function AnswerRow({ answer: { question, answer }, sessionId, report }: SideProp
   );
 }
 
-function QuestionBox({ sessionId, side, report }: SideProps & { readonly side: SideTaskSnapshot | null }) {
+function QuestionBox({ sessionId, side }: SideProps & { readonly side: SideTaskSnapshot | null }) {
   const t = useT();
+  const report = useReport();
   const text = unsent.useValue(sessionId);
   const [sending, setSending] = useState(false);
   const question = text.trim();

@@ -7,8 +7,7 @@ import type { TerminalTabView } from "../../../shared/terminals";
 import type { ToolItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
 import { request } from "../../request";
-import type { Report } from "../../ui";
-import { Button } from "../../ui";
+import { Button, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { connectCommand, connectShell, shareClipboardKeys } from "./connection";
@@ -22,10 +21,11 @@ export function TerminalPane(props: TerminalPaneProps) {
   return <TerminalTab key={itemKey(props.sessionId, props.tab.id)} {...props} />;
 }
 
-function TerminalTab({ sessionId, snapshot, host: { report }, tab }: TerminalPaneProps) {
+function TerminalTab({ sessionId, snapshot, tab }: TerminalPaneProps) {
   const t = useT();
+  const report = useReport();
   const box = useRef<HTMLDivElement>(null);
-  const emulator = useEmulator(box, sessionId, tab, report);
+  const emulator = useEmulator(box, sessionId, tab);
   const step = stepOf(tab, snapshot);
   const error = commandError(tab, snapshot);
   const label = t("terminal.screen", { tab: tab.name });
@@ -89,7 +89,8 @@ function commandError(tab: TerminalTabView, { commands }: SessionSnapshot): stri
 }
 
 /** Null until the view is open. The output comes only after the first fit, so that it wraps as it did when printed. */
-function useEmulator(box: RefObject<HTMLElement | null>, sessionId: string, tab: TerminalTabView, report: Report) {
+function useEmulator(box: RefObject<HTMLElement | null>, sessionId: string, tab: TerminalTabView) {
+  const report = useReport();
   const [emulator, setEmulator] = useState<Terminal | null>(null);
   const open = useEffectEvent((closing: AbortSignal) => {
     if (closing.aborted || !box.current) return;

@@ -8,11 +8,12 @@ import type { BackgroundCommand, Decision } from "../../../shared/session";
 import type { AgentItem, TranscriptItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
 import { requestPane } from "../../pane-keyboard";
+import type { PaneHost } from "../../panel/panes";
 import { tabLabel } from "../../panel/tab-look";
 import { request } from "../../request";
 import { duration, useNow } from "../../time";
 import { firstLine } from "../../transcript/steps";
-import { IconButton } from "../../ui";
+import { IconButton, useReport } from "../../ui";
 import { type CommandRow, commandRows, isAtWork } from "./digest";
 import { FoldedRows, Said, Section, SectionLink, SectionRow } from "./Section";
 import type { InSession } from "./Work";
@@ -26,6 +27,7 @@ const COMMAND_MARKS = {
 } as const;
 
 interface BackgroundProps extends InSession {
+  readonly host: PaneHost;
   readonly items: readonly TranscriptItem[];
   readonly commands: readonly BackgroundCommand[];
   readonly browser: BrowserState;
@@ -35,45 +37,49 @@ interface BackgroundProps extends InSession {
 }
 
 export const Background = memo(function Background({
+  sessionId,
+  host,
   items,
   commands,
   browser,
   decisions,
   loops,
   onNewLoop,
-  ...session
 }: BackgroundProps) {
   const t = useT();
   const rows = commandRows(items, commands, decisions);
   const unfinished = ({ state }: CommandRow) => state === "running" || state === "waiting";
-  const command = (row: CommandRow) => <Command key={`${row.kind} ${row.id}`} row={row} {...session} />;
+  const command = (row: CommandRow) => <Command key={`${row.kind} ${row.id}`} row={row} sessionId={sessionId} />;
   const servers = browser.servers.filter(({ status }) => status.kind === "starting" || status.kind === "running");
   const held = browser.tabs.filter(({ url, control }) => url !== null && control.kind !== "user");
   const entries = [
     ...rows.filter(unfinished).map(command),
-    ...servers.map((server) => <DevServer key={`server ${server.name}`} server={server} {...session} />),
-    ...items.filter(isAtWork).map((agent) => <Subagent key={agent.id} agent={agent} {...session} />),
-    ...held.map((tab) => <HeldTab key={`tab ${tab.id}`} tab={tab} {...session} />),
+    ...servers.map((server) => <DevServer key={`server ${server.name}`} server={server} sessionId={sessionId} />),
+    ...items
+      .filter(isAtWork)
+      .map((agent) => <Subagent key={agent.id} agent={agent} sessionId={sessionId} openAgent={host.openAgent} />),
+    ...held.map((tab) => <HeldTab key={`tab ${tab.id}`} tab={tab} sessionId={sessionId} />),
     ...rows.filter((row) => !unfinished(row)).map(command),
   ];
   const add = loops.kind === "on" ? { label: t("overview.newLoop"), run: () => onNewLoop(true) } : null;
   return (
     <Section title={t("overview.background")} add={add}>
       <FoldedRows entries={entries}>{(entry) => entry}</FoldedRows>
-      <Loops loops={loops} {...session} />
+      <Loops loops={loops} sessionId={sessionId} />
     </Section>
   );
 });
 
-function Command({ sessionId, host, row }: InSession & { row: CommandRow }) {
+function Command({ sessionId, row }: InSession & { row: CommandRow }) {
   const t = useT();
+  const report = useReport();
   const { kind, id } = row;
   const { icon, tone, word } = COMMAND_MARKS[row.state];
   const running = row.state === "running";
   const now = useNow(running);
   const command = firstLine(row.command);
-  const show = () => requestPane("terminal.showCommand", { sessionId, source: { kind, id } }).catch(host.report);
-  const stop = () => request("session.stopCommand", { sessionId, commandId: id }).catch(host.report);
+  const show = () => requestPane("terminal.showCommand", { sessionId, source: { kind, id } }).catch(report);
+  const stop = () => request("session.stopCommand", { sessionId, commandId: id }).catch(report);
   return (
     <SectionRow
       icon={icon}
@@ -94,8 +100,13 @@ function Command({ sessionId, host, row }: InSession & { row: CommandRow }) {
   );
 }
 
-function Subagent({ sessionId, host: { openAgent, report }, agent }: InSession & { agent: AgentItem }) {
+interface SubagentProps extends InSession, Pick<PaneHost, "openAgent"> {
+  readonly agent: AgentItem;
+}
+
+function Subagent({ sessionId, openAgent, agent }: SubagentProps) {
   const t = useT();
+  const report = useReport();
   const now = useNow(true);
   const name = `${agent.agentType} · ${agent.description}`;
   const stop = () => request("session.stopAgent", { sessionId, agentId: agent.id }).catch(report);
@@ -111,10 +122,11 @@ function Subagent({ sessionId, host: { openAgent, report }, agent }: InSession &
   );
 }
 
-function DevServer({ sessionId, host, server: { name, command, port } }: InSession & { server: DevServerState }) {
+function DevServer({ sessionId, server: { name, command, port } }: InSession & { server: DevServerState }) {
   const t = useT();
+  const report = useReport();
   const send = (verb: "serverOutput" | "stopServer") => () =>
-    request(`browser.${verb}`, { sessionId, name }).catch(host.report);
+    request(`browser.${verb}`, { sessionId, name }).catch(report);
   return (
     <SectionRow
       icon={Server}
@@ -128,8 +140,9 @@ function DevServer({ sessionId, host, server: { name, command, port } }: InSessi
   );
 }
 
-function HeldTab({ sessionId, host, tab }: InSession & { tab: BrowserTabState }) {
+function HeldTab({ sessionId, tab }: InSession & { tab: BrowserTabState }) {
   const t = useT();
+  const report = useReport();
   async function show(): Promise<void> {
     await request("browser.select", { sessionId, tabId: tab.id });
     await requestPane("panel.open", { sessionId, pane: "browser" });
@@ -139,7 +152,7 @@ function HeldTab({ sessionId, host, tab }: InSession & { tab: BrowserTabState })
       icon={Globe}
       label={tabLabel(tab, t)}
       detail={t(tab.control.kind === "tolvan" ? "overview.browserTolvan" : "overview.browserTakenOver")}
-      action={{ run: () => show().catch(host.report) }}
+      action={{ run: () => show().catch(report) }}
     />
   );
 }
@@ -148,11 +161,12 @@ function Stop({ label, onClick }: { label: string; onClick: () => void }) {
   return <IconButton small label={label} icon={<Square className="overview-stop" size={9} />} onClick={onClick} />;
 }
 
-function Loops({ sessionId, host, loops }: InSession & { loops: LoopsState }) {
+function Loops({ sessionId, loops }: InSession & { loops: LoopsState }) {
   const t = useT();
+  const report = useReport();
   if (loops.kind === "off")
     return <Said>{t(loops.reason === "setting" ? "loop.offSetting" : "loop.offExtension")}</Said>;
-  const send = (command: "list" | "clear") => request("session.loopCommand", { sessionId, command }).catch(host.report);
+  const send = (command: "list" | "clear") => request("session.loopCommand", { sessionId, command }).catch(report);
   return (
     <>
       {loops.scheduled && (

@@ -5,15 +5,15 @@ import { useT } from "../../i18n";
 import { cacheWarmingText, contextText, usd } from "../../models/model-text";
 import { request } from "../../request";
 import { useNow } from "../../time";
-import { Ring } from "../../ui";
+import { Ring, useReport } from "../../ui";
 import { Said, Section, SectionLink } from "./Section";
 import type { InSession } from "./Work";
 
-export const Context = memo(function Context({ usage, ...session }: InSession & { usage: SessionUsage | null }) {
+export const Context = memo(function Context({ sessionId, usage }: InSession & { usage: SessionUsage | null }) {
   const t = useT();
   return (
     <Section title={t("overview.context")} side={usage && <ContextUse usage={usage} />}>
-      {usage ? <Costs usage={usage} {...session} /> : <Said>{t("overview.noUsage")}</Said>}
+      {usage ? <Costs usage={usage} sessionId={sessionId} /> : <Said>{t("overview.noUsage")}</Said>}
     </Section>
   );
 });
@@ -33,11 +33,12 @@ function ContextUse({ usage: { contextTokens, contextWindow } }: { usage: Sessio
   );
 }
 
-function Costs({ sessionId, host, usage }: InSession & { usage: SessionUsage }) {
+function Costs({ sessionId, usage }: InSession & { usage: SessionUsage }) {
   const t = useT();
+  const report = useReport();
   const { cost, cacheHits, cacheWarming, compactAt } = usage;
   const now = useNow(cacheWarming.state.kind === "scheduled");
-  const compact = () => request("session.compact", { sessionId, instructions: null }).catch(host.report);
+  const compact = () => request("session.compact", { sessionId, instructions: null }).catch(report);
   return (
     <>
       <Said>

@@ -11,7 +11,7 @@ import { useT } from "../../i18n";
 import { request } from "../../request";
 import { type Remote, remoteLabel, useRemoteMachine } from "../../servers/remote-place";
 import { StateDot } from "../../servers/StateDot";
-import { Button } from "../../ui";
+import { Button, useReport } from "../../ui";
 import { Section, SectionRow } from "./Section";
 import type { InSession } from "./Work";
 
@@ -32,7 +32,6 @@ interface EnvironmentProps extends InSession, ExtensionLines {
 
 export const Environment = memo(function Environment({
   sessionId,
-  host,
   folder,
   remote,
   worktree,
@@ -41,6 +40,7 @@ export const Environment = memo(function Environment({
   ...lines
 }: EnvironmentProps) {
   const t = useT();
+  const report = useReport();
   const branch = useBranch(sessionId, running);
   const place = t(remote ? "overview.remote" : worktree ? "overview.worktree" : "overview.local");
   return (
@@ -51,13 +51,10 @@ export const Environment = memo(function Environment({
       <Approval approval={approval} />
       {branch !== null && (
         <>
-          <Button
-            className="overview-commit"
-            onClick={() => openChanges(sessionId, { commit: true }).catch(host.report)}
-          >
+          <Button className="overview-commit" onClick={() => openChanges(sessionId, { commit: true }).catch(report)}>
             {t("overview.commitOrPush")}
           </Button>
-          {!remote && <PullRequestCard sessionId={sessionId} running={running} report={host.report} />}
+          {!remote && <PullRequestCard sessionId={sessionId} running={running} />}
         </>
       )}
       <Extensions {...lines} />

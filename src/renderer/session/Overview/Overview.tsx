@@ -30,7 +30,6 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
   const { loops, statuses } = snapshot;
   const items = useItemsThatMatter(snapshot.items);
   const [newLoop, setNewLoop] = useState(false);
-  const session = { sessionId, host };
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== "Escape") return;
@@ -49,16 +48,17 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
         onKeyDown={onKeyDown}
       >
         <Progress items={items} />
-        <Goal {...session} goal={snapshot.goal} statuses={statuses} onGoal={onGoal} />
+        <Goal sessionId={sessionId} goal={snapshot.goal} statuses={statuses} onGoal={onGoal} />
         <Outputs
-          {...session}
+          sessionId={sessionId}
           items={items}
           remote={Boolean(workspace?.remote)}
           editing={snapshot.running && runChanges(snapshot.items) !== null}
         />
-        <Sources {...session} sources={snapshot.sources} />
+        <Sources sessionId={sessionId} host={host} sources={snapshot.sources} />
         <Background
-          {...session}
+          sessionId={sessionId}
+          host={host}
           items={items}
           commands={snapshot.commands}
           browser={snapshot.browser}
@@ -67,7 +67,7 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
           onNewLoop={setNewLoop}
         />
         <Environment
-          {...session}
+          sessionId={sessionId}
           folder={workspace?.remote?.path ?? summary.cwd}
           remote={workspace?.remote ?? null}
           worktree={workspace !== undefined && workspace.folder !== summary.cwd}
@@ -76,7 +76,7 @@ export function Overview({ control, snapshot, summary, workspace, host, onGoal }
           statuses={statuses}
           widgets={snapshot.widgets}
         />
-        <Context {...session} usage={snapshot.usage} />
+        <Context sessionId={sessionId} usage={snapshot.usage} />
       </aside>
       {newLoop && loops.kind === "on" && (
         <LoopDialog sessionId={sessionId} loops={loops} onClose={() => setNewLoop(false)} />

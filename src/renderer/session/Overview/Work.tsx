@@ -23,14 +23,13 @@ import { openBrowserTab, type PaneHost } from "../../panel/panes";
 import { request } from "../../request";
 import { LineCounts } from "../../transcript/Sheet";
 import { openOutput } from "../../transcript/TurnFilesCard";
-import { IconButton } from "../../ui";
+import { IconButton, useReport } from "../../ui";
 import { GOAL_LOOKS, goalUse } from "../GoalBar";
 import { calledFiles, changedFiles, currentTasks } from "./digest";
 import { FoldedRows, Said, Section, SectionRow } from "./Section";
 
 export interface InSession {
   readonly sessionId: string;
-  readonly host: PaneHost;
 }
 
 type Items = { readonly items: readonly TranscriptItem[] };
@@ -63,9 +62,9 @@ interface GoalProps extends InSession {
   readonly onGoal: (mode: "set" | "edit") => void;
 }
 
-export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal }: GoalProps) {
+export const Goal = memo(function Goal({ sessionId, goal, statuses, onGoal }: GoalProps) {
   const t = useT();
-  const offered = useGoalCommand({ sessionId, host });
+  const offered = useGoalCommand(sessionId);
   const known = goal.kind === "goal" ? goal : null;
   const look = known && GOAL_LOOKS[known.status];
   const state = known && look && [t(look.name), goalUse(known, t)].filter(Boolean).join(" · ");
@@ -84,7 +83,8 @@ export const Goal = memo(function Goal({ sessionId, host, goal, statuses, onGoal
   );
 });
 
-function useGoalCommand({ sessionId, host: { report } }: InSession): boolean {
+function useGoalCommand(sessionId: string): boolean {
+  const report = useReport();
   const [offered, setOffered] = useState(false);
   useEffect(() => {
     let wanted = true;
@@ -106,8 +106,9 @@ interface OutputsProps extends InSession, Items {
   readonly remote: boolean;
 }
 
-export const Outputs = memo(function Outputs({ sessionId, host: { report }, items, editing, remote }: OutputsProps) {
+export const Outputs = memo(function Outputs({ sessionId, items, editing, remote }: OutputsProps) {
   const t = useT();
+  const report = useReport();
   const compare = (path: string, turnId: string | null) =>
     requestPane("files.openComparison", {
       sessionId,
@@ -146,29 +147,35 @@ export const Outputs = memo(function Outputs({ sessionId, host: { report }, item
   );
 });
 
-export const Sources = memo(function Sources({ sources, ...session }: InSession & { sources: readonly ReadSource[] }) {
+interface SourcesProps extends InSession {
+  readonly sources: readonly ReadSource[];
+  readonly host: PaneHost;
+}
+
+export const Sources = memo(function Sources({ sessionId, host, sources }: SourcesProps) {
   const t = useT();
   return (
-    <Section title={t("overview.sources")} add={{ label: t("overview.mention"), run: () => session.host.mention("@") }}>
+    <Section title={t("overview.sources")} add={{ label: t("overview.mention"), run: () => host.mention("@") }}>
       <FoldedRows entries={sources} empty={t("overview.noSources")}>
-        {(source) => <SourceRow key={JSON.stringify(source)} source={source} {...session} />}
+        {(source) => <SourceRow key={JSON.stringify(source)} source={source} sessionId={sessionId} />}
       </FoldedRows>
     </Section>
   );
 });
 
-function SourceRow({ sessionId, host, source }: InSession & { source: ReadSource }) {
+function SourceRow({ sessionId, source }: InSession & { source: ReadSource }) {
   const t = useT();
+  const report = useReport();
   switch (source.kind) {
     case "file": {
       const { path } = source;
-      const run = () => requestPane("files.open", { sessionId, path, lines: null }).catch(host.report);
+      const run = () => requestPane("files.open", { sessionId, path, lines: null }).catch(report);
       const action = insideFolder(path) ? { name: t("overview.openFile", { path }), run } : null;
       return <SectionRow icon={File} label={path} className="path" action={action} />;
     }
     case "page": {
       const { address } = source;
-      const run = () => openBrowserTab(sessionId, address).catch(host.report);
+      const run = () => openBrowserTab(sessionId, address).catch(report);
       return <SectionRow icon={Globe} label={address} action={{ name: t("overview.openPage", { address }), run }} />;
     }
     case "mcp":

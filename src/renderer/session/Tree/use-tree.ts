@@ -9,7 +9,7 @@ import { leaveDraft } from "../../composer/drafts";
 import { request } from "../../request";
 import { useSession } from "../../streams";
 import { forkSession } from "../../transcript/fork";
-import { useAction, useShown } from "../../ui";
+import { useAction, useReport, useShown } from "../../ui";
 
 export type BranchSummary = RequestParams<"session.navigateTree">["summary"];
 
@@ -72,7 +72,7 @@ export function useTree(sessionId: string, onLeave: (message: WrittenMessage) =>
 
 /** Reads anew whenever the session gained an item, or a run began or ended. */
 function useReading(sessionId: string): { tree: SessionTree | null; read: () => void } {
-  const { report } = useActions();
+  const report = useReport();
   const snapshot = useSession(sessionId);
   const progress = snapshot && `${itemCount(snapshot.items)} ${snapshot.running}`;
   const [tree, setTree] = useState<SessionTree | null>(null);
