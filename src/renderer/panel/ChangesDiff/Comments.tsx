@@ -1,10 +1,10 @@
 // The user's remarks between the lines of a diff: those that are saved, and the one being written.
 import { X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { COMMENT_TEXT_LIMIT } from "../../../shared/session";
+import { CommentField } from "../../git/CommentField";
 import { useT } from "../../i18n";
-import { isModEnter } from "../../keys";
-import { Badge, Button, IconButton, TextArea } from "../../ui";
+import { Badge, Button, IconButton } from "../../ui";
 import type { LineComment, Span } from "./lines";
 
 export function SavedComment({ comment, onRemove }: { comment: LineComment; onRemove: (commentId: string) => void }) {
@@ -46,27 +46,17 @@ export function CommentDraft({ span, text, onText, onAdd, onCancel }: CommentDra
     box.current?.parentElement?.scrollIntoView({ block: "nearest" });
   }, [span]);
 
-  function onKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return;
-    if (isModEnter(event)) onAdd();
-    if (event.key !== "Escape") return;
-    // It must not also stop a run or dismiss a question.
-    event.stopPropagation();
-    onCancel();
-  }
-
   return (
     <div className="changes-diff-remark">
       <header>{label}</header>
-      <TextArea
+      <CommentField
         ref={box}
         rows={2}
         aria-label={label}
-        maxLength={COMMENT_TEXT_LIMIT}
-        placeholder={t("review.placeholder")}
         value={text}
         onValue={onText}
-        onKeyDown={onKeyDown}
+        onAdd={onAdd}
+        onCancel={onCancel}
       />
       <footer>
         <span className="gap help">{t("review.rangeHint")}</span>

@@ -1,17 +1,17 @@
 // The column beside the canvas: the comment that is being written, and those on the session's designs.
 import { Image, X } from "lucide-react";
-import { type ClipboardEvent, type DragEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
+import { type ClipboardEvent, type DragEvent, memo, useEffect, useRef, useState } from "react";
 import { COMMENT_IMAGE_LIMIT } from "../../../shared/design";
 import type { PickedElement } from "../../../shared/frame-messages";
-import { COMMENT_TEXT_LIMIT, type ReviewComment } from "../../../shared/session";
+import type { ReviewComment } from "../../../shared/session";
 import { type Attachment, IMAGE_TYPES, readFiles } from "../../composer/attachments";
 import { ConversationImages, Thumbnails } from "../../content/Images";
+import { CommentField } from "../../git/CommentField";
 import { SendComments } from "../../git/SendComments";
 import { useT } from "../../i18n";
-import { isModEnter } from "../../keys";
 import { request } from "../../request";
 import { createSessionStore } from "../../session-store";
-import { Badge, Button, ErrorLine, IconButton, TextArea, useReport } from "../../ui";
+import { Badge, Button, ErrorLine, IconButton, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
 import { boardParams, type PlacedBoard } from "./layout";
 import "./Comments.css";
@@ -129,15 +129,6 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone }: Comment
     box.current?.focus();
   }
 
-  function onKeyDown(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return;
-    if (isModEnter(event)) add();
-    if (event.key !== "Escape") return;
-    // It must not also stop a run or dismiss a question.
-    event.stopPropagation();
-    close();
-  }
-
   function takeCarried(event: ClipboardEvent | DragEvent, { files }: DataTransfer): void {
     if (files.length === 0) return;
     event.preventDefault();
@@ -157,15 +148,14 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone }: Comment
       <code className="mono faint cut" data-tip={element.html}>
         {element.selector}
       </code>
-      <TextArea
+      <CommentField
         ref={box}
         rows={3}
         aria-label={heading}
-        maxLength={COMMENT_TEXT_LIMIT}
-        placeholder={t("review.placeholder")}
         value={text}
         onValue={(typed) => change(() => ({ text: typed }))}
-        onKeyDown={onKeyDown}
+        onAdd={add}
+        onCancel={close}
         onPaste={(event) => takeCarried(event, event.clipboardData)}
       />
       {images.map((image) => (
