@@ -1,5 +1,5 @@
 // The setup's steps for language, sign-in, model, trust and look.
-import { useEffect, useLayoutEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import type { DesktopChange } from "../../shared/ipc";
 import type { ModelCatalogSnapshot } from "../../shared/models";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
@@ -40,6 +40,10 @@ export function LanguageStep() {
   );
 }
 
+function focusFirstField(box: HTMLElement | null): void {
+  box?.querySelector("input")?.focus();
+}
+
 export function SignInStep({ catalog }: { catalog: ModelCatalogSnapshot | null }) {
   const t = useT();
   const { signIn } = useActions();
@@ -47,10 +51,6 @@ export function SignInStep({ catalog }: { catalog: ModelCatalogSnapshot | null }
   const [custom, setCustom] = useState(false);
   const { providers = [], models = [] } = catalog ?? {};
   const names = providers.filter(({ status }) => status.kind !== "none").map(({ name }) => name);
-
-  useLayoutEffect(() => {
-    if (custom) document.querySelector<HTMLElement>(".custom-provider-form input")?.focus();
-  }, [custom]);
 
   function start(chosen: SignInStart): void {
     setPick(null);
@@ -72,7 +72,11 @@ export function SignInStep({ catalog }: { catalog: ModelCatalogSnapshot | null }
       {models.length > 0 && <Note kind="ok">{t("onboarding.signedIn", { providers: names.join(", ") })}</Note>}
       {!custom && <ProviderPicker providers={providers} picked={pick} onPick={setPick} onSubmit={start} />}
       <Button onClick={switchView}>{t(custom ? "onboarding.listedProviders" : "custom.addTitle")}</Button>
-      {custom && <CustomProviderForm entry={null} onDone={switchView} />}
+      {custom && (
+        <div ref={focusFirstField}>
+          <CustomProviderForm entry={null} onDone={switchView} />
+        </div>
+      )}
     </StepFrame>
   );
 }

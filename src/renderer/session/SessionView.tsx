@@ -4,7 +4,7 @@ import type { FileTarget } from "../../shared/files";
 import { itemById, NO_MESSAGE, type SessionSnapshot, type WrittenMessage } from "../../shared/session";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
-import { leaveDraft, mention } from "../composer/drafts";
+import { focusMessageBox, leaveDraft, mention } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
 import { DecisionArea } from "../decision/DecisionArea";
 import { GoalDialog } from "../dialogs/GoalDialog";
@@ -53,7 +53,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   const leaveTree = useTreeWays(sessionId);
   usePaneShortcuts(sessionId, report);
   usePaneKeyboard(sessionId, snapshot && (snapshot.panel.poppedOut ? "elsewhere" : "here"), report);
-  useKeyboardBack(cover !== null);
+  useKeyboardBack(sessionId, cover !== null);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
   const agent = item?.kind === "agent" ? item : undefined;
@@ -200,11 +200,10 @@ function useLastReply(snapshot: SessionSnapshot | null): () => string | null {
 }
 
 /** A panel that goes with the keyboard in it leaves that to the message box. */
-function useKeyboardBack(docked: boolean): void {
+function useKeyboardBack(sessionId: string, docked: boolean): void {
   useLayoutEffect(() => {
-    if (docked || document.activeElement !== document.body) return;
-    document.querySelector<HTMLElement>(".message-box textarea")?.focus();
-  }, [docked]);
+    if (!docked && document.activeElement === document.body) focusMessageBox(sessionId);
+  }, [sessionId, docked]);
 }
 
 /** Null while the panel is not docked. */

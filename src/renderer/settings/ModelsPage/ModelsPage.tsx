@@ -1,5 +1,5 @@
 // The providers and how each is set up, the defaults of new sessions, and the user's own providers.
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useActions } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
@@ -35,9 +35,10 @@ export function ModelsPage({ field }: SettingsPageProps) {
   if (chosen.field !== field) setChosen({ field, tab: tabOf(field) });
   const { tab } = chosen;
   useFieldFocus(field, catalog !== null);
+  const panel = useRef<HTMLDivElement>(null);
   const adding = catalog !== null && tabOf(field) === "custom";
   useEffect(() => {
-    if (adding) document.querySelector<HTMLElement>(".custom-provider-form input")?.focus();
+    if (adding) panel.current?.querySelector("input")?.focus();
   }, [adding]);
   return (
     <Page
@@ -57,7 +58,7 @@ export function ModelsPage({ field }: SettingsPageProps) {
         onValue={(next) => setChosen({ field, tab: next })}
       />
       {catalog && (
-        <div role="tabpanel" aria-label={t(`${tab}.tab`)}>
+        <div ref={panel} role="tabpanel" aria-label={t(`${tab}.tab`)}>
           {tab === "providers" && <Trouble error={catalog.error} />}
           {tab === "providers" && <ProvidersPanel providers={catalog.providers} />}
           {tab === "defaults" && <DefaultsPanel defaults={catalog.defaults} />}
