@@ -1,6 +1,6 @@
 // What a watch needs to know of the repository around a folder, read without starting git.
 import { stat } from "node:fs/promises";
-import { dirname, join, relative, resolve } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { boundedMatcher, readTextFile, TOO_SLOW } from "@tolvan-ai/base";
 import type { Ignore } from "ignore";
 
@@ -12,7 +12,7 @@ export interface Repository {
 /** The patterns of one ignore file, which hold below `folder`. */
 export interface IgnoreRules {
   readonly folder: string;
-  readonly test: (path: string) => ReturnType<Ignore["test"]> | typeof TOO_SLOW;
+  readonly test: (paths: readonly string[]) => readonly ReturnType<Ignore["test"]>[] | typeof TOO_SLOW;
 }
 
 function textOrEmpty(file: string): Promise<string> {
@@ -33,9 +33,9 @@ export async function readRules(folder: string, file = join(folder, ".gitignore"
   if (text === "") return [];
   const { default: ignore } = await import("ignore");
   let patterns: Ignore | undefined;
-  const test = boundedMatcher((path: string) => {
+  const test = boundedMatcher((paths: readonly string[]) => {
     patterns ??= ignore({ ignorecase: false, allowRelativePaths: true }).add(text);
-    return patterns.test(path);
+    return paths.map(patterns.test, patterns);
   });
   return [{ folder, test }];
 }
@@ -46,14 +46,20 @@ export async function inheritedRules({ root, gitFolder }: Repository, folder: st
   const parent = dirname(folder);
   const rules = [...(await inheritedRules({ root, gitFolder }, parent)), ...(await readRules(parent))];
   // Whoever works inside an ignored folder still wants to see it change.
-  return ignoresFolder(rules, folder) ? [] : rules;
+  return ignoredIn(rules, parent, [basename(folder)]).size > 0 ? [] : rules;
 }
 
-export function ignoresFolder(rules: readonly IgnoreRules[], folder: string): boolean {
+/** Which of the folders in `parent` the rules leave out. All are asked about at once: each call to a matcher is dear. */
+export function ignoredIn(rules: readonly IgnoreRules[], parent: string, names: readonly string[]): Set<string> {
+  const ignored = new Set<string>();
+  let undecided = names;
   for (const rule of rules.toReversed()) {
-    const verdict = rule.test(`${relative(rule.folder, folder)}/`);
+    if (undecided.length === 0) break;
+    const verdicts = rule.test(undecided.map((name) => `${relative(rule.folder, join(parent, name))}/`));
     // Rules that take too long ignore nothing: that costs only watches.
-    if (verdict !== TOO_SLOW && (verdict.ignored || verdict.unignored)) return verdict.ignored;
+    if (verdicts === TOO_SLOW) continue;
+    for (const [at, name] of undecided.entries()) if (verdicts[at]?.ignored) ignored.add(name);
+    undecided = undecided.filter((_, at) => !verdicts[at]?.ignored && !verdicts[at]?.unignored);
   }
-  return false;
+  return ignored;
 }

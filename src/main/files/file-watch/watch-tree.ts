@@ -3,7 +3,7 @@ import { type FSWatcher, watch } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode, isMissing } from "@tolvan-ai/base";
-import { type IgnoreRules, ignoresFolder, readRules } from "./repository";
+import { type IgnoreRules, ignoredIn, readRules } from "./repository";
 
 /** Left out also where no ignore file says so. */
 const NEVER_ENTERED = new Set([".git", "node_modules"]);
@@ -46,7 +46,10 @@ export class WatchTree {
       this.rules = [...inherited, ...own];
       if (announce) for (const { name } of entries) this.listeners.onNotice(this.prefix + name);
       const folders = entries.filter((entry) => entry.isDirectory());
-      await Promise.all(folders.map(({ name }) => this.enter(name, announce)));
+      await this.enter(
+        folders.map(({ name }) => name),
+        announce,
+      );
     });
   }
 
@@ -80,7 +83,7 @@ export class WatchTree {
   private async lookAgain(name: string, announce: boolean): Promise<void> {
     this.leave(name);
     const found = await lstat(join(this.folder, name)).catch(() => null);
-    if (found?.isDirectory()) await this.enter(name, announce);
+    if (found?.isDirectory()) await this.enter([name], announce);
   }
 
   private leave(name: string): void {
@@ -88,16 +91,27 @@ export class WatchTree {
     this.children.delete(name);
   }
 
-  private async enter(name: string, announce: boolean): Promise<void> {
+  private async enter(names: readonly string[], announce: boolean): Promise<void> {
     if (this.closed || !this.rules) return;
-    const folder = join(this.folder, name);
-    const leftOut = this.leftOut || NEVER_ENTERED.has(name) || ignoresFolder(this.rules, folder);
+    const rules = this.rules;
+    const ignored = ignoredIn(rules, this.folder, names);
+    const isLeftOut = (name: string) => this.leftOut || NEVER_ENTERED.has(name) || ignored.has(name);
+    await Promise.all(names.map((name) => this.enterOne(name, rules, isLeftOut(name), announce)));
+  }
+
+  private async enterOne(
+    name: string,
+    rules: readonly IgnoreRules[],
+    leftOut: boolean,
+    announce: boolean,
+  ): Promise<void> {
     if (leftOut && !this.listeners.isWanted(this.prefix + name)) return this.leave(name);
+    const folder = join(this.folder, name);
     try {
       const child = this.children.get(name) ?? new WatchTree(folder, `${this.prefix}${name}/`, this.listeners);
       child.leftOut = leftOut;
       this.children.set(name, child);
-      await child.descend(this.rules, announce);
+      await child.descend(rules, announce);
     } catch (error) {
       if (!isMissing(error) && errorCode(error) !== "EACCES") throw error;
     }
