@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { existsSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -57,10 +57,16 @@ test("a command ends with its shell, though a child keeps the pipes", async () =
   process.kill(pid);
 });
 
-test("a long output gives its end, and the whole in a private file, which goes after a week", async () => {
-  const earlier = [5, 10].map((days) => {
+test("a long output gives its end, and the whole in a private file, which goes after a week or for want of room", async () => {
+  const ages = [
+    [3, 900],
+    [5, 200],
+    [10, 0],
+  ] as const;
+  const earlier = ages.map(([days, megabytes]) => {
     const path = join(tmpdir(), `tolvan-bash-${randomBytes(8).toString("hex")}.log`);
     writeFileSync(path, "");
+    truncateSync(path, megabytes * 1024 ** 2);
     utimesSync(path, new Date(), Date.now() / 1000 - days * 86_400);
     onTestFinished(() => rmSync(path, { force: true }));
     return path;
@@ -74,7 +80,7 @@ test("a long output gives its end, and the whole in a private file, which goes a
   });
   expect(readFileSync(fullOutputPath, "utf8")).toBe(spawnSync("seq", ["30000"], { encoding: "utf8" }).stdout);
   expect(statSync(fullOutputPath).mode & 0o777).toBe(0o600);
-  await expect.poll(() => earlier.map(existsSync)).toEqual([true, false]);
+  await expect.poll(() => earlier.map(existsSync)).toEqual([true, false, false]);
 });
 
 test("a gigabyte of output fills neither the memory nor the disk", async () => {
