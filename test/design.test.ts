@@ -22,7 +22,7 @@ const LOADED = ".artboard iframe[data-loaded]";
 const ZOOM = { label: /Zoom to 100%$/ };
 
 const BASKET = `<link rel="stylesheet" href="files/css/shop.css"><style media="print">@import "files/css/paper.css"</style>
-  <header>storefront</header><main id="basket"><p>Tea</p><p>Cups</p><button>Pay</button></main>`;
+  <header>storefront</header><main id="basket"><p>Tea</p><p style="min-height: 20vh">Cups</p><button>Pay</button></main>`;
 const SHOP_FILES = {
   "css/shop.css": `@import "screen.css"; body { font: 32px sans-serif } header { color: white; background: #0e7490 url(../dot.svg) }
     main { height: 1000px } p, button { margin: 0; height: 200px; width: 100%; font: inherit }`,
@@ -76,7 +76,7 @@ async function startPicking({ page }: RunningApp, press: () => Promise<void>): P
   );
   await press();
   await page.waitFor(
-    `frames.length > 0 && [...document.querySelectorAll(".artboard iframe")].every((frame) => pickers.has(frame.contentWindow))`,
+    `frames.length > 0 && [...document.querySelectorAll(".artboard iframe[title*=basket]")].every((frame) => pickers.has(frame.contentWindow))`,
   );
   expect(await page.texts(".comments")).toEqual([]);
 }
@@ -123,9 +123,12 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
     .poll(async () => (await designsOf(app, sessionId)).places)
     .toMatchObject({ "news/slide-3": { user: true } });
 
-  await app.page.wheel(await app.page.box(".artboard"), { y: -700, modifiers: ["Control"] });
-  await app.page.see(LOADED);
-  await startPicking(app, () => app.page.click(inCanvas("Comment")));
+  // From so far away it is a picture, and the first press brings it near.
+  await startPicking(app, async () => {
+    await app.page.click(inCanvas("Comment"));
+    await app.page.click(".artboard img");
+    await app.page.see(LOADED);
+  });
   const frame = await app.page.box(".artboard");
   const spot = { x: frame.x + 20, y: frame.y + (frame.width / 1440) * 500 };
   // Until the page's frame has been drawn once, a click on it goes to the canvas.
@@ -158,7 +161,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await app.page.see(inTranscript("Larger."));
   expect(app.server.requests.at(-2)?.messages.at(-1)).toMatchObject({
     text: expect.stringContaining(
-      "element `#basket > p:nth-of-type(2)`\n> <p>Cups</p>\n[Image 1 attached]\nLarger, please.",
+      "element `#basket > p:nth-of-type(2)`\n> <p style=\"min-height: 20vh\">Cups</p>\n[Image 1 attached]\nLarger, please.",
     ),
     images: [PIXEL],
   });

@@ -7,17 +7,17 @@ import { SandboxFrame } from "../../content/SandboxFrame";
 import { useT } from "../../i18n";
 import { RequestFailure, request } from "../../request";
 import { Badge, useReport } from "../../ui";
-import type { Picked } from "./Comments";
+import type { Pick } from "./Comments";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
 import "./Artboard.css";
 
-/** Below it a label would stand on the row above, and shows only when it is wanted. */
-const CROWDED_ZOOM = 0.17;
 const DESIGN_GONE = "There is no design";
 
 export interface ArtboardEvents {
   onHeight(board: PlacedBoard, height: number, source: "page" | "snapshot"): void;
-  onPicked(picked: Picked): void;
+  onPicked(pick: Pick): void;
+  /** Its picture was pressed to comment on it. */
+  onApproach(board: PlacedBoard, press: PointerEvent): void;
   /** The keyboard has come to its label. */
   onReached(board: PlacedBoard): void;
   onWheel(board: PlacedBoard, turn: WheelTurn): void;
@@ -33,7 +33,6 @@ interface ArtboardProps {
   readonly live: boolean;
   /** Null out of sight, so that zooming costs only what shows. */
   readonly zoom: number | null;
-  readonly topmost: boolean;
   readonly selected: boolean;
   readonly picking: boolean;
   /** The box of the element that is being commented on. */
@@ -42,7 +41,7 @@ interface ArtboardProps {
 }
 
 export const Artboard = memo(function Artboard(props: ArtboardProps) {
-  const { token, board, theme, live, zoom, topmost, selected, aim, events } = props;
+  const { token, board, theme, live, zoom, picking, selected, aim, events } = props;
   const t = useT();
   const label = boardName(board, t);
   const address = designUrl(token, board.board, theme, board.design.hash);
@@ -52,13 +51,7 @@ export const Artboard = memo(function Artboard(props: ArtboardProps) {
   const style = { left: board.x, top: board.y, width: board.width, height: board.height, "--zoom": zoom ?? 1 };
 
   return (
-    <div
-      className="artboard"
-      data-selected={selected || undefined}
-      data-crowded={(zoom !== null && zoom < CROWDED_ZOOM && !topmost) || undefined}
-      data-theme={theme}
-      style={style}
-    >
+    <div className="artboard" data-selected={selected || undefined} data-theme={theme} style={style}>
       <button
         type="button"
         className="artboard-label"
@@ -78,7 +71,11 @@ export const Artboard = memo(function Artboard(props: ArtboardProps) {
           </Badge>
         )}
       </button>
-      <div className="artboard-page">
+      <div
+        className="artboard-page"
+        // Only a live page tells what was picked.
+        onPointerDown={(press) => picking && !live && events.onApproach(board, press)}
+      >
         {live && (
           <LivePage
             key={address}

@@ -4,9 +4,10 @@ import { CANVAS_REACH, type DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
 import { Empty, stepIndex } from "../../ui";
 import { Artboard, type ArtboardEvents } from "./Artboard";
-import type { Picked } from "./Comments";
+import type { Pick, Picked } from "./Comments";
 import {
   afterWheel,
+  approaching,
   type CanvasView,
   inSight,
   liveBoards,
@@ -42,7 +43,7 @@ interface CanvasProps {
   readonly viewing: Viewing;
   readonly picking: boolean;
   readonly picked: Picked | null;
-  readonly onPicked: (picked: Picked) => void;
+  readonly onPicked: (pick: Pick) => void;
 }
 
 export function Canvas(props: CanvasProps) {
@@ -51,9 +52,9 @@ export function Canvas(props: CanvasProps) {
   const t = useT();
   const events = useArtboardEvents(props);
   const live = useLiveBoards(boards.all, viewing);
-  const top = Math.min(...boards.all.map(({ y }) => y));
   const withLabels = { ...viewing.size, height: viewing.size.height + LABEL_REACH };
   useWheel(viewing);
+  useAimInSight(picked, viewing);
 
   function pan(press: PointerEvent<HTMLElement>): void {
     if (press.target !== press.currentTarget) return;
@@ -93,7 +94,6 @@ export function Canvas(props: CanvasProps) {
               theme={theme}
               live={live.has(board.key)}
               zoom={inSight(board, view, withLabels) ? view.zoom : null}
-              topmost={board.y === top}
               selected={board === boards.selected}
               picking={picking}
               aim={picked?.board.key === board.key ? picked.element.box : null}
@@ -115,6 +115,16 @@ function useLiveBoards(boards: readonly PlacedBoard[], { view, size, fitted }: V
     return () => clearTimeout(timer);
   }, [view, fitted]);
   return useMemo(() => (rested ? liveBoards(boards, rested, size) : new Set()), [boards, rested, size]);
+}
+
+/** The comment's column takes room from the canvas. */
+function useAimInSight(picked: Picked | null, { size, change }: Viewing): void {
+  useEffect(() => {
+    if (!picked) return;
+    const { board, element } = picked;
+    const aim = { ...element.box, x: board.x + element.box.x, y: board.y + element.box.y };
+    change((view) => (inSight(aim, view, size) ? view : revealing(view, aim, size)));
+  }, [picked, size, change]);
 }
 
 /** Not React's listener: that is passive, and could not keep the window itself from zooming. */
@@ -153,6 +163,11 @@ function useArtboardEvents({ boards, viewing, onPicked }: CanvasProps): Artboard
       onHeight: actions.setHeight,
       onPicked,
       onReached,
+      onApproach(board, { clientX, clientY }) {
+        const { left = 0, top = 0 } = element.current?.getBoundingClientRect() ?? {};
+        const point = { x: clientX - left, y: clientY - top };
+        change((view) => approaching(view, board, point, latest.current.viewing.size));
+      },
       onWheel: (board, turn) =>
         change((view) =>
           afterWheel(view, { ...turn, ...onScreen(view, { x: board.x + turn.x, y: board.y + turn.y }) }),

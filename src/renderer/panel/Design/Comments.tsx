@@ -16,16 +16,21 @@ import { PaneFoot } from "../PaneBar";
 import { boardParams, type PlacedBoard } from "./layout";
 import "./Comments.css";
 
-export interface Picked {
+export interface Pick {
   readonly board: PlacedBoard;
   readonly element: PickedElement;
+}
+
+/** The element that is being commented on. */
+export interface Picked extends Pick {
+  readonly draft: Draft;
 }
 
 interface DesignCommentsProps {
   readonly sessionId: string;
   readonly comments: readonly ReviewComment[];
   readonly picked: Picked | null;
-  readonly onDone: () => void;
+  readonly onDone: (pick: Pick) => void;
   /** What has the keyboard is about to go. */
   readonly onLeave: () => void;
 }
@@ -50,7 +55,7 @@ export const DesignComments = memo(function DesignComments({
   return (
     <aside className="comments" aria-label={t("design.comments")}>
       <div className="scrolls">
-        {picked && <CommentDraft picked={picked} {...props} />}
+        {picked && <CommentDraft key={`${picked.board.key} ${picked.element.selector}`} picked={picked} {...props} />}
         <ConversationImages value={sessionId}>
           {own.map(({ id, design, selector, text, images, sent }) => (
             <article key={id} className="comments-remark">
@@ -79,10 +84,11 @@ interface CommentDraftProps extends Omit<DesignCommentsProps, "comments" | "onLe
   readonly picked: Picked;
 }
 
-function CommentDraft({ sessionId, picked: { board, element }, onDone }: CommentDraftProps) {
+function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
   const t = useT();
   const report = useReport();
-  const { text, images, problem } = drafts.useValue(sessionId);
+  const { board, element, draft } = picked;
+  const { text, images, problem } = draft;
   const [adding, setAdding] = useState(false);
   const box = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
@@ -96,13 +102,10 @@ function CommentDraft({ sessionId, picked: { board, element }, onDone }: Comment
   }, [element]);
 
   function change(next: (draft: Draft) => Partial<Draft>): void {
-    drafts.update(sessionId, (draft) => ({ ...draft, ...next(draft) }));
+    picks.update(sessionId, (now) => now && { ...now, draft: { ...now.draft, ...next(now.draft) } });
   }
 
-  function close(): void {
-    change(() => NO_DRAFT);
-    onDone();
-  }
+  const close = () => onDone(picked);
 
   function add(): void {
     if (!ready) return;
@@ -218,6 +221,16 @@ interface Draft extends Taken {
 
 const NO_DRAFT: Draft = { text: "", images: [], problem: null };
 
-/** A half-written comment outlasts another pick and a look at another tab. */
-const drafts = createSessionStore(NO_DRAFT);
+/** A half-written comment outlasts a look at another tab. */
+export const picks = createSessionStore<Picked | null>(null);
+
+export function isSamePick(a: Pick, b: Pick): boolean {
+  return a.board.key === b.board.key && a.element.selector === b.element.selector;
+}
+
+/** What was written about another element goes. */
+export function withPick(before: Picked | null, pick: Pick): Picked {
+  return { ...pick, draft: before && isSamePick(before, pick) ? before.draft : NO_DRAFT };
+}
+
 const begun = new WeakSet<PickedElement>();

@@ -3,17 +3,13 @@ import { SquareDashedMousePointer } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
-import { createSessionStore } from "../../session-store";
 import { Note } from "../../ui";
 import type { PanelCover, PaneProps } from "../panes";
 import { Canvas } from "./Canvas";
-import { DesignComments, type Picked } from "./Comments";
+import { DesignComments, isSamePick, type Pick, picks, withPick } from "./Comments";
 import { Toolbar } from "./Toolbar";
 import { useBoards, useViewing } from "./use-canvas";
 import "./Design.css";
-
-/** The elements whose comments are being written. */
-const picks = createSessionStore<Picked | null>(null);
 
 function windowTheme(): DesignTheme {
   return matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
@@ -24,7 +20,7 @@ export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonl
   const { designs, comments, running } = snapshot;
   const [theme, setTheme] = useState(windowTheme);
   const picked = picks.useValue(sessionId);
-  const setPicked = useCallback((next: Picked | null) => picks.update(sessionId, () => next), [sessionId]);
+  const pick = useCallback((next: Pick) => picks.update(sessionId, (now) => withPick(now, next)), [sessionId]);
   const [commenting, setCommenting] = useState(picked !== null);
   const [notice, setNotice] = useState<string | null>(null);
   const boards = useBoards(sessionId, designs);
@@ -35,15 +31,19 @@ export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonl
 
   function toggleCommenting(): void {
     setCommenting(!commenting);
-    setPicked(null);
+    picks.update(sessionId, () => null);
   }
 
   const { element: canvas } = viewing;
   const toCanvas = useCallback(() => canvas.current?.focus(), [canvas]);
-  const closeDraft = useCallback(() => {
-    setPicked(null);
-    toCanvas();
-  }, [setPicked, toCanvas]);
+  /** Unless another element was picked while the comment was on its way. */
+  const closeDraft = useCallback(
+    (done: Pick) => {
+      picks.update(sessionId, (now) => (now && isSamePick(now, done) ? null : now));
+      toCanvas();
+    },
+    [sessionId, toCanvas],
+  );
 
   return (
     <div className="design">
@@ -68,7 +68,7 @@ export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonl
         </Note>
       )}
       <div className="design-body">
-        <Canvas {...shared} token={designs.token} picking={commenting} picked={picked} onPicked={setPicked} />
+        <Canvas {...shared} token={designs.token} picking={commenting} picked={picked} onPicked={pick} />
         <DesignComments
           sessionId={sessionId}
           comments={comments}

@@ -131,8 +131,15 @@ export function onScreen(view: CanvasView, { x, y }: Point): Point {
   return { x: view.x + x * view.zoom, y: view.y + y * view.zoom };
 }
 
-/** Pans as little as brings the artboard into sight; of one that is too large, its beginning. */
-export function revealing(view: CanvasView, board: PlacedBoard, size: Size): CanvasView {
+/** Zooms in on the point until the artboard runs as a page, and is as wide as there is room. */
+export function approaching(view: CanvasView, board: PlacedBoard, point: Point, size: Size): CanvasView {
+  const fitting = Math.min(1, (size.width - 2 * FIT_MARGIN) / board.width);
+  const near = zoomAt(view, Math.max(view.zoom, LIVE_ZOOM, fitting), point);
+  return { ...near, x: revealing(near, board, size).x };
+}
+
+/** Pans as little as brings the box into sight; of one that is too large, its beginning. */
+export function revealing(view: CanvasView, board: Point & Size, size: Size): CanvasView {
   const corner = onScreen(view, board);
   const shift = (start: number, length: number, room: number) =>
     Math.max(FIT_MARGIN - start, Math.min(0, room - FIT_MARGIN - start - length * view.zoom));
@@ -155,7 +162,7 @@ export function liveBoards(boards: readonly PlacedBoard[], view: CanvasView, siz
 }
 
 /** Touching an edge is not enough. */
-export function inSight(board: PlacedBoard, view: CanvasView, { width, height }: Size): boolean {
+export function inSight(board: Point & Size, view: CanvasView, { width, height }: Size): boolean {
   const { x, y } = onScreen(view, board);
   return x < width && x + board.width * view.zoom > 0 && y < height && y + board.height * view.zoom > 0;
 }
