@@ -55,13 +55,14 @@ export class DesignRenderer {
     });
   }
 
-  /** Any slide stands for its whole deck. A prototype becomes one long page. */
-  pdf({ token, board, theme, hash }: Subject): Promise<Uint8Array> {
+  /** Any slide stands for its whole deck. A prototype becomes one long page. `title` is for a page without its own. */
+  pdf({ token, board, theme, hash }: Subject, title: string): Promise<Uint8Array> {
     const deck = board.kind === "slide";
     const address = deck ? printUrl(token, board.design, theme) : designUrl(token, board, theme, hash);
     const size = artboardSize(board);
     return this.queue.run(() =>
       this.withPage({ address, size, scale: 1 }, async ({ page }) => {
+        await page.evaluate(`document.title ||= ${JSON.stringify(title)}`);
         if (deck) return page.pdf({ page: "css" });
         const height = await pageHeight(page, ARTBOARD_MAX_HEIGHT);
         return page.pdf({ page: { width: size.width / PIXELS_PER_INCH, height: height / PIXELS_PER_INCH } });

@@ -119,7 +119,7 @@ export class DesignService {
     const makers = {
       html: () => htmlExport(design, canvas.folder, theme),
       png: () => renderer.png(subject, EXPORT_SCALE),
-      pdf: () => renderer.pdf(subject),
+      pdf: () => renderer.pdf(subject, design.title),
     };
     await writeFileAtomic(file, await makers[format](), { shared: true });
   }

@@ -1,5 +1,6 @@
 // The script of a design's page.
 import { DESIGN_MESSAGE_TAG, SLIDE_HEIGHT, SLIDE_WIDTH, VIEWPORT_HEIGHT } from "../../../shared/design";
+import { alter } from "./as-written";
 import { offerPicking } from "./picking";
 import { holdLinks, poster, reportErrors, reportHeight } from "./reporter";
 import { holdScreen } from "./screen-size";
@@ -7,13 +8,16 @@ import { holdScreen } from "./screen-size";
 /** Given by the text that wraps this script. `slide` is 0 for a prototype and -1 for all slides. */
 declare const shownView: { readonly slide: number; readonly present: boolean };
 
+const SHOWN = "data-tolvan-shown";
+
 const post = poster(DESIGN_MESSAGE_TAG);
 const { slide, present } = shownView;
 const proof = window.name;
 window.name = "";
 
 function showSlide(): void {
-  document.querySelectorAll("section[data-slide]")[slide - 1]?.setAttribute("data-tolvan-shown", "");
+  const shown = document.querySelectorAll("section[data-slide]")[slide - 1];
+  if (shown) alter(shown, [SHOWN], () => shown.setAttribute(SHOWN, ""));
 }
 
 /** Not the page's zoom: the engine keeps one for each host, and all designs have the same. */

@@ -1,5 +1,6 @@
 // Runs in a design's page: while the canvas asks for it, the pointer outlines elements and a click picks one.
 import { DESIGN_MESSAGE_TAG, PICK_HTML_LIMIT } from "../../../shared/design";
+import { htmlAsWritten } from "./as-written";
 import type { Post } from "./reporter";
 
 const OUTLINE =
@@ -38,7 +39,7 @@ export function offerPicking(post: Post): void {
     outline.remove();
     const { left, top, width, height } = target.getBoundingClientRect();
     const box = { x: left + scrollX, y: top + scrollY, width, height };
-    const html = target.outerHTML.slice(0, PICK_HTML_LIMIT);
+    const html = htmlAsWritten(target).slice(0, PICK_HTML_LIMIT);
     post({ kind: "picked", element: { selector: selectorOf(target), html, box } });
   });
 }

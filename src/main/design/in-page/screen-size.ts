@@ -2,6 +2,8 @@
 // artboard or a card is as tall as its page, so what is "one screen" tall would make both grow without end and push the
 // rest out of every picture; and a slide is shown in a window of any size.
 
+import { alter, noteAdded } from "./as-written";
+
 const UNIT = "vh|vw|vmin|vmax";
 /** A text, an address or a name, which stays as it is, or the number and unit of such a length. */
 const SCREEN_LENGTH = new RegExp(
@@ -32,7 +34,8 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
     sides = { vh: height, vw: width };
     // A page that loads out of sight, or before its frame has a size, is told its width only later.
     if (across > 0) sides = { ...sides, vmin: Math.min(across, height), vmax: Math.max(across, height) };
-    for (const { style } of document.querySelectorAll<HTMLElement>(STYLED)) fixIn(style);
+    for (const element of document.querySelectorAll<HTMLElement>(STYLED))
+      alter(element, ["style"], () => fixIn(element.style));
     for (const sheet of [...document.styleSheets]) {
       const rules = readable(sheet);
       if (rules) fixRules(rules);
@@ -55,6 +58,7 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
     if (another) return;
     replaced.add(rule);
     const link = document.createElement("link");
+    noteAdded(link);
     chains.set(link, [...chain, styleSheet.href]);
     Object.assign(link, { rel: "stylesheet", crossOrigin: "anonymous", media: condition, href: styleSheet.href });
     link.addEventListener("load", () => {
@@ -70,10 +74,12 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
   /** The rules of a linked sheet are closed to a page without an origin, unless it is asked for like this. */
   function reopen(link: Element | ProcessingInstruction | null): void {
     if (!(link instanceof HTMLLinkElement) || link.crossOrigin !== null) return;
-    link.crossOrigin = "anonymous";
     link.addEventListener("load", fixLengths);
-    // Only another address has it fetched again.
-    link.href += "#open";
+    alter(link, ["crossorigin", "href"], () => {
+      link.crossOrigin = "anonymous";
+      // Only another address has it fetched again.
+      link.href += "#open";
+    });
   }
 
   function fixRules(rules: CSSRuleList): void {
