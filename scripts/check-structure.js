@@ -7,8 +7,8 @@ import { ROOT } from "./lib/project.js";
 import { unusedKeys } from "./lib/unused-texts.js";
 
 const TEXTS = "src/shared/strings";
-/** The packages' texts, which are a part of those. */
-const SENTENCES = "packages/base/src/portable/sentences.ts";
+/** The packages' own texts, which are a part of those. */
+const SENTENCES = /^packages\/.+\/sentences\.ts$/;
 
 const folders = ["src", "test", "bench", ...readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/src`)];
 const files = new Set(folders.flatMap(sourcesIn));
@@ -29,19 +29,18 @@ function read(file) {
 }
 
 function textProblems() {
-  const sources = [...files].filter((file) => !/\.test\.|\/testing\//.test(file));
+  const users = [...files].filter(
+    (file) => !/\.test\.|\/testing\//.test(file) && !file.startsWith(TEXTS) && !SENTENCES.test(file),
+  );
   /** @type {(table: string, users: string[]) => string[]} */
   const unused = (table, users) =>
     unusedKeys(read(table), users.map(read)).map((key) => `${table}: Nothing uses "${key}".`);
   return [
     ...unused(
       `${TEXTS}/en.ts`,
-      sources.filter((file) => file.startsWith("src/") && !file.startsWith(TEXTS)),
+      users.filter((file) => file.startsWith("src/")),
     ),
-    ...unused(
-      SENTENCES,
-      sources.filter((file) => file !== SENTENCES && !file.startsWith(TEXTS)),
-    ),
+    ...[...files].filter((file) => SENTENCES.test(file)).flatMap((table) => unused(table, users)),
   ];
 }
 

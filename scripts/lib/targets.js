@@ -50,6 +50,7 @@ export const PAGES = {
     "src/renderer",
     "src/shared",
     "vite.config.ts",
+    "packages/ai/src/sentences.ts",
     "packages/ai/src/thinking-levels.ts",
     "packages/base/src/portable",
     "packages/cli/src/shared",

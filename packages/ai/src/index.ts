@@ -1,3 +1,5 @@
+import "./sentences";
+
 export { type Failure, failureOf, failureSentences, needsUser, presentable } from "./failure";
 export { resolveFastModel } from "./fast-model";
 export { DEFAULT_KORRIN_GATEWAY, korrinGateway, normalizeKorrinGatewayUrl } from "./korrin";

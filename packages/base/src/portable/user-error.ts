@@ -1,12 +1,12 @@
 // Errors that tell the user something, and how their sentences become text.
-import { SENTENCES, type Sentence, type SentenceKey, type SentenceValues } from "./sentences";
+import { ENGLISH, type Sentence, type SentenceKey, type SentenceValues } from "./sentences";
 import { isRecord } from "./values";
 
 /** Also of what a session file or an extension gives. */
 export function isSentence(value: unknown): value is Sentence {
   if (!isRecord(value)) return typeof value === "string";
   const { key, values = {} } = value;
-  if (typeof key !== "string" || !Object.hasOwn(SENTENCES, key) || !isRecord(values)) return false;
+  if (typeof key !== "string" || !Object.hasOwn(ENGLISH, key) || !isRecord(values)) return false;
   return Object.values(values).every((each) => each == null || ["string", "number"].includes(typeof each));
 }
 
@@ -29,7 +29,9 @@ export function joinSentences(sentences: readonly (string | false | null)[]): st
 /** The sentences in English. */
 export function inEnglish(sentences: readonly Sentence[]): string {
   return joinSentences(
-    sentences.map((each) => (typeof each === "string" ? each : fillText(SENTENCES[each.key], each.values ?? {}))),
+    sentences.map((each) =>
+      typeof each === "string" ? each : fillText(ENGLISH[each.key] ?? each.key, each.values ?? {}),
+    ),
   );
 }
 

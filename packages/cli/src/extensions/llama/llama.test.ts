@@ -48,7 +48,7 @@ test("a session that was held with the server is not sent to another provider wh
   await lookForLlamaServer(rig.agentDir);
 
   await rig.open(file);
-  await expect(rig.session.prompt("go on")).rejects.toThrow("provider llama.cpp is not there");
+  await expect(rig.session.prompt("go on")).rejects.toThrow("provider llama.cpp is not available");
   expect(rig.server.requests).toEqual([]);
 });
 
