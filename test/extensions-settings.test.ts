@@ -142,8 +142,15 @@ test("a missed cache and a compaction are told only to a user who asked for it",
     .poll(() => page.texts({ text: /^Cache miss/ }))
     .toEqual(["Cache miss: the provider read the whole conversation again (20,100 tokens; the request cost $0.25)."]);
 
-  app.server.reply({ text: "A summary.", usage: { input: 900, output: 100, cost: 0.002 } });
+  const hold = createHold();
+  app.server.reply({ text: "A summary.", hold, usage: { input: 900, output: 100, cost: 0.002 } }, "Seen after it.");
   await app.request("session.compact", { sessionId, instructions: null });
+  await hold.reached;
+  await say(app, "waits");
+  await page.see({ label: "Remove from the queue" });
+  // It would only wait again.
+  await page.gone({ label: /^Send now/ });
+  hold.release();
   await page.see({ text: "Compacting took a request of its own (1,000 tokens; the request cost $0.0020)." });
   await app.screenshots("cost-notices");
 });

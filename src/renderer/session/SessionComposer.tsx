@@ -5,7 +5,7 @@ import type { SessionSnapshot } from "../../shared/session";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import type { ApprovalControls } from "../approval/ApprovalControl";
-import { Composer, type ModelControl, type QueueAction } from "../composer/Composer";
+import { Composer, type ModelControl } from "../composer/Composer";
 import { desktopCommand, sessionCompletion } from "../composer/commands";
 import { DecisionArea } from "../decision/DecisionArea";
 import { useT } from "../i18n";
@@ -13,13 +13,14 @@ import { modelControlText } from "../models/model-text";
 import { request } from "../request";
 import { GoalBar } from "./GoalBar";
 import { runCommand } from "./run-command";
+import { SessionQueue } from "./SessionQueue";
 import { SessionStatus } from "./SessionStatus";
 
 export type GoalMode = "set" | "edit";
 type Message = Omit<RequestParams<"session.prompt">, "sessionId">;
 
 /** The box is drawn again only when one of these changes, and so not while a reply streams. */
-const READ_FIELDS = ["running", "queue", "model", "thinking", "approval", "decisions", "goal"] as const;
+const READ_FIELDS = ["running", "model", "thinking", "approval", "decisions", "goal"] as const;
 
 interface SessionComposerProps {
   readonly summary: SessionSummary;
@@ -51,11 +52,6 @@ export const SessionComposer = memo(
         return runCommand(command, { summary, actions, readReply });
       };
     }
-    const takeQueue = (action: QueueAction) =>
-      request("session.queue", { sessionId, action }).catch((failure: unknown) => {
-        report(failure);
-        return [];
-      });
     async function doubleEscape(): Promise<void> {
       const answer = await request("session.doubleEscape", { sessionId });
       if (answer === "tree") actions.navigate({ kind: "tree", sessionId });
@@ -76,9 +72,14 @@ export const SessionComposer = memo(
         sessionId={sessionId}
         disabled={!snapshot}
         starting={!snapshot}
-        status={snapshot && <SessionStatus sessionId={sessionId} />}
-        queue={snapshot?.queue ?? null}
-        takeQueue={takeQueue}
+        status={
+          snapshot && (
+            <>
+              <SessionStatus sessionId={sessionId} />
+              <SessionQueue sessionId={sessionId} />
+            </>
+          )
+        }
         dock={
           snapshot && decision && <DecisionArea sessionId={sessionId} decisions={snapshot.decisions} model={model} />
         }

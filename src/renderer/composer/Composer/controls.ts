@@ -1,8 +1,6 @@
 // What a host hands the composer, which sends no request itself.
 import type { ReactNode } from "react";
 import type { McpView } from "../../../shared/extensions";
-import type { RequestParams } from "../../../shared/ipc";
-import type { QueueState, WrittenMessage } from "../../../shared/session";
 import type { ApprovalControls } from "../../approval/ApprovalControl";
 import type { PopoverAnchor } from "../../ui";
 import type { OutgoingMessage } from "../attachments";
@@ -31,11 +29,6 @@ export interface McpSource {
   readonly manage: (server?: string) => void;
 }
 
-export type QueueAction = RequestParams<"session.queue">["action"];
-
-/** Gives the messages that go back into the box. */
-export type TakeQueue = (action: QueueAction) => Promise<readonly WrittenMessage[]>;
-
 export interface BoxProps {
   /** Whose draft shows; null on the new-session page. */
   readonly sessionId: DraftKey;
@@ -60,8 +53,6 @@ export interface BoxProps {
 
 export interface ComposerProps extends BoxProps {
   readonly status?: ReactNode;
-  readonly queue?: QueueState | null | undefined;
-  readonly takeQueue?: TakeQueue | undefined;
   /** While a decision stands here, the box waits. */
   readonly dock?: ReactNode;
   /** The dock takes the place of the goal and the box. */

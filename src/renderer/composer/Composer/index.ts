@@ -1,3 +1,3 @@
 export { Composer } from "./Composer";
-export type { ModelControl, QueueAction } from "./controls";
+export type { ModelControl } from "./controls";
 export { FailureLine } from "./MessageBox";

@@ -1,29 +1,28 @@
 // The messages that wait for the agent.
 import { withoutFiles } from "@tolvan-ai/cli/attached-files";
 import { CornerDownRight, Pencil, SendHorizontal, X } from "lucide-react";
-import type { QueueState } from "../../../shared/session";
-import { useT } from "../../i18n";
-import { Badge, Button, Column, IconButton, Mark, useReport } from "../../ui";
-import { type DraftKey, takeBack } from "../drafts";
-import type { QueueAction, TakeQueue } from "./controls";
-import "./Queue.css";
+import type { RequestParams } from "../../shared/ipc";
+import { takeBack } from "../composer/drafts";
+import { useT } from "../i18n";
+import { request } from "../request";
+import { useSession } from "../streams";
+import { Badge, Button, Column, IconButton, Mark, useReport } from "../ui";
+import "./SessionQueue.css";
 
-interface QueueProps {
-  readonly sessionId: DraftKey;
-  readonly queue: QueueState;
-  readonly takeQueue: TakeQueue;
-}
-
-export function Queue({ sessionId, queue, takeQueue }: QueueProps) {
+export function SessionQueue({ sessionId }: { sessionId: string }) {
   const t = useT();
   const report = useReport();
+  const snapshot = useSession(sessionId);
+  if (!snapshot) return null;
+  const { queue, activity } = snapshot;
   const messages = [...queue.steering, ...queue.followUp].map((text, place) => ({
     text,
     place,
     steer: place < queue.steering.length,
   }));
   if (messages.length === 0) return null;
-  const take = (action: QueueAction) => void takeQueue(action).then((taken) => takeBack(sessionId, taken), report);
+  const take = (action: RequestParams<"session.queue">["action"]) =>
+    void request("session.queue", { sessionId, action }).then((taken) => takeBack(sessionId, taken), report);
   return (
     <div className="queue">
       <Column>
@@ -35,7 +34,13 @@ export function Queue({ sessionId, queue, takeQueue }: QueueProps) {
               </Mark>
               <Badge>{t(steer ? "composer.steering" : "composer.queued")}</Badge>
               <span className="gap cut">{summary(text)}</span>
-              {messages.length === 1 && <RowActions steer={steer} onAct={(kind) => take({ kind, steer, text })} />}
+              {messages.length === 1 && (
+                <RowActions
+                  // During a compaction it would only wait again.
+                  sendable={!steer && activity.kind !== "compacting"}
+                  onAct={(kind) => take({ kind, steer, text })}
+                />
+              )}
             </li>
           ))}
         </ul>
@@ -58,13 +63,18 @@ function summary(message: string): string {
   return [text.trim(), ...files.map(({ name }) => name)].filter(Boolean).join(" · ");
 }
 
-function RowActions({ steer, onAct }: { steer: boolean; onAct: (kind: "edit" | "remove" | "send-now") => void }) {
+interface RowActionsProps {
+  readonly sendable: boolean;
+  readonly onAct: (kind: "edit" | "remove" | "send-now") => void;
+}
+
+function RowActions({ sendable, onAct }: RowActionsProps) {
   const t = useT();
   return (
     <>
       <IconButton small label={t("composer.queueEdit")} icon={<Pencil />} onClick={() => onAct("edit")} />
       <IconButton small label={t("composer.queueRemove")} icon={<X />} onClick={() => onAct("remove")} />
-      {!steer && (
+      {sendable && (
         <IconButton
           small
           label={t("composer.queueSendNow")}
