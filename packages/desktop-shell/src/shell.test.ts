@@ -70,6 +70,11 @@ describe("the engine", () => {
     expect(launchFlags(options, true)).toContain("--no-sandbox");
   });
 
+  test("stays the process that holds the pipe when an administrator starts it on Windows", () => {
+    const options = { programs: [], profile: "/p", title: "Sample", display: true, environment: {} };
+    expect(launchFlags(options, false, "win32")).toContain("--do-not-de-elevate");
+  });
+
   test.runIf(linux)("starts no mail program for a site", async () => {
     const { folder } = sampleApp({
       browser: "#!/bin/sh\nxdg-email mailto:a@example.com && xdg-open news:a",

@@ -100,6 +100,7 @@ const PREFERENCES = {
 export function launchFlags(
   { profile, title, display, environment, flags = [], features = [], lean }: LaunchOptions,
   root: boolean,
+  platform = process.platform,
 ): string[] {
   const further = lean ? LEAN : { flags: [], enabled: [], disabled: [] };
   return [
@@ -116,6 +117,8 @@ export function launchFlags(
     ...(display && environment["DISPLAY"] ? ["--ozone-platform=x11"] : []),
     // The browser refuses root with its sandbox on; the second flag hides the warning bar.
     ...(root ? ["--no-sandbox", "--test-type"] : []),
+    // It would start itself anew, without the pipe: for an administrator as a plain user, and Edge at will.
+    ...(platform === "win32" ? ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"] : []),
   ];
 }
 
