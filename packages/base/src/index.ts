@@ -17,4 +17,5 @@ export {
   readTextFileSync,
 } from "./read-file";
 export { recordSplitter } from "./record-splitter";
+export { whenFree } from "./when-free";
 export { type WriteOptions, writeFileAtomic, writeFileAtomicSync } from "./write-file";

@@ -16,6 +16,7 @@ import { dirname, join } from "node:path";
 import { realPath } from "./paths";
 import { errorCode } from "./portable";
 import { requireRegular } from "./read-file";
+import { whenFree, whenFreeSync } from "./when-free";
 
 const PRIVATE = 0o600;
 /** The end of a temporary file's name, with its writer's process id. */
@@ -89,7 +90,7 @@ async function replace({ target, temporary, mode, keptMode, pieces }: Plan): Pro
     } finally {
       await file.close();
     }
-    await rename(temporary, target);
+    await whenFree(() => rename(temporary, target));
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -117,7 +118,7 @@ function replaceSync({ target, temporary, mode, keptMode, pieces }: Plan): void 
     } finally {
       closeSync(descriptor);
     }
-    renameSync(temporary, target);
+    whenFreeSync(() => renameSync(temporary, target));
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -3,7 +3,14 @@ import { createHash, verify } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage, isRecord, readFileChunks, startIndependentProgram, tryParseJson } from "@tolvan-ai/base";
+import {
+  errorMessage,
+  isRecord,
+  readFileChunks,
+  startIndependentProgram,
+  tryParseJson,
+  whenFree,
+} from "@tolvan-ai/base";
 import type { FoundUpdate, UpdateClient, UpdateFeed } from "./types";
 
 const RELEASE_FILE = "latest.json";
@@ -59,7 +66,7 @@ export class FeedClient implements UpdateClient {
     const unchecked = `${file}.part`;
     try {
       await this.save(offered, unchecked, progress);
-      await rename(unchecked, file);
+      await whenFree(() => rename(unchecked, file));
     } finally {
       await rm(unchecked, { force: true });
     }

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { errorMessage, programOutput } from "@tolvan-ai/base";
+import { errorMessage, programOutput, whenFree } from "@tolvan-ai/base";
 
 const INSTALL_LIMIT_MS = 300_000;
 export const LOOKUP_LIMIT_MS = 45_000;
@@ -41,11 +41,11 @@ export const removeFolder = (folder: string) => rm(folder, { recursive: true, fo
 
 export async function replaceFolder(folder: string, next: string, aside: string): Promise<void> {
   const replaces = existsSync(folder);
-  if (replaces) await rename(folder, aside);
+  if (replaces) await whenFree(() => rename(folder, aside));
   try {
-    await rename(next, folder);
+    await whenFree(() => rename(next, folder));
   } catch (error) {
-    if (replaces) await rename(aside, folder);
+    if (replaces) await whenFree(() => rename(aside, folder));
     throw error;
   }
 }

@@ -2,7 +2,7 @@
 import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { isMissing, readRegularFile } from "@tolvan-ai/base";
+import { isMissing, readRegularFile, whenFree } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
 import { MAX_SNAPSHOT_BYTES, sha256Of } from "../turn-records";
 
@@ -49,7 +49,7 @@ function copiesOf(path: string) {
 /** Nothing is lost by it: the session keeps snapshots of what they hold. */
 export async function removeCopies(files: readonly { readonly path: string }[]): Promise<void> {
   const copies = files.flatMap(({ path }) => Object.values(copiesOf(path)));
-  await Promise.allSettled(copies.map((copy) => rm(copy, { force: true })));
+  await Promise.allSettled(copies.map((copy) => whenFree(() => rm(copy, { force: true }))));
 }
 
 /**
@@ -69,14 +69,19 @@ export async function restoreAll(files: readonly Restoration[]): Promise<void> {
     for (const { path, bytes, replaces, fresh, aside } of steps) {
       // A file that gets another content is never away, nor while it is put back: a kill may come between two steps.
       if (replaces) {
-        await (bytes ? copyFile(path, aside, constants.COPYFILE_EXCL) : rename(path, aside));
-        moved.unshift([aside, path]);
+        await whenFree(() => (bytes ? copyFile(path, aside, constants.COPYFILE_EXCL) : rename(path, aside)));
+        moved.push([aside, path]);
       }
-      if (bytes) await rename(fresh, path);
-      if (bytes && !replaces) moved.unshift([path, fresh]);
+      if (bytes) await whenFree(() => rename(fresh, path));
+      if (bytes && !replaces) moved.push([path, fresh]);
     }
   } catch (error) {
-    for (const [from, to] of moved) await rename(from, to);
+    // Each is tried, whatever becomes of the others.
+    await Promise.all(
+      moved.map(([from, to]) =>
+        whenFree(() => rename(from, to)).catch((reason: unknown) => console.error("Failed to end an undo", reason)),
+      ),
+    );
     await removeCopies(files);
     throw error;
   }

@@ -20,14 +20,19 @@ import { sha256Of, snapshotDirOf } from "../turn-records";
 import { removeCopies, restoreAll } from "./file-state";
 import { TurnFiles } from "./index";
 
-/** How many more changes to the disk succeed. Those after them never happen, as after a kill. */
-const disk = vi.hoisted(() => ({ changesLeft: Number.POSITIVE_INFINITY, stopped: () => {} }));
+const disk = vi.hoisted(() => ({
+  /** How many more changes succeed. Those after them never happen, as after a kill. */
+  changesLeft: Number.POSITIVE_INFINITY,
+  stopped: () => {},
+  refuses: (_from: unknown, _to: unknown): boolean => false,
+}));
 
 vi.mock("node:fs/promises", async (importOriginal) => {
   const fs = await importOriginal<typeof import("node:fs/promises")>();
   const change =
     <Args extends unknown[], Result>(way: (...args: Args) => Promise<Result>) =>
     (...args: Args): Promise<Result> => {
+      if (disk.refuses(args[0], args[1])) return Promise.reject(new Error("Refused."));
       if (disk.changesLeft-- > 0) return way(...args);
       disk.stopped();
       return new Promise(() => {});
@@ -213,6 +218,21 @@ test("a restoration that fails half way puts back what it had done, and loses no
     expect(readFileSync(join(folder, "a"), "utf8")).toMatch(/^(now|then)$/);
     await removeCopies([step("a"), step("vanished")]);
   }
+});
+
+test("a file that cannot be put back after a failure keeps no other from it, and no copy stays", async () => {
+  allowErrors(/^Failed to end an undo .*Refused/);
+  const folder = tempFolder({ a: "now", b: "now" });
+  const [a, b, vanished] = ["a", "b", "vanished"].map((name) => join(folder, name));
+  disk.refuses = (from, to) => String(from).endsWith("-aside") && to === b;
+  const steps = [a, b, vanished].map((path = "") => ({
+    path,
+    bytes: Buffer.from("then"),
+    mode: undefined,
+    replaces: true,
+  }));
+  await expect(restoreAll(steps)).rejects.toThrow("vanished");
+  expect([readdirSync(folder), readFileSync(join(folder, "a"), "utf8")]).toEqual([["a", "b"], "now"]);
 });
 
 test("a fork can undo after its source is gone; an import cannot outside its folder or in .git", async () => {

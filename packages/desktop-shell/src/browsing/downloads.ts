@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { errorCode, errorMessage } from "@tolvan-ai/base";
+import { errorCode, errorMessage, whenFree } from "@tolvan-ai/base";
 import { type Deferred, deferred } from "../deferred";
 import type { Session } from "../engine";
 import { logAs } from "../failures";
@@ -17,12 +17,12 @@ export interface DownloadOptions {
 /** What is there is replaced only by the whole file. */
 async function move(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await whenFree(() => rename(from, to));
   } catch (error) {
     if (errorCode(error) !== "EXDEV") throw error;
     const part = join(dirname(to), `.${randomUUID()}.part`);
     await copyFile(from, part)
-      .then(() => rename(part, to))
+      .then(() => whenFree(() => rename(part, to)))
       .finally(() => rm(part, { force: true }));
   }
 }
