@@ -62,7 +62,7 @@ test("the search takes signs as they are, and finds the place behind letters tha
 
 test("reads and searches that come together list the files once", async () => {
   const here = location();
-  const list = vi.spyOn(SessionManager, "list");
+  const list = vi.spyOn(SessionManager, "lister");
   const catalog = new SessionCatalog();
   await Promise.all([catalog.refresh([here]), catalog.refresh([here]), catalog.search(" ", [here], 1)]);
   expect(catalog.isOlderThan(3_600_000)).toBe(false);

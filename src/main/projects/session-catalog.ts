@@ -34,7 +34,7 @@ export interface CatalogMatch {
 
 interface Listed {
   readonly entry: CatalogEntry;
-  readonly text: string;
+  readonly readText: () => Promise<string>;
 }
 
 function toEntry(session: SessionListItem, workspaceId: string): CatalogEntry {
@@ -46,9 +46,10 @@ function toEntry(session: SessionListItem, workspaceId: string): CatalogEntry {
 /** A session that two locations list counts once, for the later one. */
 async function listAll(locations: readonly SessionLocation[]): Promise<Listed[]> {
   const listed = new Map<string, Listed>();
+  const list = SessionManager.lister();
   for (const { workspaceId, cwd, sessionDir } of locations) {
-    for (const session of await SessionManager.list(cwd, sessionDir)) {
-      listed.set(session.id, { entry: toEntry(session, workspaceId), text: session.allMessagesText });
+    for (const session of await list(cwd, sessionDir)) {
+      listed.set(session.id, { entry: toEntry(session, workspaceId), readText: session.allMessagesText });
     }
   }
   return [...listed.values()];
@@ -60,18 +61,13 @@ function excerptAround(text: string, index: number, length: number): string {
   return `${start > 0 ? "…" : ""}${collapseSpace(text.slice(start, end))}${end < text.length ? "…" : ""}`;
 }
 
-function matchOf({ entry, text }: Listed, query: RegExp): CatalogMatch | undefined {
-  if (query.test(entry.title ?? "")) return { entry, excerpt: null };
-  const found = query.exec(text);
-  return found ? { entry, excerpt: excerptAround(text, found.index, found[0].length) } : undefined;
-}
-
 export class SessionCatalog {
   private entries = new Map<string, CatalogEntry>();
   private refreshing: { readonly locations: string; readonly done: Promise<void> } | undefined;
   private refreshedAt = 0;
   /** Deleted since the running read began, which may have met them before. */
   private readonly forgotten = new Set<string>();
+  private searchedFor = "";
   private searchCache:
     | { readonly at: number; readonly locations: string; readonly sessions: Promise<Listed[]> }
     | undefined;
@@ -112,18 +108,30 @@ export class SessionCatalog {
     if (text.trim() === "") return [];
     // Lower-casing every message instead would copy them all at each key, and shift the places behind an "İ".
     const query = new RegExp(text.trim().replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i");
+    this.searchedFor = text;
     const matches: CatalogMatch[] = [];
     let searched = 0;
-    for (const session of await this.searchable(locations)) {
-      if (matches.length >= limit) break;
-      const match = matchOf(session, query);
-      if (match) matches.push(match);
-      searched += session.text.length;
+    for (const { entry, readText } of await this.searchable(locations)) {
+      if (matches.length >= limit || this.isOutdated(text)) break;
+      if (query.test(entry.title ?? "")) {
+        matches.push({ entry, excerpt: null });
+        continue;
+      }
+      const words = await readText();
+      const found = query.exec(words);
+      if (found) matches.push({ entry, excerpt: excerptAround(words, found.index, found[0].length) });
+      searched += words.length;
       if (searched < SEARCH_STRETCH) continue;
       searched = 0;
       await setImmediate();
     }
     return matches;
+  }
+
+  /** Whether the user has typed on since: nobody waits for the older sessions' files to be read for this text. */
+  private isOutdated(text: string): boolean {
+    const latest = this.searchedFor;
+    return text !== latest && (text.startsWith(latest) || latest.startsWith(text));
   }
 
   private async read(locations: readonly SessionLocation[]): Promise<void> {

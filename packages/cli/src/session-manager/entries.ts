@@ -72,5 +72,6 @@ export interface SessionListItem {
   readonly firstMessage: string;
   readonly modified: Date;
   readonly messageCount: number;
-  readonly allMessagesText: string;
+  /** What the user and the agent said. For an older session it is read from the file. */
+  readonly allMessagesText: () => Promise<string>;
 }

@@ -2,7 +2,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { comparablePath, errorCode, MAX_FILE_BYTES, readRegularFile, tryParseJson } from "@tolvan-ai/base";
+import { comparablePath, errorCode, MAX_FILE_BYTES, readRegularFile, TaskQueue, tryParseJson } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import type { SessionEntry, SessionHeader, SessionListItem } from "./entries";
 import { LINE_FEED, lineBlocks } from "./read";
@@ -15,14 +15,25 @@ const RESULT_START =
   /^\{"type":"message","id":"[^"]*","parentId":(?:"[^"]*"|null),"timestamp":"[^"]*","message":\{"role":"toolResult"/;
 const RESULT_START_BYTES = 250;
 
-interface Known {
+/** What all sessions together may have of their words in memory, about 100 MB. The newest come first. */
+const KEPT_CHARACTERS = 50_000_000;
+
+interface FileState {
+  readonly path: string;
   readonly size: number;
   readonly mtimeMs: number;
+}
+
+interface Known extends FileState {
   /** Absent for a file that is no session. */
   readonly item: SessionListItem | undefined;
+  /** What the user and the agent said. Read again when it is wanted and not here. */
+  text: string | undefined;
 }
 
 const knownByFolder = new Map<string, Map<string, Known>>();
+/** Several readers that each go on after one step would hold the event loop for all their steps. */
+const steps = new TaskQueue();
 
 /** What the list shows of a session, gathered entry by entry. */
 interface Tally {
@@ -55,7 +66,12 @@ function withoutResults(block: Buffer, tally: Tally): Buffer {
   return Buffer.concat(kept);
 }
 
-async function summarize(path: string, modified: Date): Promise<SessionListItem | undefined> {
+interface Summary {
+  readonly item: Omit<SessionListItem, "allMessagesText">;
+  readonly text: string;
+}
+
+async function summarize({ path, mtimeMs }: FileState): Promise<Summary | undefined> {
   let header: SessionHeader | undefined;
   const tally: Tally = { name: "", firstMessage: "", messageCount: 0, texts: [] };
   const bytes = await readRegularFile(path, MAX_FILE_BYTES);
@@ -67,13 +83,13 @@ async function summarize(path: string, modified: Date): Promise<SessionListItem 
       header = first;
     }
     for (const entry of values.filter(isEntry)) addEntry(tally, entry);
-    await setImmediate();
+    await steps.run(() => setImmediate());
   }
   if (!header) return undefined;
   const { name, firstMessage, messageCount, texts } = tally;
-  const allMessagesText = texts.filter((text) => text !== "").join("\n");
   const { id, cwd } = header;
-  return { id, path, cwd, ...(name && { name }), firstMessage, modified, messageCount, allMessagesText };
+  const item = { id, path, cwd, ...(name && { name }), firstMessage, modified: new Date(mtimeMs), messageCount };
+  return { item, text: texts.filter((text) => text !== "").join("\n") };
 }
 
 async function sessionFiles(folder: string): Promise<string[]> {
@@ -86,15 +102,32 @@ async function sessionFiles(folder: string): Promise<string[]> {
 }
 
 /** Undefined for a file that went away or cannot be read: it must not hide the others. */
-async function look(path: string, before: Known | undefined): Promise<Known | undefined> {
+async function stateOf(path: string): Promise<FileState | undefined> {
+  const facts = await stat(path).catch(() => undefined);
+  return facts && { path, size: facts.size, mtimeMs: facts.mtimeMs };
+}
+
+async function look(file: FileState): Promise<Known | undefined> {
   try {
-    const { size, mtime, mtimeMs } = await stat(path);
-    if (before?.size === size && before.mtimeMs === mtimeMs) return before;
-    return { size, mtimeMs, item: await summarize(path, mtime) };
+    const summary = await summarize(file);
+    const allMessagesText = async () => known.text ?? (await summarize(file))?.text ?? "";
+    const known: Known = { ...file, item: summary && { ...summary.item, allMessagesText }, text: summary?.text };
+    return known;
   } catch {
     return undefined;
   }
 }
+
+function dropOldTexts(): void {
+  let kept = 0;
+  const files = [...knownByFolder.values()].flatMap((known) => [...known.values()]);
+  for (const file of files.sort(newestFirst)) {
+    kept += file.text?.length ?? 0;
+    if (kept > KEPT_CHARACTERS) file.text = undefined;
+  }
+}
+
+const newestFirst = (a: FileState, b: FileState) => b.mtimeMs - a.mtimeMs || (a.path < b.path ? 1 : -1);
 
 /** Of the folders listed so far: the files whose first line is no session's, and which no list shows therefore. */
 export function damagedSessionFiles(): string[] {
@@ -104,26 +137,45 @@ export function damagedSessionFiles(): string[] {
 
 /** Lists the sessions that are stored in `folder`, of whatever project. Newest first. */
 export async function listAllSessions(folder: string): Promise<SessionListItem[]> {
-  const waiting = (await sessionFiles(folder)).values();
   const before = knownByFolder.get(folder);
+  const states = await Promise.all((await sessionFiles(folder)).map(stateOf));
+  const files = states.flatMap((file) => file ?? []).sort(newestFirst);
   const known = new Map<string, Known>();
+  const waiting = files.values();
+  let keptHere = 0;
+  let hasNews = false;
   const reader = async () => {
-    for (const path of waiting) {
-      const file = await look(path, before?.get(path));
-      if (file) known.set(path, file);
+    for (const file of waiting) {
+      const earlier = before?.get(file.path);
+      const isSame = earlier?.size === file.size && earlier.mtimeMs === file.mtimeMs;
+      const found = isSame ? earlier : await look(file);
+      if (!found) continue;
+      known.set(file.path, found);
+      hasNews ||= !isSame;
+      keptHere += found.text?.length ?? 0;
+      if (keptHere > KEPT_CHARACTERS) found.text = undefined;
     }
   };
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, reader));
   knownByFolder.set(folder, known);
-
-  return [...known.values()]
-    .flatMap(({ item }) => item ?? [])
-    .sort((a, b) => b.modified.getTime() - a.modified.getTime() || (a.path < b.path ? 1 : -1));
+  if (hasNews) dropOldTexts();
+  return [...known.values()].sort(newestFirst).flatMap(({ item }) => item ?? []);
 }
 
-export async function listSessions(cwd: string, folder: string): Promise<SessionListItem[]> {
-  const items = await listAllSessions(folder);
-  const wanted = comparablePath(cwd);
-  const ours = new Set([...new Set(items.map((item) => item.cwd))].filter((each) => comparablePath(each) === wanted));
-  return items.filter((item) => ours.has(item.cwd));
+/** Lists the sessions of one project after another, and reads a folder that several of them share only once. */
+export function sessionLister(): (cwd: string, folder: string) => Promise<SessionListItem[]> {
+  const byFolder = new Map<string, Promise<{ items: SessionListItem[]; places: ReadonlyMap<string, string> }>>();
+  async function read(folder: string) {
+    const items = await listAllSessions(folder);
+    // Comparing asks the disk, and thousands of sessions share a few folders.
+    const places = new Map([...new Set(items.map(({ cwd }) => cwd))].map((cwd) => [cwd, comparablePath(cwd)]));
+    return { items, places };
+  }
+  return async (cwd, folder) => {
+    const reading = byFolder.get(folder) ?? read(folder);
+    byFolder.set(folder, reading);
+    const { items, places } = await reading;
+    const wanted = comparablePath(cwd);
+    return items.filter((item) => places.get(item.cwd) === wanted);
+  };
 }

@@ -225,7 +225,8 @@ test("the list counts the results of tools without parsing them", async () => {
   say(session, "two");
   const parse = vi.spyOn(JSON, "parse");
   onTestFinished(() => void parse.mockRestore());
-  expect(await SessionManager.list(folder, folder)).toMatchObject([{ messageCount: 3, allMessagesText: "one\ntwo" }]);
+  const [item] = await SessionManager.list(folder, folder);
+  expect([item?.messageCount, await item?.allMessagesText()]).toEqual([3, "one\ntwo"]);
   expect(parse.mock.calls.filter(([text]) => text.includes("Printed"))).toEqual([]);
 });
 

@@ -14,7 +14,7 @@ import {
   type SessionListItem,
   type TreeNode,
 } from "./entries";
-import { listAllSessions, listSessions } from "./list";
+import { listAllSessions, sessionLister } from "./list";
 import { defaultSessionDir, sessionFileName } from "./places";
 import { loadSessionFile, type OpenEnd, readSessionFile, type StoredSession } from "./read";
 import { titleWords } from "./text";
@@ -130,7 +130,13 @@ export class SessionManager {
   }
 
   static list(cwd: string, sessionDir?: string): Promise<SessionListItem[]> {
-    return listSessions(cwd, resolve(sessionDir ?? defaultSessionDir(cwd)));
+    return SessionManager.lister()(cwd, sessionDir);
+  }
+
+  /** As `list`, for many projects: a folder that several of them share is read once. */
+  static lister(): (cwd: string, sessionDir?: string) => Promise<SessionListItem[]> {
+    const list = sessionLister();
+    return (cwd, sessionDir) => list(cwd, resolve(sessionDir ?? defaultSessionDir(cwd)));
   }
 
   static listAll(sessionDir: string): Promise<SessionListItem[]> {
