@@ -77,6 +77,7 @@ function showPaneTool(host: DesktopToolsHost) {
     label: "Show pane",
     description: `Show the user a pane of Tolvan Desktop's side panel, next to the conversation: ${panes}. The pane opens with a mark until the user looks at it; it does not replace a pane the user has on screen.`,
     promptSnippet: "Show the user a pane of the desktop's side panel",
+    reservedFor: "models",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       pane: Type.Unsafe<AgentPane>({ ...oneOf(host.panes), description: "The pane to show" }),
@@ -176,6 +177,7 @@ function showVisualTool() {
     promptGuidelines: [
       "When an explanation is clearer drawn, animated or explored than written (how an algorithm runs step by step, a system's architecture, a data flow, a state machine, a comparison), show it with show_visual; for a plain flowchart a mermaid code block is enough.",
     ],
+    reservedFor: "session",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       title: Type.String({ description: "A short title for the card, in the user's language" }),

@@ -27,8 +27,20 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   promptGuidelines?: string[];
   /** The JSON schema of an object. Arguments are checked against it as given, never converted. */
   parameters: Schema;
-  /** `readOnlyHint` lets calls run unasked; it counts only for the application's own tools. */
+  /**
+   * `readOnlyHint` lets calls run unasked in every mode: they change nothing, or only the session itself. It counts only
+   * for the application's own tools.
+   */
   annotations?: { readOnlyHint?: boolean };
+  /**
+   * For what speaks to the user or steers the session. Scripts do not get what is for "models", nor subagents what is for
+   * the "session".
+   */
+  reservedFor?: "models" | "session";
+  /** Tools without which this one is of no use: it is active while one of them is. */
+  companionOf?: readonly string[];
+  /** The tool whose place this one takes on a computer that cannot have it. Whoever chooses that one gets this one. */
+  standsInFor?: string;
   executionMode?: "sequential";
   namespace?: string;
   exposure?: ToolExposure;

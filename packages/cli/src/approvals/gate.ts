@@ -18,24 +18,6 @@ interface GateOptions {
   shownFolder(folder: string): string;
 }
 
-/** They only talk to the user or keep the session's own notes; the calls of a subagent or a script ask one by one. */
-const FREE_TOOLS = new Set([
-  "todo_write",
-  "ask_user_question",
-  "exit_plan_mode",
-  "bash_output",
-  "get_goal",
-  "update_goal",
-  "cron_create",
-  "cron_list",
-  "cron_delete",
-  "loop_wakeup",
-  "exit_worktree",
-  "agent",
-  "codemode",
-  "tool_search",
-]);
-
 const SHELL_TOOLS = new Set(["bash", "powershell"]);
 const EDIT_TOOLS = new Set(["write", "edit"]);
 
@@ -67,7 +49,7 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   }
   if (tool.origin === "foreign") return { kind: "tool", input: args };
   const stated = await approvalSubject?.(args, context);
-  return stated ?? (isReadOnly(tool) || FREE_TOOLS.has(name) ? undefined : { kind: "tool", input: args });
+  return stated ?? (isReadOnly(tool) ? undefined : { kind: "tool", input: args });
 }
 
 async function runsUnvouchedGit(command: string, { cwd, agentDir }: CallPermit["context"]): Promise<boolean> {

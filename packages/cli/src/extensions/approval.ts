@@ -81,6 +81,8 @@ function exitPlanMode(api: ExtensionAPI) {
         description: 'Markdown: a title, the approach, the steps as "- [ ]" lines, the checks',
       }),
     }),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     executionMode: "sequential",
     async execute(toolCallId, { plan }, signal, _onUpdate, ctx) {
       const controls = controlsOf(ctx);

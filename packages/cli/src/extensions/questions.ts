@@ -46,6 +46,8 @@ const askUserQuestion = defineTool({
     "Use ask_user_question for choices that are the user's and that change the work, not for what you can find out yourself, and not to ask whether to go on.",
   ],
   parameters: Type.Object({ questions: Type.Array(Question, { minItems: 1, maxItems: MOST_QUESTIONS }) }),
+  annotations: { readOnlyHint: true },
+  reservedFor: "models",
   executionMode: "sequential",
   async execute(toolCallId, { questions }, signal, _onUpdate, { ui }) {
     questions.forEach(requireSound);

@@ -18,6 +18,8 @@ const todoWrite = defineTool({
     "Keep a todo_write list for work of three or more real steps, not for small tasks. Have one step in_progress at a time, and mark it completed as soon as it is truly done.",
   ],
   parameters: Type.Object({ todos: Type.Array(Todo) }),
+  annotations: { readOnlyHint: true },
+  reservedFor: "session",
   async execute(_callId, { todos }) {
     const completed = todos.filter((todo) => todo.status === "completed").length;
     return textResult(`The task list is updated: ${completed} of ${todos.length} completed.`, { todos });

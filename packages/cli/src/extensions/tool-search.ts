@@ -23,6 +23,8 @@ const searchTool = defineTool({
   parameters: Type.Object({
     query: Type.String({ minLength: 1, description: "A few words for what the tool does, or tools' exact names" }),
   }),
+  annotations: { readOnlyHint: true },
+  reservedFor: "models",
   async execute(_callId, { query }, _signal, _onUpdate, ctx) {
     const controls = controlsOf(ctx);
     const found = findTools(controls.undeclaredTools(), query);

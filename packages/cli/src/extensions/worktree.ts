@@ -91,6 +91,7 @@ export const worktreeExtension: ExtensionFactory = (api) => {
       description:
         "Makes a git worktree on a new branch from the last commit, or goes back into the one of that name, and has your tools work there. Only when the user asks for a worktree.",
       parameters: EnterArguments,
+      reservedFor: "session",
       executionMode: "sequential",
       async execute(_callId, { name }, signal, _onUpdate, ctx) {
         const own = session ?? ctx;
@@ -120,6 +121,8 @@ export const worktreeExtension: ExtensionFactory = (api) => {
       label: "Worktree",
       description: "Has your tools work in the project's folder again. The worktree and its branch stay as they are.",
       parameters: NoArguments,
+      annotations: { readOnlyHint: true },
+      reservedFor: "session",
       executionMode: "sequential",
       async execute(_callId, _args, _signal, _onUpdate, ctx) {
         const own = session ?? ctx;

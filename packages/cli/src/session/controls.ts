@@ -15,7 +15,6 @@ export interface SubagentTask {
   readonly systemPrompt: string;
   /** Absent for the tools of the caller. */
   readonly toolNames: readonly string[] | undefined;
-  readonly withoutTools: readonly string[];
   readonly model: Model;
   readonly signal: AbortSignal;
   /** Hears of the subagent's own calls. */

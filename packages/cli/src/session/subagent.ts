@@ -34,13 +34,13 @@ export function totalUsage(usages: readonly Usage[]): Usage {
 }
 
 function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, signal: AbortSignal): CallScope {
-  const { model, toolNames, withoutTools } = task;
+  const { model, toolNames } = task;
   // The session may name a tool that it has not switched on; a subagent can pass on only what it has itself.
   const candidates = () => (toolNames && !caller.parentCallId ? host.reachableTools() : caller.tools());
   // People write the names in either case, and a subagent without tools only talks.
   const given = toolNames && new Set(toolNames.map((name) => name.toLowerCase()));
-  const isGiven = ({ definition: { name } }: Tool) =>
-    !withoutTools.includes(name) && (given?.has(name.toLowerCase()) ?? true);
+  const isGiven = ({ definition: { name, standsInFor = name, reservedFor } }: Tool) =>
+    reservedFor !== "session" && (!given || given.has(name.toLowerCase()) || given.has(standsInFor));
   const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
   const controls = {
     ...controlsOf(caller.context),

@@ -1,12 +1,14 @@
 // What scripts and the tool search may do with the tools of a session, or of one of its subagents.
 import type { ToolResultMessage } from "@tolvan-ai/ai";
-import { type CallScope, isScriptable, SCRIPT_TOOL, type Tool, type ToolCalls } from "../tool-calls";
+import { type CallScope, SCRIPT_TOOL, type Tool, type ToolCalls } from "../tool-calls";
 import { extendContext, type ToolControls } from "./controls";
 
 export function toolControls(toolCalls: ToolCalls, scope: () => CallScope): ToolControls {
   const scriptTools = (): Tool[] => {
     const all = [...scope().tools(), ...scope().undeclared()];
-    return [...new Map(all.map((tool) => [tool.definition.name, tool])).values()].filter(isScriptable);
+    return [...new Map(all.map((tool) => [tool.definition.name, tool])).values()].filter(
+      ({ definition }) => !definition.reservedFor,
+    );
   };
   return {
     undeclaredTools: () =>

@@ -2,7 +2,6 @@ export { type CallPermit, type CallScope, ToolCalls } from "./tool-calls";
 export {
   declarationOf,
   isReadOnly,
-  isScriptable,
   SCRIPT_TOOL,
   SEARCH_TOOL,
   type Tool,

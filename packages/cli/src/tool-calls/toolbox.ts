@@ -25,22 +25,8 @@ interface ToolboxOptions extends ToolChoice {
   extensionTools(): { definition: ToolDefinition; own: boolean }[];
 }
 
-/** Tools that are of use only beside those that start work in the background. */
-const COMPANIONS = new Map([
-  ["bash_output", ["bash", "powershell"]],
-  ["task_stop", ["bash", "powershell", "agent"]],
-]);
-
 export const SCRIPT_TOOL = "codemode";
 export const SEARCH_TOOL = "tool_search";
-
-/** These speak to the user or steer the session, and the application draws them only as calls of the model itself. */
-const NOT_FOR_SCRIPTS =
-  /^(codemode|tool_search|agent|ask_user_question|exit_plan_mode|todo_write|\w+_goal|cron_\w+|loop_wakeup|show_\w+|\w+_worktree)$/;
-
-export function isScriptable({ definition, origin }: Tool): boolean {
-  return origin === "foreign" || !NOT_FOR_SCRIPTS.test(definition.name);
-}
 
 export function isReadOnly({ definition, origin }: Tool): boolean {
   return origin !== "foreign" && definition.annotations?.readOnlyHint === true;
@@ -117,7 +103,7 @@ export class Toolbox {
   active(): Tool[] {
     const reachable = this.reachable();
     const isActive = ({ definition }: Tool): boolean => {
-      const companionOf = COMPANIONS.get(definition.name);
+      const { companionOf } = definition;
       if (!companionOf) return this.switched.get(definition.name) ?? this.startsActive(definition, reachable);
       return reachable.some((tool) => companionOf.includes(tool.definition.name) && isActive(tool));
     };
@@ -128,7 +114,7 @@ export class Toolbox {
   declared(): Tool[] {
     const active = this.active();
     const runsScripts = active.some(({ definition }) => definition.name === SCRIPT_TOOL);
-    return runsScripts && this.wantsOnlyScripts() ? active.filter((tool) => !isScriptable(tool)) : active;
+    return runsScripts && this.wantsOnlyScripts() ? active.filter(({ definition }) => definition.reservedFor) : active;
   }
 
   /** The tools that only a script or the tool search leads to. */
@@ -161,13 +147,14 @@ export class Toolbox {
     return this.options.settingsManager.getSettings().codemode?.mode === "only";
   }
 
-  private startsActive({ name, exposure = "direct" }: ToolDefinition, others: readonly Tool[]): boolean {
+  private startsActive(definition: ToolDefinition, others: readonly Tool[]): boolean {
+    const { name, standsInFor = name, exposure = "direct" } = definition;
     const { builtIn, tools, settingsManager } = this.options;
     if (tools) return true;
     const leadsToOthers = name === SCRIPT_TOOL || name === SEARCH_TOOL;
     if (!leadsToOthers && !builtIn.some((tool) => tool.name === name)) return exposure === "direct";
     const defaults: readonly string[] = settingsManager.getDefaultTools() ?? DEFAULT_TOOLS;
-    if (!leadsToOthers || defaults.includes(name)) return defaults.includes(name);
+    if (!leadsToOthers || defaults.includes(name)) return defaults.includes(name) || defaults.includes(standsInFor);
     // The extension "mcp" switches these two on itself, before its servers have named their tools.
     const needs = ({ definition }: Tool) =>
       !definition.name.startsWith("mcp__") &&

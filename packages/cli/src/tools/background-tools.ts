@@ -12,6 +12,7 @@ export function createBashOutputToolDefinition(background: BackgroundCommands): 
       "Get what a background command wrote since you last asked, and whether it still runs. " +
       "You are told when it ends, so do not call this again and again to wait for it.",
     parameters: Type.Object({ id: Type.String({ description: "The id that starting the command gave" }) }),
+    companionOf: ["bash", "powershell"],
     annotations: { readOnlyHint: true },
     async execute(_callId, { id }) {
       const taken = background.takeUnread(id);
@@ -34,6 +35,7 @@ export function createTaskStopToolDefinition(
     label: "Stop task",
     description: "Stop a background command, with all that it started, or a background subagent.",
     parameters: Type.Object({ task_id: Type.String({ description: "The id that starting it gave" }) }),
+    companionOf: ["bash", "powershell", "agent"],
     async execute(_callId, { task_id: id }) {
       if (await background.stop(id)) return textResult(`Stopped ${id}.`);
       for (const stop of taskStoppers()) if ((await stop(id)) !== undefined) return textResult(`Stopped ${id}.`);

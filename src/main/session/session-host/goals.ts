@@ -13,8 +13,6 @@ import {
 import { loopMaxAgeDays, readLoopCommand } from "../../../shared/loops";
 import type { SessionCore } from "./options";
 
-export const LOOP_TOOLS = ["cron_create", "loop_wakeup"];
-
 export class SessionGoals {
   /** Whether a loop is scheduled, as far as the desktop saw. */
   scheduled = false;
@@ -62,9 +60,10 @@ export class SessionGoals {
     this.session.options.onChange();
   }
 
-  /** Loops also end by themselves, and the user would be asked about them before each quit. */
+  /** The agent schedules loops too, and they end by themselves. The user is asked about them before each quit. */
   followLoops(): void {
-    if (hasLoops(this.session.agent.sessionManager) === false) this.setScheduled(false);
+    const scheduled = hasLoops(this.session.agent.sessionManager);
+    if (scheduled !== undefined) this.setScheduled(scheduled);
   }
 
   private change(goal: GoalState): void {

@@ -9,7 +9,7 @@ import { itemSource } from "../sources";
 import type { SessionApproval } from "./approval";
 import type { ConversationState } from "./conversation-state";
 import type { SessionFiles } from "./files";
-import { LOOP_TOOLS, type SessionGoals } from "./goals";
+import type { SessionGoals } from "./goals";
 import type { SessionModel } from "./model";
 import type { SessionCore } from "./options";
 import type { SessionPanel } from "./panel";
@@ -65,7 +65,7 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
       if (event.message.role === "toolResult") designs.publish();
       break;
     case "tool_execution_end":
-      if (!event.isError && LOOP_TOOLS.includes(event.toolName)) session.goals.setScheduled(true);
+      session.goals.followLoops();
       if (WORKING_TOOLS.includes(event.toolName)) session.files.worked();
       break;
     case "queue_update":

@@ -13,21 +13,6 @@ import { RecentCalls } from "./progress";
 const DEFAULT_MAX_DEPTH = 5;
 const DEFAULT_MAX_PARALLEL = 10;
 
-/** These act on the session's own conversation, which a subagent is no part of. */
-const SESSION_TOOLS = [
-  "exit_plan_mode",
-  "todo_write",
-  "enter_worktree",
-  "exit_worktree",
-  "get_goal",
-  "update_goal",
-  "cron_create",
-  "cron_list",
-  "cron_delete",
-  "loop_wakeup",
-  "show_visual",
-];
-
 const AgentArguments = Type.Object({
   description: Type.String({ minLength: 1, description: "The task in three to six words, for the user" }),
   prompt: Type.String({ minLength: 1, description: "The whole task: aim, context, limits, and what to report" }),
@@ -84,7 +69,6 @@ async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Ca
       prompt: args.prompt,
       systemPrompt: definition.systemPrompt,
       toolNames: definition.tools,
-      withoutTools: SESSION_TOOLS,
       model,
       signal,
       onCall: (event) => recent.follow(event) && call.onUpdate({ content: [], details: details("running") }),
@@ -122,6 +106,9 @@ export function agentTool(api: ExtensionAPI, definitions: readonly AgentDefiniti
       "Use agent for wide searches and for independent pieces of work, several in one reply when they do not touch the same files. Do small things yourself.",
     ],
     parameters: AgentArguments,
+    // Its calls ask one by one.
+    annotations: { readOnlyHint: true },
+    reservedFor: "models",
     execute: async (callId, args, signal, onUpdate, ctx) =>
       delegate(api, findDefinition(definitions, args.subagent_type), { callId, args, signal, onUpdate, ctx }),
   });

@@ -32,6 +32,9 @@ const scriptTool = defineTool({
   parameters: Type.Object({
     code: Type.String({ minLength: 1, description: "Begin with a // comment that tells the user what it does" }),
   }),
+  // Its calls ask one by one.
+  annotations: { readOnlyHint: true },
+  reservedFor: "models",
   async execute(callId, { code }, signal, onUpdate, ctx) {
     const run = new ScriptRun(callId, signal, onUpdate, ctx);
     return run.result(await runScript(code, run));

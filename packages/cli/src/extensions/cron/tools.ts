@@ -23,6 +23,8 @@ function createTool(scheduler: Scheduler): ToolDefinition {
       prompt: Type.String({ minLength: 1, maxLength: 10_000, description: "What to do then, complete in itself" }),
       recurring: Type.Optional(Type.Boolean({ description: "False to run once only" })),
     }),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     async execute(_callId, args, _signal, _onUpdate, ctx) {
       const schedule = readSchedule(args.schedule, Date.now());
       const task = { prompt: args.prompt, typedByUser: false };
@@ -48,6 +50,8 @@ function wakeupTool(scheduler: Scheduler): ToolDefinition {
       minutes: Type.Number({ minimum: 1, maximum: 60 }),
       reason: Type.String({ minLength: 1, description: "What you will look at or do then" }),
     }),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     async execute(_callId, { minutes, reason }) {
       const dueAt = Date.now() + minutes * MINUTE_MS;
       const loop = scheduler.selfPaced() ?? scheduler.add({ prompt: reason, typedByUser: false }, selfPaced(), dueAt);
@@ -66,6 +70,7 @@ export function cronTools(scheduler: Scheduler): ToolDefinition[] {
     label: "List loops",
     description: "List this session's loops and scheduled prompts with their ids.",
     parameters: Type.Object({}),
+    reservedFor: "session",
     annotations: { readOnlyHint: true },
     execute: async () => textResult(describeLoops(scheduler.list())),
   });
@@ -74,6 +79,8 @@ export function cronTools(scheduler: Scheduler): ToolDefinition[] {
     label: "End loop",
     description: "End a loop or a scheduled prompt.",
     parameters: Type.Object({ id: Type.String() }),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     async execute(_callId, { id }) {
       if (!scheduler.remove(id)) throw new Error(`There is no loop ${id}.\n${describeLoops(scheduler.list())}`);
       return textResult(`Ended ${id}.`);

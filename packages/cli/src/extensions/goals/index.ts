@@ -38,6 +38,8 @@ function getGoal(pursuitOf: PursuitOf) {
     label: "Goal",
     description: "Gives the goal that the user has set for this session, with its status and budgets.",
     parameters: Type.Object({}),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     execute: async (_callId, _args, _signal, _onUpdate, ctx) => textResult(describeGoal(pursuitOf(ctx).goal)),
   });
 }
@@ -58,6 +60,8 @@ function updateGoal(pursuitOf: PursuitOf) {
         description: "For each part of the objective, what shows that it is met; or what you need from the user",
       }),
     }),
+    annotations: { readOnlyHint: true },
+    reservedFor: "session",
     async execute(_callId, { status, evidence }, _signal, _onUpdate, ctx) {
       if (status === "blocked") {
         pursuitOf(ctx).claimBlocked(evidence);
