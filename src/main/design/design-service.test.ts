@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import type { AppWindow } from "desktop-shell";
 import { expect, test, vi } from "vitest";
-import { translate } from "../../shared/strings";
 import { deck, prototype } from "../../testing/designs";
 import { tempFolder } from "../../testing/folders";
 import { hostProject } from "../../testing/host-project";
@@ -28,7 +27,6 @@ async function setUp() {
   const png = vi.fn(async () => Buffer.from("png"));
   const pickFolder = vi.fn<() => Promise<string>>();
   const service = new DesignService({
-    t: (key, values) => translate("en", key, values),
     renderer: { png, pdf: png },
     canvasOf: (id) => host.session(id).designs,
     designSession: (token) => host.designSession(token),

@@ -11,7 +11,6 @@ import {
   VIEWPORTS,
 } from "../../shared/design";
 import type { RequestAnswer, RequestParams } from "../../shared/ipc";
-import type { Translate } from "../../shared/strings";
 import {
   CANVAS_FOLDER,
   type Canvas,
@@ -45,7 +44,6 @@ interface SessionCanvas {
 }
 
 interface DesignServiceOptions {
-  readonly t: Translate;
   readonly renderer: Pick<DesignRenderer, "png" | "pdf">;
   /** Fails for a session that is not open. */
   canvasOf(sessionId: string): SessionCanvas;
@@ -161,7 +159,7 @@ export class DesignService {
 
   private put(canvas: SessionCanvas, { designs, places }: Canvas): void {
     const count = namesOn(canvas).length + designs.length;
-    if (count > MAX_DESIGNS) throw new Error(this.options.t("design.limit", { limit: MAX_DESIGNS, count }));
+    if (count > MAX_DESIGNS) throw new UserError({ key: "design.limit", values: { limit: MAX_DESIGNS, count } });
     canvas.put(designs, places, importNote(designs.map(({ name }) => name)));
   }
 

@@ -116,9 +116,9 @@ export class SideTask {
   }
 }
 
-async function createSideSession({ parent, t, remote }: SideTaskOptions): Promise<AgentSession> {
+async function createSideSession({ parent, remote }: SideTaskOptions): Promise<AgentSession> {
   const model = fastModel(parent);
-  if (!model) throw new Error(t("side.noModel"));
+  if (!model) throw new UserError({ key: "side.noModel" });
   const cwd = parent.sessionManager.getCwd();
   const agentDir = getAgentDir();
   const settingsManager = SettingsManager.inMemory(

@@ -1,6 +1,7 @@
 // The requests about the settings shared with the agent.
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { UserError } from "@tolvan-ai/base";
 import type { RequestParams } from "../../../shared/ipc";
 import { unreachable } from "../../../shared/unreachable";
 import { isInstructionFile, readInstructionFiles } from "../../extensions/instructions";
@@ -12,7 +13,7 @@ import { projectSettingsFile, userSettingsFile } from "../../settings/agent-sett
 import type { Services } from "../wiring";
 
 export function agentSettingsHandlers(services: Services) {
-  const { t, trust, cliSettings, permissions } = services;
+  const { trust, cliSettings, permissions } = services;
   const { projectOf, requireLocation } = services.places;
   const { host } = services.sessions;
   return {
@@ -26,7 +27,8 @@ export function agentSettingsHandlers(services: Services) {
       const path = await settingsFilePath(services, folder, file);
       const project = projectOf(folder)?.folder ?? null;
       const launch = editorLaunch(services.editor.command(project), path, null);
-      if (launch.kind === "terminal") throw new Error(t("settings.terminalEditor", { editor: launch.name }));
+      if (launch.kind === "terminal")
+        throw new UserError({ key: "settings.terminalEditor", values: { editor: launch.name } });
       // On a fresh machine the file's folder is yet to be made, and an editor could not save there.
       await mkdir(dirname(path), { recursive: true });
       await startEditor(launch, project ?? dirname(path));

@@ -23,7 +23,7 @@ export function filesHandlers(services: Services) {
   /** For the requests that would else tell of the loss of the whole folder in the system's words. */
   function presentFiles(sessionId: string) {
     const { folder, remote } = host.session(sessionId);
-    if (!remote && !existsSync(folder)) throw new Error(services.t("recovery.folderGone", { folder }));
+    if (!remote && !existsSync(folder)) throw new UserError({ key: "recovery.folderGone", values: { folder } });
     return files(sessionId);
   }
 

@@ -1,4 +1,5 @@
 // The requests about a session's side panel: its tabs, the files open in it, and the side task.
+import { UserError } from "@tolvan-ai/base";
 import { insideFolder } from "../../../shared/files";
 import type { RequestParams } from "../../../shared/ipc";
 import type { ComparisonTarget } from "../../../shared/session";
@@ -49,6 +50,6 @@ async function comparisonOf(
     return { tabPath: current ?? `../${compared}`, path: compared, source, canOpenCurrent: current !== null };
   }
   const change = services.sessions.host.session(sessionId).turns.change(source, path);
-  if (!change) throw new Error(services.t("changes.historyUnavailable"));
+  if (!change) throw new UserError({ key: "changes.historyUnavailable" });
   return { tabPath: path, path, source, canOpenCurrent: insideFolder(path) && change.status !== "deleted" };
 }

@@ -1,5 +1,6 @@
 // The requests about one open session: its messages, decisions, turns, images, comments, goal and loops.
 import { writeFile } from "node:fs/promises";
+import { UserError } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestParams } from "../../../shared/ipc";
 import { endOfLongList } from "../../../shared/session";
@@ -48,6 +49,7 @@ export function sessionHandlers(services: Services) {
 
     "session.answerDecision": ({ sessionId, decisionId, answer }) =>
       session(sessionId).decisions.answer(decisionId, answer),
+    "session.takeTime": ({ sessionId, decisionId }) => session(sessionId).decisions.takeTime(decisionId),
     "session.explainDecision": ({ sessionId, decisionId }) =>
       session(sessionId).decisions.explain(decisionId, t("decision.explainLanguage")),
     "session.openPlanFile": ({ sessionId, planId }) =>
@@ -63,7 +65,7 @@ export function sessionHandlers(services: Services) {
     "session.image": ({ sessionId, imageId }) => session(sessionId).conversation.image(imageId),
     "session.copyImage": async ({ sessionId, imageId }) => {
       const copied = await system.copyImage(session(sessionId).conversation.image(imageId));
-      if (!copied) throw new Error(t("image.copyUnsupported"));
+      if (!copied) throw new UserError({ key: "image.copyUnsupported" });
     },
     "session.saveImage": async ({ sessionId, imageId }, window) => {
       const { mimeType, data } = session(sessionId).conversation.image(imageId);

@@ -27,7 +27,7 @@ export function wireDesignTools({ shell }: Frame) {
 }
 
 /** Gives the function that gives the service. */
-export function wireDesign({ shell, system, t }: Frame, { host, events }: Sessions, tools: DesignTools) {
+export function wireDesign({ shell, system }: Frame, { host, events }: Sessions, tools: DesignTools) {
   function visual(sessionId: string, itemId: string) {
     const session = host.find(sessionId);
     const item = session && itemById(session.snapshot.items, itemId);
@@ -42,7 +42,6 @@ export function wireDesign({ shell, system, t }: Frame, { host, events }: Sessio
       import("../../design/design-windows"),
     ]);
     const service = new DesignService({
-      t,
       renderer,
       canvasOf: (id) => host.session(id).designs,
       designSession: (token) => host.designSession(token),

@@ -1,6 +1,6 @@
 // From an id or a folder that a page names to the place it stands for, refusing what the page may not reach.
 
-import { samePath } from "@tolvan-ai/base";
+import { samePath, UserError } from "@tolvan-ai/base";
 import type { ProjectRef } from "../../../shared/settings";
 import type { Workspace } from "../../frame/store";
 import type { GitService } from "../../git/git-service";
@@ -17,9 +17,9 @@ interface PlaceLinks {
 
 export type Places = ReturnType<typeof wirePlaces>;
 
-export function wirePlaces({ store, t }: Frame, { sessions: { host, directory }, git, trust }: PlaceLinks) {
+export function wirePlaces({ store }: Frame, { sessions: { host, directory }, git, trust }: PlaceLinks) {
   function localOnly(workspace: Workspace | undefined): void {
-    if (workspace?.remote) throw new Error(t("remote.localOnly"));
+    if (workspace?.remote) throw new UserError({ key: "remote.localOnly" });
   }
 
   function remoteAt(folder: string): Workspace | undefined {

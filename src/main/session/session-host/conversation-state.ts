@@ -1,6 +1,7 @@
 // What belongs to one session id and is made anew when the runtime moves to another: the transcript, with all that
 // its items name but do not carry.
 import { existsSync } from "node:fs";
+import { UserError } from "@tolvan-ai/base";
 import type { AgentSession, SessionEntry } from "@tolvan-ai/cli";
 import { itemKey } from "../../../shared/channels";
 import { type Base64Image, COMMAND_OUTPUT_LIMIT } from "../../../shared/session";
@@ -54,7 +55,7 @@ export class ConversationState {
 
   image(imageId: string): Base64Image {
     const image = this.comments.image(imageId) ?? this.images.get(imageId);
-    if (!image) throw new Error(this.session.options.t("image.gone"));
+    if (!image) throw new UserError({ key: "image.gone" });
     return image;
   }
 
@@ -68,7 +69,7 @@ export class ConversationState {
   stepOutput(stepId: string): string {
     const file = this.mapper.fullOutput(stepId);
     if (!file || !isOutputFile(file)) throw new Error("This step has no full output.");
-    if (!existsSync(file)) throw new Error(this.session.options.t("step.fullOutputGone"));
+    if (!existsSync(file)) throw new UserError({ key: "step.fullOutputGone" });
     return file;
   }
 

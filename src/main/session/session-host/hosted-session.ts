@@ -226,7 +226,7 @@ export class HostedSession implements SessionCore {
 
   async draftCommitMessage(change: CommitChange): Promise<string> {
     const model = fastModel(this.agent);
-    if (!model) throw new Error(this.options.t("commit.noModel"));
+    if (!model) throw new UserError({ key: "commit.noModel" });
     return draftCommitMessage(this.agent.modelRuntime, model, change);
   }
 
@@ -247,7 +247,7 @@ export class HostedSession implements SessionCore {
     const { sessionManager } = this.agent;
     if (sessionManager.endOf(entryId) === sessionManager.getLeafId()) return { kind: "here" };
     if (this.agent.isStreaming) await this.agent.abort();
-    if (this.agent.isCompacting) throw new Error(this.options.t("tree.busy"));
+    if (this.agent.isCompacting) throw new UserError({ key: "tree.busy" });
     return this.move(entryId, { summarize: summary !== null, customInstructions: summary?.instructions ?? undefined });
   }
 
@@ -313,16 +313,15 @@ export class HostedSession implements SessionCore {
     );
   }
 
-  /** A window that shows the questions counts down by itself. Whoever has seen them may have begun an answer. */
+  /** A window that shows the questions counts down by itself. */
   private async answerUnseen({ id, questions }: Extract<Decision, { kind: "questions" }>): Promise<void> {
     const seconds = this.options.questionSeconds?.();
     if (!seconds || questions.some(({ recommended }) => recommended === null)) return;
-    for (let waited = 0; waited < seconds; waited++) {
-      if (this.isShown()) return;
+    for (let unseen = 0; unseen < seconds; unseen = this.isShown() ? 0 : unseen + 1) {
       await sleep(1000, undefined, { ref: false });
+      if (!this.decisions.isHurried(id)) return;
     }
-    const isOpen = this.decisions.list().some((open) => open.id === id);
-    if (isOpen && !this.isShown()) this.decisions.answer(id, { kind: "recommended", seconds });
+    this.decisions.answer(id, { kind: "recommended", seconds });
   }
 
   /** A panel's own window shows neither the conversation nor what the agent asks. */

@@ -1,6 +1,6 @@
 // The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
 import { setImmediate } from "node:timers/promises";
-import { sentencesOf } from "@tolvan-ai/base";
+import { sentencesOf, UserError } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
@@ -112,7 +112,7 @@ export class MessageQueue {
 
   /** Gives the messages that go back into the message box. */
   take(action: QueueAction): WrittenMessage[] {
-    const { agent, options } = this.session;
+    const { agent } = this.session;
     const { queued } = this.waiting();
     if (action.kind === "take-all") {
       const taken = [...queued, ...this.held].map(asWritten);
@@ -126,7 +126,7 @@ export class MessageQueue {
     const [message, ...others] = [...queued, ...this.held];
     const { steering, followUp } = this.state();
     const [text] = action.steer ? steering : followUp;
-    if (!message || others.length > 0 || text !== action.text) throw new Error(options.t("queue.notAlone"));
+    if (!message || others.length > 0 || text !== action.text) throw new UserError({ key: "queue.notAlone" });
     this.held = [];
     this.forget(queued);
     agent.clearQueue();
