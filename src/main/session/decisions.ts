@@ -21,6 +21,8 @@ export type DecisionEvent = Extract<SessionEvent, { kind: "decision_open" | "dec
 
 interface OpenDecision {
   readonly decision: Decision;
+  /** Whether it may be answered without the user. */
+  hurried: boolean;
   answer(answer: DecisionAnswer): void;
   drop(): void;
   explain(language: string): Promise<string> | undefined;
@@ -66,6 +68,7 @@ export class DecisionQueue {
       }
       this.open.set(id, {
         decision,
+        hurried: true,
         drop,
         answer: (answer) =>
           close(answer.kind === "dismiss" ? spec.dismissed : spec.settle(answer), { kind: "answered", answer }),
@@ -77,6 +80,16 @@ export class DecisionQueue {
 
   answer(id: string, answer: DecisionAnswer): void {
     this.require(id).answer(answer);
+  }
+
+  /** The user has begun an answer, or asked for time. */
+  takeTime(id: string): void {
+    const open = this.open.get(id);
+    if (open) open.hurried = false;
+  }
+
+  isHurried(id: string): boolean {
+    return this.open.get(id)?.hurried ?? false;
   }
 
   async explain(id: string, language: string): Promise<string> {

@@ -1,10 +1,11 @@
 // The agent's questions, one at a time; the answers go together.
 import { Check, ChevronLeft, ChevronRight, Timer } from "lucide-react";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import type { Question, QuestionAnswer } from "../../shared/transcript";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
+import { request } from "../request";
 import { useDesktopSettings } from "../streams";
 import { Badge, Button, IconButton, Input, Mark } from "../ui";
 import { createBegunAnswer } from "./begun-answer";
@@ -24,11 +25,15 @@ export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps
   const unanswered = Array.from(questions, () => null);
   const [sheet, setSheet] = useSheet(sessionId, decision, sheetAt(0, unanswered));
   const [patient, setPatient] = usePatience(sessionId, decision, false);
-  const armed =
-    timeout !== "off" && !patient && isUntouched(sheet) && questions.every(({ recommended }) => recommended !== null);
+  const begun = patient || !isUntouched(sheet);
+  const armed = timeout !== "off" && !begun && questions.every(({ recommended }) => recommended !== null);
   const countdown = useCountdown(JSON.stringify(questions), armed ? Number(timeout) : null, (seconds) =>
     answer({ kind: "recommended", seconds }),
   );
+  useEffect(() => {
+    // Else the main process answers once no window shows the questions.
+    if (begun) request("session.takeTime", { sessionId, decisionId: decision.id }).catch(console.warn);
+  }, [begun, sessionId, decision.id]);
   const question = questions[sheet.page];
   if (!question) return null;
 

@@ -107,6 +107,7 @@ export const sessionRequests = {
   "session.mention": request({ ...SessionId, text: text(1, 5000) }),
 
   "session.answerDecision": request({ ...SessionId, decisionId: Id, answer: DecisionAnswerSchema }),
+  "session.takeTime": request({ ...SessionId, decisionId: Id }),
   "session.explainDecision": request({ ...SessionId, decisionId: Id }).answers<string>(),
   "session.openPlanFile": request({ ...SessionId, planId: Id }),
   "session.setApprovalMode": request({ ...SessionId, mode: Type.Union([ApprovalTierSchema, Type.Literal("plan")]) }),

@@ -216,14 +216,22 @@ describe("a run", () => {
   });
 });
 
-test("questions that no window shows take the recommended options after their time", async () => {
-  const { host, server, folder } = await hostProject({ options: { questionSeconds: () => 1 } });
-  const session = host.session(await host.create(WORKSPACE, folder));
+test("questions that no window shows any more take the recommended options, unless the user wanted time", async () => {
+  const { server, create } = await hostProject({ options: { questionSeconds: () => 1 } });
   const options = [{ label: "Monthly" }, { label: "Tax" }];
   const questions = [{ question: "Which?", header: "Report", options, recommended: 1 }];
-  server.reply(toolCall("ask_user_question", { questions }), "Done.");
-  await session.agent.prompt("Go");
+  const [patient, left] = [await create(), await create()];
+  for (const { session, window } of [patient, left]) {
+    server.reply(toolCall("ask_user_question", { questions }));
+    session.queue.prompt("Go");
+    await window.until(({ decisions }) => decisions.length > 0);
+  }
+  patient.session.decisions.takeTime("d1");
+  server.reply("Done.");
+  for (const { window } of [patient, left]) window.stop();
+  await left.session.agent.waitForIdle();
   expect(server.requests.at(-1)?.lastText).toContain("→ Tax");
+  expect(patient.session.snapshot.decisions).toHaveLength(1);
 });
 
 test("a branch summary that is cancelled while it waits to be tried again leaves no retry on screen", async () => {
