@@ -69,6 +69,7 @@ export class SessionCore {
     });
     const builtIn = createBuiltInTools(cwd, {
       background: this.background,
+      shellPath: options.settingsManager.getShellPath(),
       beforeChange: (path) => this.turnFiles.beforeChange(path),
       taskStoppers: () => extensions.getTaskStoppers(),
     });

@@ -5,7 +5,7 @@ import { isAbsolute, relative, sep } from "node:path";
 import { isRecord } from "@tolvan-ai/base";
 import type { TaskStopper } from "../api/extension-api";
 import type { ToolDefinition } from "../api/tool-definition";
-import { getPowerShellConfig } from "../environment";
+import { getPowerShellConfig, getShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
 import { createBashOutputToolDefinition, createTaskStopToolDefinition } from "./background-tools";
 import { createEditToolDefinition } from "./edit";
@@ -19,6 +19,8 @@ import { type BeforeChange, createWriteToolDefinition } from "./write";
 
 export interface BuiltInToolOptions {
   readonly background: BackgroundCommands;
+  /** The user's choice of a shell. */
+  readonly shellPath: string | undefined;
   readonly beforeChange: BeforeChange;
   taskStoppers(): readonly TaskStopper[];
 }
@@ -54,12 +56,26 @@ export class SeenFiles {
   }
 }
 
-function hasPowerShell(): boolean {
+function isFound(find: () => unknown): boolean {
   try {
-    return Boolean(getPowerShellConfig());
+    return Boolean(find());
   } catch {
     return false;
   }
+}
+
+interface FoundShells {
+  readonly bash: boolean;
+  readonly powerShell: boolean;
+}
+
+/** Windows has a bash only with Git: without it, PowerShell takes its place. */
+export function createCommandTools(cwd: string, background: BackgroundCommands, found: FoundShells): ToolDefinition[] {
+  const powerShell = found.powerShell ? [createPowerShellToolDefinition(cwd, { background })] : [];
+  // Where there is neither, its failure says what to install.
+  return found.bash || !found.powerShell
+    ? [createBashToolDefinition(cwd, { background }), ...powerShell]
+    : powerShell.map((tool) => ({ ...tool, standsInFor: "bash" }));
 }
 
 /** Each call works in the folder of its context, which is `cwd` unless the agent has entered a worktree. */
@@ -81,7 +97,10 @@ export function createBuiltInTools(cwd: string, options: BuiltInToolOptions): To
   }));
 }
 
-function toolsIn(cwd: string, { background, beforeChange, taskStoppers }: BuiltInToolOptions): ToolDefinition[] {
+function toolsIn(cwd: string, options: BuiltInToolOptions): ToolDefinition[] {
+  const { background, shellPath, beforeChange, taskStoppers } = options;
+  // A chosen one that is missing is no reason to take another: the user is told.
+  const found = { bash: Boolean(shellPath) || isFound(getShellConfig), powerShell: isFound(getPowerShellConfig) };
   return [
     createReadToolDefinition(cwd),
     createWriteToolDefinition(cwd, { beforeChange }),
@@ -89,8 +108,7 @@ function toolsIn(cwd: string, { background, beforeChange, taskStoppers }: BuiltI
     createLsToolDefinition(cwd),
     createFindToolDefinition(cwd),
     createGrepToolDefinition(cwd),
-    createBashToolDefinition(cwd, { background }),
-    ...(hasPowerShell() ? [createPowerShellToolDefinition(cwd, { background })] : []),
+    ...createCommandTools(cwd, background, found),
     createBashOutputToolDefinition(background),
     createTaskStopToolDefinition(background, taskStoppers),
   ];
