@@ -6,7 +6,9 @@ import { resolve } from "node:path";
 import { errorCode, realPath, withFileLock } from "@tolvan-ai/base";
 import { logAs } from "./failures";
 
-const SECOND_START = "second start";
+/** What a visitor says ends with a line break: a pipe of Windows cannot be closed by half. */
+const SECOND_START = "second start\n";
+const NOTHING = "\n";
 /** The answer of a process that is quitting. It then holds the line until it has ended. */
 const WAIT = "wait";
 
@@ -27,7 +29,7 @@ export function lockName(app: string, folder: string): string {
 }
 
 export function isLocked(socket: string): Promise<boolean> {
-  return knock(socket, "");
+  return knock(socket, NOTHING);
 }
 
 /**
@@ -39,14 +41,12 @@ export async function takeLock(
   { isQuitting, onSecondStart }: Holder,
 ): Promise<(() => void) | undefined> {
   const waiting = new Set<Socket>();
-  // Half open, so that a visitor who has said everything can still be kept.
-  const server = createServer({ allowHalfOpen: true }, (visitor) => {
+  const server = createServer((visitor) => {
     let words = "";
     visitor.on("error", logAs("Failed to hear a second start"));
     visitor.on("data", (piece) => {
       words += piece;
-    });
-    visitor.on("end", () => {
+      if (!words.endsWith("\n")) return;
       if (isQuitting()) {
         waiting.add(visitor);
         visitor.write(WAIT);
@@ -81,13 +81,15 @@ function listen(server: Server, socket: string): Promise<boolean> {
 function knock(socket: string, words: string): Promise<boolean> {
   return new Promise((settle, fail) => {
     let goesOn = true;
-    const visit = connect(socket, () => visit.end(words));
+    const visit = connect(socket, () => visit.write(words));
     visit.on("data", () => {
       goesOn = false;
     });
     visit.on("close", () => settle(goesOn));
     visit.on("error", (error) =>
-      ["ECONNREFUSED", "ECONNRESET", "ENOENT"].includes(String(errorCode(error))) ? settle(false) : fail(error),
+      ["ECONNREFUSED", "ECONNRESET", "ENOENT", "EPIPE"].includes(String(errorCode(error)))
+        ? settle(false)
+        : fail(error),
     );
   });
 }
