@@ -151,6 +151,17 @@ test("an edit is shown as a diff and can be explained; a denial changes nothing 
   expect(readFileSync(join(rig.cwd, "a"), "utf8")).toBe("old\n");
 });
 
+test("nobody is asked about an edit that does not apply: the model hears of all that is wrong with it", async () => {
+  const rig = await testRig({ files: { a: "one\n" } });
+  const edit = (path: string, ...texts: string[]) =>
+    toolCall("edit", { path, edits: texts.map((oldText) => ({ oldText, newText: "" })) });
+  expect(await fates(rig, edit("a", "two", "one", "three"), edit("b", "one"))).toEqual(["refused", "refused"]);
+  expect(resultTexts(rig)).toEqual([
+    expect.stringMatching(/^Nothing was changed: .* edit 1 is not in a\..*\n.* edit 3 is not in a\./),
+    "Path not found: b",
+  ]);
+});
+
 test("the question about a write names the file that would change, however the model spells it", async () => {
   const rig = await testRig();
   const outside = (name: string) => join(dirname(rig.cwd), name);

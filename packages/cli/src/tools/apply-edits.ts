@@ -23,6 +23,8 @@ interface Place {
 const MAX_NAMED_LINES = 8;
 const MAX_QUOTED_LINES = 30;
 const MAX_QUOTED_CHARACTERS = 3000;
+/** For so many edits that fail, the closest text is looked for, which takes a while in a large file. */
+const MAX_ADVICE = 5;
 
 const withLineFeeds = (text: string) => text.replaceAll("\r\n", "\n");
 const lineAt = (text: string, offset: number) => text.slice(0, offset).split("\n").length;
@@ -52,19 +54,13 @@ function nearMiss(text: string, oldText: string): string {
   return `It must match exactly, white space included. The closest text, from line ${first + 1}, is:\n${quote}`;
 }
 
-function findOnce(text: string, oldText: string, name: string, path: string): number {
+/** Where the text stands, at most as often as lines can be named. */
+function startsOf(text: string, oldText: string): number[] {
   const starts: number[] = [];
   for (let at = text.indexOf(oldText); at >= 0 && starts.length < MAX_NAMED_LINES; at = text.indexOf(oldText, at + 1)) {
     starts.push(at);
   }
-  const [start] = starts;
-  if (start === undefined)
-    throw new Error(`Nothing was changed: ${name} is not in ${path}. ${nearMiss(text, oldText)}`);
-  if (starts.length === 1) return start;
-  const lines = starts.map((each) => lineAt(text, each)).join(", ");
-  throw new Error(
-    `Nothing was changed: ${name} is in ${path} more than once (lines ${lines}). Add neighbouring lines to make it unique.`,
-  );
+  return starts;
 }
 
 /** From an offset in the text with line feeds only to the one in the text as it is. */
@@ -81,13 +77,26 @@ function lineEndingAt(text: string, offset: number): string {
 
 function placesOf(original: string, edits: readonly Edit[], path: string): Place[] {
   const text = withLineFeeds(original);
-  const places = edits.map((edit, index) => {
+  const problems: string[] = [];
+  const places = edits.flatMap((edit, index) => {
     const oldText = withLineFeeds(edit.oldText);
-    const at = findOnce(text, oldText, edits.length === 1 ? "oldText" : `the oldText of edit ${index + 1}`, path);
+    const name = edits.length === 1 ? "oldText" : `the oldText of edit ${index + 1}`;
+    const [at, ...others] = startsOf(text, oldText);
+    if (at === undefined) {
+      const advice = problems.length < MAX_ADVICE ? ` ${nearMiss(text, oldText)}` : "";
+      problems.push(`${name} is not in ${path}.${advice}`);
+      return [];
+    }
+    if (others.length > 0) {
+      const lines = [at, ...others].map((each) => lineAt(text, each)).join(", ");
+      problems.push(`${name} is in ${path} more than once (lines ${lines}). Add neighbouring lines to make it unique.`);
+      return [];
+    }
     const [start, end] = [originalOffset(original, at), originalOffset(original, at + oldText.length)];
     const newText = withLineFeeds(edit.newText).replaceAll("\n", lineEndingAt(original, start));
-    return { start, end, newText, number: index + 1 };
+    return [{ start, end, newText, number: index + 1 }];
   });
+  if (problems.length > 0) throw new Error(`Nothing was changed: ${problems.join("\n")}`);
   return places.sort((a, b) => a.start - b.start);
 }
 

@@ -143,7 +143,7 @@ describe("edit", () => {
     expect(statSync(join(folder, "f")).mode & 0o777).toBe(0o751);
   });
 
-  test.each<[string, string[][], string]>([
+  test.each<[string, string[][], string | RegExp]>([
     [
       "one\nif (x) {\n\treturn 1;\n}\n",
       [
@@ -161,12 +161,21 @@ describe("edit", () => {
       ],
       "edits 1 and 2 overlap",
     ],
+    [
+      "a\nb\na\n",
+      [
+        ["a", "x"],
+        ["b", "x"],
+        ["c", "x"],
+      ],
+      /edit 1 is in f more than once.*\n.*edit 3 is not in f/,
+    ],
     ["caf\xe9 au lait", [["au", "à"]], "is not UTF-8"],
   ])("changes nothing in %j and says why", async (content, pairs, reason) => {
     const folder = tempFolder({ f: Buffer.from(content, "latin1") });
     await expect(callTool(createEditToolDefinition(folder), edits(...pairs))).rejects.toThrow(reason);
     expect(readFileSync(join(folder, "f"), "latin1")).toBe(content);
-    expect(await approvalDiff("edit", edits(...pairs), folder)).toBeUndefined();
+    await expect(approvalDiff("edit", edits(...pairs), folder)).rejects.toThrow(reason);
   });
 
   test("calls side by side all land, also through a link", async () => {

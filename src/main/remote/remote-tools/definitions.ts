@@ -85,7 +85,7 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
     approvalDiff: (args) =>
       approvalDiffWith(tool.name, args, async (given, maxBytes) => {
         const found = await follow(machine, (await locate(given)).path);
-        return found ? machine.readFile(found.path, maxBytes) : Buffer.alloc(0);
+        return found && machine.readFile(found.path, maxBytes);
       }),
     placeOfFile: (args, { agentDir }) =>
       remoteCall(name, async () => {
