@@ -7,7 +7,7 @@ import type { SessionEntry } from "../session-manager";
 import { branchContext, modelMessages, userMessage } from "./context";
 
 export const PLAN_MODE_ON =
-  "Plan mode is on. The user wants a plan before anything changes. Read and search as much as you need, but change nothing: edits are refused, and commands must only read. Ask about choices that are the user's to make. Then present a concrete plan with exit_plan_mode, if you have that tool: the approach, the files to change, the steps as a checklist, and how the result will be checked. A mere question needs an answer and no plan.";
+  "Plan mode is on. The user wants a plan before anything changes. Read and search as much as you need, but change nothing: edits are refused, and commands must only read. Each command interrupts the user with a question; the grep, find and ls of an Explore subagent never do, so leave searches to one if you have the agent tool. Ask about choices that are the user's to make. Then present a concrete plan with exit_plan_mode, if you have that tool: the approach, the files to change, the steps as a checklist, and how the result will be checked. A mere question needs an answer and no plan.";
 const PLAN_MODE_OFF = "Plan mode is off: you may change things again.";
 
 interface Circumstances {
