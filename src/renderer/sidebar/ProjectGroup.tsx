@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus } from "lucide-react";
-import type { MouseEvent } from "react";
+import { type MouseEvent, memo } from "react";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
@@ -8,18 +8,27 @@ import { ConnectionMark } from "../servers/StateDot";
 import { anchorAtPointer, anchorBelow, Badge, Fold, IconButton, Mark } from "../ui";
 import type { Group } from "./listing";
 import { GroupSessions } from "./SessionRow";
+import { type ChangeView, withFolded } from "./view-state";
 
 interface ProjectGroupProps extends Group {
   readonly current: string | null;
   readonly open: boolean;
-  readonly onToggle: () => void;
+  readonly onChange: ChangeView;
 }
 
-export function ProjectGroup({ workspace, sessions, current, open, onToggle }: ProjectGroupProps) {
+/** Every change of any session lists all groups anew. */
+function isSame({ sessions, ...rest }: ProjectGroupProps, { sessions: next, ...others }: ProjectGroupProps): boolean {
+  const isSameList = sessions.length === next.length && sessions.every((session, at) => session === next[at]);
+  return isSameList && Object.entries(rest).every(([name, value]) => value === Reflect.get(others, name));
+}
+
+export const ProjectGroup = memo(function ProjectGroup(props: ProjectGroupProps) {
+  const { workspace, sessions, current, open, onChange } = props;
   const t = useT();
   const actions = useActions();
   const { name, remote } = workspace;
   const machine = useRemoteMachine(remote);
+  const onToggle = () => onChange((view) => withFolded(view, [workspace.id], open));
 
   function onContextMenu(event: MouseEvent): void {
     event.preventDefault();
@@ -74,4 +83,4 @@ export function ProjectGroup({ workspace, sessions, current, open, onToggle }: P
       </Fold>
     </>
   );
-}
+}, isSame);

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, memo, useState } from "react";
 import type { Translate } from "../../shared/strings";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
@@ -34,7 +34,7 @@ interface SessionRowProps {
   readonly workspace?: WorkspaceView;
 }
 
-export function SessionRow({ session, current, workspace }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({ session, current, workspace }: SessionRowProps) {
   const t = useT();
   const actions = useActions();
   const now = useNow(true, MINUTE / 4);
@@ -69,7 +69,7 @@ export function SessionRow({ session, current, workspace }: SessionRowProps) {
       {session.title ?? t("session.untitled")}
     </Row>
   );
-}
+});
 
 function StateMark({ session: { state, unread } }: { session: SessionSummary }) {
   const t = useT();

@@ -20,6 +20,7 @@ import { type Group, listSidebar } from "./listing";
 import { ProjectGroup } from "./ProjectGroup";
 import { GroupSessions, SessionRow } from "./SessionRow";
 import {
+  type ChangeView,
   DEFAULT_SECTION,
   PROJECT_SORTS,
   PROJECTS_SECTION,
@@ -98,7 +99,7 @@ export function Sidebar({ snapshot, view, onSettings }: SidebarProps) {
 
 interface Saved {
   readonly saved: SidebarView;
-  readonly onChange: (view: SidebarView) => void;
+  readonly onChange: ChangeView;
 }
 
 /** `projects` is null until the list has arrived. */
@@ -119,13 +120,13 @@ function Projects({
         label={t(allFolded ? "sidebar.expandAll" : "sidebar.collapseAll")}
         icon={allFolded ? <ChevronsUpDown /> : <ChevronsDownUp />}
         disabled={ids.length === 0}
-        onClick={() => onChange(withFolded(saved, ids, !allFolded))}
+        onClick={() => onChange((view) => withFolded(view, ids, !allFolded))}
       />
       <SortButton
         label={t("sidebar.sortProjects")}
         sorts={PROJECT_SORTS}
         value={saved.projectSort}
-        onValue={(projectSort) => onChange({ ...saved, projectSort })}
+        onValue={(projectSort) => onChange((view) => ({ ...view, projectSort }))}
       />
       <IconButton small label={t("sidebar.addProject")} icon={<Plus />} onClick={newWorkspace} />
     </>
@@ -136,15 +137,7 @@ function Projects({
       {projects?.map((group) => {
         const { id } = group.workspace;
         const open = !saved.collapsed.includes(id);
-        return (
-          <ProjectGroup
-            key={id}
-            {...group}
-            current={current}
-            open={open}
-            onToggle={() => onChange(withFolded(saved, [id], open))}
-          />
-        );
+        return <ProjectGroup key={id} {...group} current={current} open={open} onChange={onChange} />;
       })}
     </Section>
   );
@@ -159,7 +152,7 @@ function DefaultSection({ workspace, sessions, current, saved, onChange }: Saved
         label={t("sidebar.sortDefault")}
         sorts={SESSION_SORTS}
         value={saved.defaultSort}
-        onValue={(defaultSort) => onChange({ ...saved, defaultSort })}
+        onValue={(defaultSort) => onChange((view) => ({ ...view, defaultSort }))}
       />
       <IconButton
         small
@@ -193,7 +186,7 @@ function Section({
           type="button"
           className="sidebar-section"
           aria-expanded={open}
-          onClick={() => onChange(withFolded(saved, [id], open))}
+          onClick={() => onChange((view) => withFolded(view, [id], open))}
         >
           {title}
           <FoldArrow size={12} />

@@ -1,5 +1,5 @@
 // How the user has sorted and folded the sidebar, kept in the page's local storage.
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
 export const PROJECT_SORTS = ["activity", "name", "added"] as const;
 export const SESSION_SORTS = ["updated", "name"] as const;
@@ -39,15 +39,16 @@ export function withFolded(view: SidebarView, ids: readonly string[], folded: bo
   return { ...view, collapsed: folded ? [...others, ...ids] : others };
 }
 
-export function useSidebarView(): readonly [SidebarView, (view: SidebarView) => void] {
+export type ChangeView = (next: (view: SidebarView) => SidebarView) => void;
+
+export function useSidebarView(): readonly [SidebarView, ChangeView] {
   const [view, setView] = useState(() => readView(() => localStorage));
-  function change(next: SidebarView): void {
-    setView(next);
+  useEffect(() => {
     try {
-      localStorage.setItem(KEY, JSON.stringify(next));
+      localStorage.setItem(KEY, JSON.stringify(view));
     } catch {
       // The change still shows; it only does not outlast the window.
     }
-  }
-  return [view, change];
+  }, [view]);
+  return [view, setView];
 }
