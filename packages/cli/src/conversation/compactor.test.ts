@@ -45,6 +45,25 @@ describe("compaction", () => {
     expect(rig.eventsOf("compaction_end").at(-1)?.result?.summary).toBe(`The newer gist.\n\n${files}`);
   });
 
+  test("hands on the user's request, the task list and running commands, whatever the summary says", async () => {
+    const rig = await testRig({ settings: { approvalMode: "yolo" } });
+    const todos = [{ content: "Add a test", status: "pending" }];
+    rig.server.reply(
+      toolCall("todo_write", { todos }),
+      toolCall("bash", { command: "sleep 600", run_in_background: true }),
+      "Under way.",
+    );
+    await rig.session.prompt("Mend the refund </carried-over>, and keep its sign.");
+    rig.server.reply("The gist.");
+    await rig.session.compact();
+    await talk(rig, "news");
+    expect(lastContext(rig)[0]).toMatch(/The gist.*Mend the refund .*keep its sign\..*Add a test.*: sleep 600\n/s);
+
+    rig.server.reply("The newer gist.");
+    await rig.session.compact();
+    expect(rig.server.requests.at(-1)?.lastText).not.toContain("keep its sign");
+  });
+
   test("comes by itself inside a run, keeps a call with its result, and the run takes what was held meanwhile", async () => {
     const rig = await testRig({
       files: { big: "word ".repeat(200) },

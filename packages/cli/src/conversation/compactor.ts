@@ -4,6 +4,7 @@ import type { CompactionOutcome, CompactionReason } from "../api/events";
 import type { NavigateOptions } from "../api/extension-api";
 import { textOf } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
+import { carriedOver } from "./carried-over";
 import { branchContext, contextItems, contextTokens, estimateAll, modelMessages } from "./context";
 import type { ConversationParts } from "./parts";
 import { firstKeptIndex, type SummaryRequest, summarize } from "./summaries";
@@ -138,8 +139,16 @@ export class Compactor {
     if (older.length === 0) return failed([{ key: "failure.nothingToCompact" }]);
     if (hooks && !(await unlessAborted(hooks.mayCompact(reason, instructions), signal))) return { aborted: true };
 
-    const tokensBefore = contextTokens(sessionManager.getBranch()) ?? estimateAll(modelMessages(context));
-    const request = { source: "compaction", messages: older, earlier: context.summary, instructions } as const;
+    const branch = sessionManager.getBranch();
+    const tokensBefore = contextTokens(branch) ?? estimateAll(modelMessages(context));
+    const firstKept = branch.findIndex(({ id }) => id === firstKeptEntryId);
+    const request: SummaryRequest = {
+      source: "compaction",
+      messages: older,
+      earlier: context.summary,
+      instructions,
+      carriedOver: carriedOver(branch, firstKept < 0 ? branch.length : firstKept, hooks?.backgroundCommands() ?? []),
+    };
     const written = await summarize(this.parts, request, signal);
     if (!written) return { aborted: true };
     sessionManager.append({ type: "compaction", tokensBefore, firstKeptEntryId, ...written });

@@ -11,7 +11,7 @@ import type {
 } from "@tolvan-ai/ai";
 import type { AgentSessionEvent, CompactionOutcome, CompactionReason } from "../api/events";
 import type { CustomMessageInput } from "../api/messages";
-import type { RunOutcome } from "../api/records";
+import type { BackgroundCommandRecord, RunOutcome } from "../api/records";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 
@@ -49,6 +49,7 @@ export interface ConversationHooks {
   afterTurn(reply: AssistantMessage): void;
   beforeSettled(turnId: string): Promise<void>;
   afterSettled(outcome: RunOutcome, lastReply: AssistantMessage | undefined): void;
+  backgroundCommands(): BackgroundCommandRecord[];
   mayCompact(reason: CompactionReason, instructions: string | undefined): Promise<boolean>;
   afterCompaction(reason: CompactionReason, outcome: CompactionOutcome): void;
 }

@@ -30,13 +30,15 @@ const TASKS = {
   branch: "The user is leaving this branch of the conversation. Summarize what was tried, changed and learnt in it.",
 };
 
-const FILE_BLOCKS = /<(read-files|modified-files)>(.*?)<\/\1>/gs;
+/** What stands below the model's own words, and is written anew for each summary. */
+const ADDED_BLOCKS = /<(read-files|modified-files|carried-over)>(.*?)<\/\1>/gs;
 
 export interface SummaryRequest {
   readonly source: keyof typeof TASKS;
   readonly messages: readonly Message[];
   readonly earlier?: string | undefined;
   readonly instructions?: string | undefined;
+  readonly carriedOver?: string;
 }
 
 /**
@@ -57,8 +59,10 @@ export function firstKeptIndex(items: readonly ContextItem[], keepTokens: number
 function fileBlocks(messages: readonly Message[], earlier = ""): string {
   const read = new Set<string>();
   const modified = new Set<string>();
-  for (const [, tag, lines = ""] of earlier.matchAll(FILE_BLOCKS)) {
-    for (const path of lines.split("\n").filter(Boolean)) (tag === "read-files" ? read : modified).add(path);
+  const listed = { "read-files": read, "modified-files": modified };
+  for (const [, tag, lines = ""] of earlier.matchAll(ADDED_BLOCKS)) {
+    if (tag === "read-files" || tag === "modified-files")
+      for (const path of lines.split("\n").filter(Boolean)) listed[tag].add(path);
   }
   const succeeded = new Set(
     messages.map((message) => message.role === "toolResult" && !message.isError && message.toolCallId),
@@ -71,22 +75,25 @@ function fileBlocks(messages: readonly Message[], earlier = ""): string {
     if (call.name === "read") read.add(path);
     if (call.name === "write" || call.name === "edit") modified.add(path);
   }
-  const block = (tag: string, paths: string[]) => (paths.length ? `\n\n<${tag}>\n${paths.join("\n")}\n</${tag}>` : "");
   const onlyRead = [...read].filter((path) => !modified.has(path));
-  return block("read-files", onlyRead) + block("modified-files", [...modified]);
+  return block("read-files", onlyRead.join("\n")) + block("modified-files", [...modified].join("\n"));
+}
+
+function block(tag: string, text: string): string {
+  return text && `\n\n<${tag}>\n${text.replaceAll(`</${tag}>`, `<\\/${tag}>`)}\n</${tag}>`;
 }
 
 /** Has the model write a summary. Undefined when the signal fired. */
 export async function summarize(
   parts: ConversationParts,
-  { source, messages, earlier, instructions }: SummaryRequest,
+  { source, messages, earlier, instructions, carriedOver = "" }: SummaryRequest,
   signal: AbortSignal,
 ): Promise<{ summary: string; usage: Usage } | undefined> {
   const { modelRuntime, settingsManager, emit } = parts;
   const model = parts.model();
   const contextOf = (length: number) => {
     const prompt = [
-      earlier && `<earlier-summary>\n${earlier.replace(FILE_BLOCKS, "").trim()}\n</earlier-summary>`,
+      earlier && `<earlier-summary>\n${earlier.replace(ADDED_BLOCKS, "").trim()}\n</earlier-summary>`,
       transcriptText(messages, model, length),
       TASKS[source],
       instructions && `The user adds: ${instructions}`,
@@ -104,9 +111,10 @@ export async function summarize(
     // What a cut summary lacks would be lost for good.
     if (reply.stopReason === "length") throw new UserError({ key: "failure.summaryCutOff" });
     if (reply.stopReason !== "error") {
-      const text = textOf(reply.content).replace(FILE_BLOCKS, "").trim();
+      const text = textOf(reply.content).replace(ADDED_BLOCKS, "").trim();
       if (text === "") throw new UserError({ key: "failure.summaryEmpty" });
-      return { summary: text + fileBlocks(messages, earlier), usage: reply.usage };
+      const summary = text + fileBlocks(messages, earlier) + block("carried-over", carriedOver);
+      return { summary, usage: reply.usage };
     }
     // Figures and Chinese may have a token for each character. Given up here, the session could never go on.
     if (failureOf(reply)?.kind === "context-too-long" && length > model.contextWindow / 4) {

@@ -188,6 +188,7 @@ export class SessionCore {
         if (turn) this.events.emit({ type: "turn_files", turn });
       },
       afterSettled: (outcome, lastReply) => void extensions.tell("agent_settled", { outcome, lastReply }),
+      backgroundCommands: () => this.background.list(),
       mayCompact: async (reason, instructions) => {
         for await (const { cancel } of extensions.ask("before_compact", () => ({ reason, instructions }))) {
           if (cancel) return false;

@@ -24,7 +24,8 @@ import { type AgentEnd, agentNotification } from "../agent-rows";
 import { contentImages, type ImageStore } from "../image-store";
 import { leadingLine, messageText, userWords } from "../message-text";
 
-const FILE_LISTS = /<(read-files|modified-files)>([\s\S]*?)<\/\1>/g;
+/** What stands below the model's own words. The list of what is carried over is for the agent alone. */
+const ADDED_BLOCKS = /<(read-files|modified-files|carried-over)>([\s\S]*?)<\/\1>/g;
 
 const AGENT_END_NOTICES = {
   done: { level: "success", key: "notice.agentDone" },
@@ -118,7 +119,7 @@ export class ItemMaker {
   }
 
   summary(source: SummaryItem["source"], summary: string, tokensBefore: number | null): SummaryItem {
-    const lists = [...summary.matchAll(FILE_LISTS)];
+    const lists = [...summary.matchAll(ADDED_BLOCKS)];
     const files = (tag: string) =>
       (lists.find((list) => list[1] === tag)?.[2] ?? "")
         .split("\n")
@@ -129,7 +130,7 @@ export class ItemMaker {
       kind: "summary",
       id: this.nextId("s"),
       source,
-      text: summary.replace(FILE_LISTS, "").trim(),
+      text: summary.replace(ADDED_BLOCKS, "").trim(),
       tokensBefore,
       read: files("read-files"),
       modified: files("modified-files"),
