@@ -1,6 +1,6 @@
 // Windows. There is no tray: that takes a native program.
 
-import { existsSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { runProgramSync } from "@tolvan-ai/base";
@@ -14,6 +14,8 @@ const BROWSERS = [
   "Microsoft\\Edge\\Application\\msedge.exe",
 ];
 const RUN_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
+const FOLDERS_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
+const FOLDER_VALUES = { documents: "Personal", downloads: "{374DE290-123F-4565-9164-39C4925E467B}" };
 
 // The target reaches these scripts through the environment, so that nothing in it is read as code.
 const OPEN = "[void][Diagnostics.Process]::Start($env:SHELL_TARGET)";
@@ -40,15 +42,35 @@ function runKey({ appId, command }: PlatformSetting): LoginItem {
   };
 }
 
+/**
+ * An export of the registry, which tells where the user's folders are: they can be moved, and a backup to the cloud does
+ * that. What "reg query" prints has lost letters.
+ */
+function exportFolders(): string {
+  const place = mkdtempSync(join(tmpdir(), "folders-"));
+  const file = join(place, "folders.reg");
+  try {
+    return runProgramSync("reg.exe", ["export", FOLDERS_KEY, file]) === undefined ? "" : readFileSync(file, "utf16le");
+  } finally {
+    rmSync(place, { recursive: true, force: true });
+  }
+}
+
+export function folderIn(exported: string, name: keyof typeof FOLDER_VALUES): string | undefined {
+  const start = `"${FOLDER_VALUES[name]}"="`;
+  const line = exported.split(/\r?\n/).find((each) => each.startsWith(start));
+  return line?.slice(start.length, -1).replaceAll("\\\\", "\\");
+}
+
 export function windows(setting: PlatformSetting): Platform {
   const { environment } = setting;
   const home = environment["USERPROFILE"] || homedir();
   const folders = {
-    home,
-    appData: environment["APPDATA"] || join(home, "AppData", "Roaming"),
-    documents: join(home, "Documents"),
-    downloads: join(home, "Downloads"),
-    temp: tmpdir(),
+    home: () => home,
+    appData: () => environment["APPDATA"] || join(home, "AppData", "Roaming"),
+    documents: () => folderIn(exportFolders(), "documents") ?? join(home, "Documents"),
+    downloads: () => folderIn(exportFolders(), "downloads") ?? join(home, "Downloads"),
+    temp: tmpdir,
   };
   const programFolders = ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"].flatMap(
     (name) => environment[name] ?? [],
@@ -64,7 +86,7 @@ export function windows(setting: PlatformSetting): Platform {
     drawsMenuBar: false,
     quitsWithEngine: false,
     browsers: () => BROWSERS.flatMap((browser) => programFolders.map((folder) => join(folder, browser))),
-    folder: (name) => folders[name],
+    folder: (name) => folders[name](),
     drives: () => [..."CDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => `${letter}:\\`).filter(existsSync),
     languages: () => [new Intl.DateTimeFormat().resolvedOptions().locale],
     lockSocket: (name) => `\\\\.\\pipe\\${name}`,
