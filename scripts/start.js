@@ -19,7 +19,7 @@ for (const name of Object.keys(process.env)) {
   if (/^(npm_|(INIT_CWD|NODE|COLOR)$)/.test(name)) delete process.env[name];
 }
 // npm's own choice for a user who has made none. It would also give zsh the keys of vi.
-if (process.env["EDITOR"] === "vi") delete process.env["EDITOR"];
+if (/^(vi|.+\\notepad\.exe)$/i.test(process.env["EDITOR"] ?? "")) delete process.env["EDITOR"];
 process.env["PATH"] = withoutNpmFolders(process.env["PATH"] ?? "");
 
 await import(pathToFileURL(join(ROOT, "dist", "main", "index.js")).href);
