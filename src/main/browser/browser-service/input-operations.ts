@@ -97,8 +97,8 @@ export class InputOperations {
     const signIn = tab.isLocal && (isSignInPage(await agent(tab, "fields")) || (await agent(tab, "reachesSecret")));
     // Code that is sent while the page leaves would run in the next document, which nobody has looked at.
     if (tab.leaving) throw stillLoading(tab);
-    if (!tab.isLocal) return { kind: "not-local", tab: tab.id, url: tab.address };
-    if (signIn) return { kind: "sign-in", tab: tab.id, url: tab.address };
+    if (!tab.isLocal) return { kind: "not-local", tab: tab.id, url: tab.page.address };
+    if (signIn) return { kind: "sign-in", tab: tab.id, url: tab.page.address };
     let answer: unknown;
     const deadline = performance.now() + EVALUATE_TIMEOUT_MS;
     try {
@@ -143,12 +143,16 @@ export class InputOperations {
     const start = await agent(tab, "point", from, this.t("browser.mark.drag"));
     if (start.kind !== "point") return refused(tab, from, start);
     // A page's own drag and drop is then handed to the debugger, not to the system.
-    await interceptDrags(tab, true);
+    const drag: { data?: unknown } = {};
+    const stop = (await tab.debugger()).onEvent((method, params) => {
+      if (method === "Input.dragIntercepted") drag.data = field(params, "data");
+    });
     try {
+      await cdp(tab, "Input.setInterceptDrags", { enabled: true });
       await pickUp(tab, start);
       const end = await agent(tab, "point", to, this.t("browser.mark.drop"));
       if (end.kind !== "point") {
-        await letGo(tab, start, ["dragCancel"]);
+        await letGo(tab, start, drag.data, ["dragCancel"]);
         return refused(tab, to, end);
       }
       for (let step = 1; step <= DRAG_STEPS; step++) {
@@ -156,13 +160,14 @@ export class InputOperations {
         await mouse(tab, "mouseMoved", { x: along("x"), y: along("y") }, { buttons: 1 });
       }
       await pause(DROP_PAUSE_MS, call.signal).catch(async (error: unknown) => {
-        await letGo(tab, start, ["dragCancel"]);
+        await letGo(tab, start, drag.data, ["dragCancel"]);
         throw error;
       });
-      await letGo(tab, end, ["dragEnter", "dragOver", "drop"]);
+      await letGo(tab, end, drag.data, ["dragEnter", "dragOver", "drop"]);
       return { kind: "dragged", tab: tab.id, from: start.target, to: end.target, page: await settle(tab) };
     } finally {
-      await interceptDrags(tab, false);
+      stop();
+      await cdp(tab, "Input.setInterceptDrags", { enabled: false });
     }
   }
 
@@ -219,11 +224,6 @@ function mouse(tab: BrowserTab, type: string, { x, y }: Point, more: object): Pr
   return cdp(tab, "Input.dispatchMouseEvent", { type, x, y, button: "left", ...more });
 }
 
-function interceptDrags(tab: BrowserTab, enabled: boolean): Promise<unknown> {
-  tab.dragData = undefined;
-  return cdp(tab, "Input.setInterceptDrags", { enabled });
-}
-
 async function pickUp(tab: BrowserTab, at: Point): Promise<void> {
   await mouse(tab, "mouseMoved", at, { button: "none" });
   await mouse(tab, "mousePressed", at, { clickCount: 1, buttons: 1 });
@@ -231,8 +231,7 @@ async function pickUp(tab: BrowserTab, at: Point): Promise<void> {
 }
 
 /** The drag events are for a page's own drag and drop; sliders and sortable lists follow the pointer alone. */
-async function letGo(tab: BrowserTab, { x, y }: Point, dragEvents: readonly string[]): Promise<void> {
-  const data = tab.dragData;
+async function letGo(tab: BrowserTab, { x, y }: Point, data: unknown, dragEvents: readonly string[]): Promise<void> {
   if (data) for (const type of dragEvents) await cdp(tab, "Input.dispatchDragEvent", { type, x, y, data });
   await mouse(tab, "mouseReleased", { x, y }, { clickCount: 1 });
 }

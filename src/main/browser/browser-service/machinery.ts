@@ -23,9 +23,9 @@ export async function use(tabs: BrowserTabs, call: AgentCall, activity: string):
   if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe(subagentId)}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
   if (tab.unasked) await askAbout(tabs, tab, signal);
-  await tab.take(activity, signal);
+  await tab.control.take(activity, signal);
   tabs.ownTabs.set(subagentId, tab);
-  if (subagentId) tab.subagents.add(subagentId);
+  if (subagentId) tab.control.subagents.add(subagentId);
   return tab;
 }
 
@@ -33,9 +33,8 @@ export async function use(tabs: BrowserTabs, call: AgentCall, activity: string):
 async function askAbout(tabs: BrowserTabs, tab: BrowserTab, signal: AbortSignal): Promise<void> {
   await tab.loadingStopped(NAVIGATION_TIMEOUT_MS);
   const url = webPage(tab.state.url);
-  const approval = url && (await tabs.approve(url, [...tab.onceSites], signal));
-  if (url && approval?.kind === "deny") throw new Error(tabs.secrets.hide(notAllowed(url.href)));
-  if (approval?.kind === "once") tab.onceSites.add(approval.site);
+  if (url && !(await tabs.approve(url, tab.control.onceSites, signal)))
+    throw new Error(tabs.secrets.hide(notAllowed(url.href)));
   if (tab.leaving || tab.page.address === "" || webPage(tab.state.url)?.host !== url?.host) throw stillLoading(tab);
   tab.unasked = false;
 }
@@ -46,14 +45,11 @@ export function stillLoading({ id }: BrowserTab): Error {
 
 /** Ends only the wait: the call goes on in the page, and its late answer is dropped. */
 export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>): Promise<Value> {
-  const answer = await within(
-    AGENT_TIMEOUT_MS,
-    call.then((value) => ({ value })),
-  ).catch((cause: unknown) => {
+  const answer = await within(AGENT_TIMEOUT_MS, Promise.all([call])).catch((cause: unknown) => {
     const sentence = whyUnanswered(tab, errorMessage(cause));
     throw sentence ? new Error(sentence, { cause }) : cause;
   });
-  if (answer) return answer.value;
+  if (answer) return answer[0];
   // Told to try again, the model would click a second time what has worked.
   if (tab.asking)
     throw new SilentPage(
@@ -62,9 +58,9 @@ export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>):
   throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
 }
 
-function whyUnanswered({ id, closed, detached, failed }: BrowserTab, message: string): string | undefined {
+function whyUnanswered({ id, closed, detached, navigation }: BrowserTab, message: string): string | undefined {
   if (closed) return `The user closed browser tab ${id}.`;
-  if (detached !== undefined && failed !== undefined)
+  if (detached !== undefined && navigation.kind === "error")
     return `The page in tab ${id} is gone (${detached}). Open it again with browser_open and new_tab.`;
   if (/Cannot find context|context was destroyed|navigated or closed/.test(message))
     return `The page in tab ${id} went to another one before it answered. Read it again with browser_read.`;
@@ -112,14 +108,14 @@ export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
 }
 
 export async function pageState(tab: BrowserTab, finished: boolean): Promise<BrowserPageState> {
-  const { page, blocked = null, opened = null } = tab;
-  const failed = tab.leaving ? null : (tab.failed ?? null);
-  tab.blocked = undefined;
-  tab.opened = undefined;
+  const { page, navigation, news } = tab;
+  const { blocked = null, opened = null } = news;
+  tab.news = {};
   // While a server keeps the next document waiting, no question gets through to the page.
-  const fields = failed !== null || tab.leaving ? [] : await agent(tab, "fields").catch(() => []);
+  const fields = navigation.kind === "page" ? await agent(tab, "fields").catch(() => []) : [];
   const url = tab.state.url ?? page.address;
-  const signIn = tab.stopAtSignIn(url, isSignInPage(fields));
+  const failed = navigation.kind === "error" ? navigation.reason : null;
+  const signIn = tab.control.stopAtSignIn(url, isSignInPage(fields));
   return { url, title: page.title, loading: !finished, failed, blocked, opened, signIn };
 }
 

@@ -63,6 +63,7 @@ export type EvaluateOutcome =
 
 export interface ReadOutcome {
   readonly tab: string;
+  readonly url: string;
   readonly read: PageRead;
   readonly signIn: boolean;
 }

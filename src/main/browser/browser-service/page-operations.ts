@@ -83,8 +83,8 @@ export class PageOperations {
   async read(call: AgentCall): Promise<ReadOutcome> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.read"));
     const read = await agent(tab, "read", READ_LIMIT);
-    const url = tab.failed === undefined ? read.url : tab.address;
-    return { tab: tab.id, read: { ...read, url }, signIn: tab.stopAtSignIn(url, isSignInPage(read.fields)) };
+    const url = tab.page.address;
+    return { tab: tab.id, url, read, signIn: tab.control.stopAtSignIn(url, isSignInPage(read.fields)) };
   }
 
   async click(call: AgentCall, ref: string): Promise<ActOutcome> {
@@ -92,7 +92,7 @@ export class PageOperations {
     const tab = await use(this.tabs, call, t("browser.activity.click"));
     const answer = await agent(tab, "click", ref, t("browser.mark.click"));
     if (answer.kind !== "clicked") return refused(tab, ref, answer);
-    tab.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
+    tab.control.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
   }
 
@@ -101,7 +101,7 @@ export class PageOperations {
     const tab = await use(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, submit, t("browser.mark.type"));
     if (answer.kind !== "typed") return refused(tab, ref, answer);
-    tab.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
+    tab.control.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
     const page = await (submit ? settle(tab) : pageState(tab, true));
     return { kind: "done", tab: tab.id, target: answer.target, page };
   }
@@ -136,11 +136,10 @@ export class PageOperations {
       const address = tab.page.historyAddress(action === "back" ? -1 : 1);
       if (address === null) return { kind: "no-history", tab: tab.id };
       const url = webPage(address);
-      const approval = url && (await this.tabs.approve(url, [...tab.onceSites], call.signal));
-      if (approval?.kind === "deny") return { kind: "denied", tab: tab.id, url: address };
-      if (approval?.kind === "once") tab.onceSites.add(approval.site);
+      if (url && !(await this.tabs.approve(url, tab.control.onceSites, call.signal)))
+        return { kind: "denied", tab: tab.id, url: address };
       // The user may have taken the tab while the question was open.
-      await tab.take(activity, call.signal);
+      await tab.control.take(activity, call.signal);
     }
     tab.go(action, "tolvan");
     // First the page must let go, which may take it longer than `settle` gives it.
@@ -155,13 +154,13 @@ export class PageOperations {
     { subagentId, signal }: AgentCall,
   ): Promise<OpenOutcome> {
     const { tabs, context } = this;
-    const approval = await tabs.approve(url, [], signal);
-    if (approval.kind === "deny") return { kind: "denied", url: url.href };
+    const onceSites = new Set<string>();
+    if (!(await tabs.approve(url, onceSites, signal))) return { kind: "denied", url: url.href };
     signal.throwIfAborted();
     const { id } = (newTab ? undefined : tabs.ownTabs.get(subagentId)) ?? tabs.create();
     const activity = context.t("browser.activity.open", { url: url.host + url.pathname });
     const tab = await use(tabs, { tab: id, subagentId, signal }, activity);
-    if (approval.kind === "once") tab.onceSites.add(approval.site);
+    for (const site of onceSites) tab.control.onceSites.add(site);
     if (!tabs.active || !context.watching()) tabs.show(tab);
     context.showTab(id);
     return { kind: "opened", tab: id, page: await pageState(tab, await tab.load(url.href, "tolvan")), server };
@@ -179,7 +178,7 @@ async function maskFrames(tab: BrowserTab, secretTyped: boolean): Promise<void> 
 
 function capture(tab: BrowserTab): Promise<Uint8Array> {
   return withTimeout(tab, tab.page.capture(SCREENSHOT_WIDTH)).catch((cause: unknown) => {
-    if (cause instanceof SilentPage || tab.closed || tab.failed !== undefined) throw cause;
+    if (cause instanceof SilentPage || tab.closed || tab.navigation.kind === "error") throw cause;
     throw new Error(
       "The tab has not been on screen yet, so there is nothing drawn to capture. Ask the user to show it in the Browser pane, or read it with browser_read.",
       { cause },

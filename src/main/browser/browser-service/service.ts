@@ -76,11 +76,11 @@ export class BrowserService {
   }
 
   takeOver(tabId: string): void {
-    this.tabs.get(tabId).takeOver();
+    this.tabs.get(tabId).control.takeOver();
   }
 
   handBack(tabId: string): void {
-    this.tabs.get(tabId).handBack();
+    this.tabs.get(tabId).control.handBack();
   }
 
   async openServer(name: string): Promise<void> {
@@ -96,13 +96,13 @@ export class BrowserService {
 
   /** Gives the user the tabs back in which no subagent still works. */
   runEnded(): void {
-    for (const tab of this.tabs.all) if (tab.subagents.size === 0) tab.runEnded();
+    for (const tab of this.tabs.all) if (tab.control.subagents.size === 0) tab.runEnded();
   }
 
   /** Its tabs stay the agent's until `runEnded`. */
   subagentEnded(subagentId: string): void {
     this.tabs.ownTabs.delete(subagentId);
-    for (const tab of this.tabs.all) tab.subagents.delete(subagentId);
+    for (const tab of this.tabs.all) tab.control.subagents.delete(subagentId);
   }
 
   dispose(): void {

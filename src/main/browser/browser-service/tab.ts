@@ -1,18 +1,24 @@
-// One tab: its page and what becomes of it, its debugger, its DevTools, and who drives it.
+// One tab: its page and what becomes of it, its debugger and its DevTools.
+import { EventEmitter, once } from "node:events";
 import { errorMessage, within } from "@tolvan-ai/base";
 import type { BrowseEvent, BrowserPage, DebuggerSession, KeyPress, Navigation, PageView } from "desktop-shell";
-import type { BrowserControl, BrowserTabState } from "../../../shared/browser";
+import type { BrowserTabState } from "../../../shared/browser";
 import { unreachable } from "../../../shared/unreachable";
-import { field } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
 import { SECRET_WATCH } from "../page-agent";
 import { isLocalPage, needsApproval, webPage } from "../site-approval";
+import { TabControl } from "./control";
 import type { HistoryAction } from "./outcomes";
 
 const LOAD_TIMEOUT_MS = 30_000;
 const BLANK = "about:blank";
 
 type Driver = "user" | "tolvan";
+
+/** A page begins blank. "error" is the engine's own page, in place of one that did not load or has ended. */
+type Place = { readonly kind: "blank" | "page" } | { readonly kind: "error"; readonly reason: string };
+/** The next document may never come: at a download the page stays where it was. */
+type TabNavigation = Place | { readonly kind: "leaving"; readonly from: Place };
 
 interface TabOptions {
   readonly id: string;
@@ -28,40 +34,27 @@ interface TabOptions {
 export class BrowserTab {
   readonly id: string;
   readonly recorder = new BrowserLogRecorder();
-  /** Allowed for this tab until the run ends. */
-  readonly onceSites = new Set<string>();
-  /** Those that have used it and still work. In the background they outlast the run. */
-  readonly subagents = new Set<string>();
+  readonly control = new TabControl(this);
   state: BrowserTabState;
   /** None until the first load. */
   view: PageView | undefined;
   devtools: PageView | undefined;
-  /** What the guard refused last. */
-  blocked: string | undefined;
-  /** The tab that its page opened last while the agent drove it. */
-  opened: string | undefined;
-  /** Why the present page did not load. */
-  failed: string | undefined;
+  navigation: TabNavigation = { kind: "blank" };
+  /** Since the agent was told last: the address that the guard refused, and the tab that the page opened. */
+  news: { blocked?: string; opened?: string } = {};
   /** Why the debugger let go of the page. */
   detached: string | undefined;
-  /** Another document has been asked for and has not come yet. */
-  leaving = false;
   /** Whether the agent gave the page a size of its own. */
   resized = false;
   /** A page opened it while the agent drove that, so nobody has chosen its site. */
   unasked = false;
   /** An `alert` or its like holds the page until it is answered. */
   asking = false;
-  dragData: unknown;
   closed = false;
   private debuggerSession: Promise<DebuggerSession> | undefined;
-  /** It has gone past the blank page that it begins with. */
-  private started = false;
   /** The user began the load under way, so its redirects are not the agent's doing. */
   private loadByUser = false;
-  private activity = "";
-  private stoppedAt: string | undefined;
-  private readonly waiters = new Set<() => void>();
+  private readonly changes = new EventEmitter().setMaxListeners(0);
 
   constructor(private readonly options: TabOptions) {
     const { id, title } = options;
@@ -85,15 +78,9 @@ export class BrowserTab {
     return this.view.page;
   }
 
-  get address(): string {
-    const { page, state, failed } = this;
-    // The engine's error page has an address of its own.
-    return (failed === undefined ? null : state.url) ?? page.address;
-  }
-
   /** Whether its page is one of this computer. */
   get isLocal(): boolean {
-    const url = webPage(this.address);
+    const url = webPage(this.page.address);
     return url !== undefined && isLocalPage(url);
   }
 
@@ -106,26 +93,23 @@ export class BrowserTab {
     const loaded = async () => {
       await this.debugger().catch((error: unknown) => {
         this.debuggerSession = undefined;
-        this.fail(url, errorMessage(error));
+        this.showFailure(url, errorMessage(error));
         throw error;
       });
       this.loadByUser = driver === "user";
       await page.load(url);
     };
     // A load that is refused or turns out to be a download leaves the page where it was.
-    const ended = loaded().then(undefined, () => this.debuggerSession && this.noteHistory());
-    return (
-      (await within(
-        LOAD_TIMEOUT_MS,
-        ended.then(() => true),
-      )) ?? false
-    );
+    const stayed = () => this.debuggerSession && this.noteHistory();
+    const ended = loaded().then(undefined, stayed);
+    return (await within(LOAD_TIMEOUT_MS, Promise.all([ended]))) !== undefined;
   }
 
   go(action: HistoryAction, driver: Driver): void {
     this.loadByUser = driver === "user";
     // A page that never came, or whose process has ended, takes longer to begin loading than anybody would wait.
-    const absent = !this.started || (this.failed !== undefined && this.detached !== undefined);
+    const { kind } = this.place;
+    const absent = kind === "blank" || !this.debuggerSession || (kind === "error" && this.detached !== undefined);
     if (action === "reload" && absent && this.state.url !== null) void this.load(this.state.url, driver);
     else this.view?.page[action]();
   }
@@ -151,47 +135,16 @@ export class BrowserTab {
     });
   }
 
-  /** The first step of every operation of the agent. It waits for as long as the user holds the tab. */
-  async take(activity: string, signal: AbortSignal): Promise<void> {
-    while (this.state.control.kind === "taken-over" && !this.closed) {
-      if (signal.aborted) throw new Error("The run was stopped while the user had the tab.");
-      await this.nextChange(signal);
-    }
-    if (this.closed) throw new Error(`The user closed browser tab ${this.id}.`);
-    // Nothing would give the tab back after the run.
-    if (signal.aborted) throw new Error("The run was stopped.");
-    this.activity = activity;
-    this.set({ control: { kind: "tolvan", activity }, signIn: false });
-  }
-
-  /** Says what the agent just did, unless the tab is no longer the agent's. */
-  showActivity(activity: string): void {
-    this.pass("tolvan", { kind: "tolvan", activity });
-  }
-
-  takeOver(): void {
-    this.pass("tolvan", { kind: "taken-over" });
-  }
-
-  handBack(): void {
-    this.pass("taken-over", { kind: "tolvan", activity: this.activity });
-  }
-
-  /** Gives a sign-in page to the user, once for each address: they can tell the agent to go on past it. */
-  stopAtSignIn(url: string, signIn: boolean): boolean {
-    if (!signIn || this.stoppedAt === url) return false;
-    this.stoppedAt = url;
-    this.set({ control: { kind: "user" }, signIn: true });
-    return true;
-  }
-
   runEnded(): void {
-    this.onceSites.clear();
-    this.set({ control: { kind: "user" } });
+    this.control.runEnded();
     if (!this.resized) return;
     this.resized = false;
     // A debugger that has let go of its page took the size with it.
     this.debuggerSession?.then((session) => session.send("Emulation.clearDeviceMetricsOverride")).catch(() => {});
+  }
+
+  get leaving(): boolean {
+    return this.navigation.kind === "leaving";
   }
 
   /** It loads, or is about to: the engine tells of the one a moment after the other. */
@@ -209,36 +162,20 @@ export class BrowserTab {
     this.closed = true;
     this.closeDevtools();
     this.view?.page.close();
-    this.wake();
+    this.changes.emit("changed");
   }
 
-  private set(change: Partial<BrowserTabState>): void {
+  set(change: Partial<BrowserTabState>): void {
     const state = { ...this.state, ...change };
     if (this.closed || JSON.stringify(state) === JSON.stringify(this.state)) return;
     this.state = state;
     this.options.onChange();
-    this.wake();
-  }
-
-  private pass(from: BrowserControl["kind"], control: BrowserControl): void {
-    if (this.state.control.kind === from) this.set({ control });
+    this.changes.emit("changed");
   }
 
   /** Until the signal fires at the latest. */
-  nextChange(signal: AbortSignal): Promise<void> {
-    return new Promise((resolve) => {
-      const finish = () => {
-        this.waiters.delete(finish);
-        signal.removeEventListener("abort", finish);
-        resolve();
-      };
-      this.waiters.add(finish);
-      signal.addEventListener("abort", finish);
-    });
-  }
-
-  private wake(): void {
-    for (const finish of [...this.waiters]) finish();
+  async nextChange(signal: AbortSignal): Promise<void> {
+    await once(this.changes, "changed", { signal }).catch(() => {});
   }
 
   private createView(): PageView {
@@ -254,7 +191,7 @@ export class BrowserTab {
     });
     view.page.on("new-window", ({ address }) => {
       const url = webPage(address);
-      if (url) this.options.onNewWindow(url, this.state.control.kind === "tolvan" ? "tolvan" : "user");
+      if (url) this.options.onNewWindow(url, this.control.kind === "tolvan" ? "tolvan" : "user");
     });
     return view;
   }
@@ -265,8 +202,7 @@ export class BrowserTab {
       this.detached = reason;
     });
     session.onEvent((method, params) => {
-      if (method === "Input.dragIntercepted") this.dragData = field(params, "data");
-      else if (method.startsWith("Page.javascriptDialog")) this.asking = method === "Page.javascriptDialogOpening";
+      if (method.startsWith("Page.javascriptDialog")) this.asking = method === "Page.javascriptDialogOpening";
       else this.recorder.handle(method, params);
     });
     await Promise.all(["Runtime", "Log", "Network", "Page"].map((domain) => session.send(`${domain}.enable`)));
@@ -280,69 +216,70 @@ export class BrowserTab {
         break;
       case "loaded":
         if (this.leaving) this.recorder.restore();
-        this.leaving = false;
+        this.navigation = this.place;
         this.noteHistory();
         break;
       case "user-steers":
         this.loadByUser = true;
         break;
       case "leaving":
-        this.leaving = true;
+        this.navigation = { kind: "leaving", from: this.place };
         if (event.byPage) this.loadByUser = false;
         this.recorder.clear();
         this.set({ signIn: false });
         break;
       case "navigated":
-        if (event.address === BLANK && !(this.started && this.leaving)) break;
-        this.failed = undefined;
+        if (event.address === BLANK && !(this.leaving && this.place.kind !== "blank")) break;
         this.arrive();
+        this.navigation = { kind: "page" };
         this.noteHistory({ title: this.view?.page.title || event.address });
         break;
       case "navigated-within":
         if (!this.leaving) this.loadByUser = false;
         this.noteHistory();
-        this.wake(); // a step to an entry of the same address may change nothing else
+        this.changes.emit("changed"); // a step to an entry of the same address may change nothing else
         break;
       case "title":
-        if (this.started) this.set({ title: event.title || (this.state.url ?? "") });
+        if (this.place.kind !== "blank") this.set({ title: event.title || (this.state.url ?? "") });
         break;
       case "failed":
         if (event.aborted) break;
         this.arrive();
-        this.fail(event.address, event.description);
+        this.showFailure(event.address, event.description);
         break;
       default:
         unreachable(event);
     }
   }
 
+  private get place(): Place {
+    return this.navigation.kind === "leaving" ? this.navigation.from : this.navigation;
+  }
+
   /** A document has come, be that an error page. */
   private arrive(): void {
-    this.leaving = false;
     this.loadByUser = false;
     // A page begins blank, also one that is brought back after the browser has ended.
     if (this.page.historyAddress(-1) === BLANK) this.page.dropEarlierHistory();
-    this.started = true;
   }
 
-  private fail(url: string, description: string): void {
-    this.failed = description;
-    this.noteHistory({ url, title: description, loading: false });
+  private showFailure(url: string, reason: string): void {
+    this.navigation = { kind: "error", reason };
+    this.noteHistory({ url, title: reason, loading: false });
   }
 
   private noteHistory(change: Partial<BrowserTabState> = {}): void {
-    const { page } = this;
-    const { started } = this;
-    const history = started && { url: page.address, canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
-    this.set({ loading: page.isLoading(), ...history, ...change });
+    const { page, place } = this;
+    const history = { url: page.address, canGoBack: page.canGoBack(), canGoForward: page.canGoForward() };
+    this.set({ loading: page.isLoading(), ...(place.kind !== "blank" && history), ...change });
   }
 
   /** While the agent drives, the page cannot take it to a site that the user has not allowed. */
   private guard({ address, redirect, refuse }: Navigation): void {
     const url = webPage(address);
-    if (this.state.control.kind !== "tolvan" || !url || (redirect && this.loadByUser)) return;
-    if (!needsApproval(url, [...this.options.allowedSites(), ...this.onceSites])) return;
-    this.blocked = url.href;
+    if (this.control.kind !== "tolvan" || !url || (redirect && this.loadByUser)) return;
+    if (!needsApproval(url, [...this.options.allowedSites(), ...this.control.onceSites])) return;
+    this.news.blocked = url.href;
     refuse();
   }
 

@@ -6,8 +6,6 @@ import type { BrowserAppOptions, BrowserSessionContext } from "./options";
 import { BrowserPlacement } from "./placement";
 import { BrowserTab } from "./tab";
 
-type Approval = { readonly kind: "allowed" | "deny" } | { readonly kind: "once"; readonly site: string };
-
 export class BrowserTabs {
   readonly secrets = new TypedSecrets();
   readonly placement = new BrowserPlacement(() => this.active);
@@ -63,7 +61,7 @@ export class BrowserTabs {
       onNewWindow: (url, driver) => {
         const opened = this.create();
         opened.unasked = driver === "tolvan";
-        if (driver === "tolvan") tab.opened = opened.id;
+        if (driver === "tolvan") tab.news.opened = opened.id;
         // What a page in the background opens never takes the place of the one in which the user may be writing.
         const waits = this.active !== tab && context.watching();
         if (!waits) this.show(opened);
@@ -92,15 +90,15 @@ export class BrowserTabs {
     tab.destroy();
   }
 
-  /** Asks the user, unless the agent may open the page as it is. */
-  async approve(url: URL, onceSites: readonly string[], signal: AbortSignal): Promise<Approval> {
+  /** Asks the user, unless the agent may open the page as it is. A site that they allow once joins `onceSites`. */
+  async approve(url: URL, onceSites: Set<string>, signal: AbortSignal): Promise<boolean> {
     const { context, app } = this;
-    if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return { kind: "allowed" };
+    if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return true;
     const site = await siteOf(url);
     const choice = await context.askSite(url.href, site, signal);
-    if (choice !== "always") return choice === "once" ? { kind: choice, site } : { kind: choice };
-    app.allowSite(context.workspaceId, site);
-    return { kind: "allowed" };
+    if (choice === "once") onceSites.add(site);
+    if (choice === "always") app.allowSite(context.workspaceId, site);
+    return choice !== "deny";
   }
 
   /** For the agent. */

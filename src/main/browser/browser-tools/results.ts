@@ -77,7 +77,7 @@ function serverNote({ name, port, status }: DevServerState): string {
   return `Port ${port} answered before the dev server ${name} was started, so this page may be another program's, such as the same server of another session. Its Terminal tab "${name}" says on which port it listens (terminal_read). `;
 }
 
-export function readResult({ tab, read: { title, url, text, more }, signIn }: ReadOutcome): ToolResult {
+export function readResult({ tab, url, read: { title, text, more }, signIn }: ReadOutcome): ToolResult {
   const cut = more > 0 ? `\n… ${more} more lines past what fits here.` : "";
   const page = `Tab ${tab} · ${title || "(no title)"}\n${url}\n\n${text || "(The page shows no text.)"}${cut}`;
   return pageResult(page, signIn, { tab, url });

@@ -18,7 +18,6 @@ export function elementText({ role, name }: ElementTarget): string {
 
 export interface PageRead {
   readonly title: string;
-  readonly url: string;
   readonly text: string;
   /** How many lines did not fit. */
   readonly more: number;

@@ -32,7 +32,7 @@ export function readPage(references: Map<string, Element>, limit: number): PageR
   });
   const kept = cut < 0 ? lines : lines.slice(0, cut);
   const more = lines.length - kept.length;
-  return { title: document.title, url: location.href, text: kept.join("\n"), more, fields: fields() };
+  return { title: document.title, text: kept.join("\n"), more, fields: fields() };
 }
 
 export function check(condition: PageCondition): ReturnType<PageAgent["check"]> {
