@@ -77,15 +77,21 @@ export function endCard(card: CardItem, details: unknown, timedOut: number | nul
       return Value.Check(VisualDetails, details) ? card : undefined;
     case "questions":
       if (!Value.Check(QuestionsDetails, details)) return undefined;
-      if (!details.answered) return { ...card, status: { kind: "dismissed" } };
+      if (!details.answered) return unansweredCard(card);
       return details.answers && { ...card, status: { kind: "answered", answers: details.answers, timedOut } };
     case "plan":
       if (!Value.Check(PlanDetails, details)) return undefined;
-      if (!details.approved) return { ...card, status: { kind: "kept" } };
+      if (!details.approved) return unansweredCard(card);
       return { ...card, status: { kind: "approved", mode: details.mode, goal: details.goal } };
     default:
       return unreachable(card);
   }
+}
+
+/** The card of a call without a result, such as a plan that waited when the app was killed. */
+export function unansweredCard(card: CardItem): CardItem | undefined {
+  if (card.kind === "plan") return { ...card, status: { kind: "kept" } };
+  return card.kind === "questions" ? { ...card, status: { kind: "dismissed" } } : undefined;
 }
 
 export function cardTool(card: CardItem): string {

@@ -5,7 +5,7 @@ import type { ApprovalRecord } from "../../../shared/decisions";
 import type { CardItem, PlanItem, ToolItem, TranscriptItem, TranscriptStep } from "../../../shared/transcript";
 import { field } from "../../base/fields";
 import { AGENT_TOOL_NAME, startAgent } from "../agent-rows";
-import { cardTool, endCard, startCard, visualOf } from "../transcript-cards";
+import { cardTool, endCard, startCard, unansweredCard, visualOf } from "../transcript-cards";
 import { contentText, endStep, fullOutputPath, outputCut, startStep, tail } from "../transcript-steps";
 import type { ItemMaker } from "./items";
 import { SubagentRows } from "./subagents";
@@ -118,6 +118,8 @@ export class ToolCalls {
     const endedAt = message?.timestamp ?? calledAt;
     const durationMs = message?.durationMs ?? null;
     const card = this.openCard(id, name, args);
+    const left = card && !message && unansweredCard(card);
+    if (left) return left;
     if (card) return this.closeCard(card, result, { startedAt: endedAt, durationMs });
     const startedAt = endedAt - (durationMs ?? 0);
     if (name === AGENT_TOOL_NAME) {

@@ -296,6 +296,16 @@ describe("cards", () => {
     });
   });
 
+  test("what still waited when the app was killed stays as it would after a quit", () => {
+    const { load } = watched();
+    const calls = [call("p", "exit_plan_mode", { plan: "P" }), call("q", "ask_user_question", questions)];
+    expect(load(branchOf(answered(calls)))).toMatchObject([
+      { plan: "P", status: { kind: "kept" } },
+      { questions: [{}], status: { kind: "dismissed" } },
+      { kind: "actions" },
+    ]);
+  });
+
   test("questions that the countdown answered say so", () => {
     const { mapper, send, items, load } = watched();
     const countdown = { kind: "questions", callId: "c", seconds: 60 } as const;
