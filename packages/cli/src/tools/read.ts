@@ -18,6 +18,8 @@ import {
 
 // Enough to fill a page and to tell that more follows.
 const PAGE_BYTES = DEFAULT_MAX_BYTES + 8;
+/** To count the lines of a log of gigabytes would take longer than anybody waits for its first page. */
+const MAX_COUNTED_BYTES = 16 * 1024 ** 2;
 
 /** A write of what was read would lose them, and the user could not see it: the diff shows both sides alike. */
 const NOT_UTF8 =
@@ -65,8 +67,12 @@ async function scan(chunks: AsyncIterable<Buffer>, firstLine: number, signal: Ab
   let lineFeeds = 0;
   let bytesFromPage = 0;
   let endsOpen = false;
+  let counted = 0;
   for await (const chunk of chunks) {
     throwIfAborted(signal);
+    if (page.length >= PAGE_BYTES && counted > MAX_COUNTED_BYTES)
+      return { page, bytesFromPage, fileLines: lineFeeds, more: true };
+    counted += chunk.length;
     const toSkip = firstLine - 1 - lineFeeds;
     const found = countLineFeeds(chunk);
     lineFeeds += found;
@@ -76,7 +82,7 @@ async function scan(chunks: AsyncIterable<Buffer>, firstLine: number, signal: Ab
     bytesFromPage += wanted.length;
     if (page.length < PAGE_BYTES) page = Buffer.concat([page, wanted.subarray(0, PAGE_BYTES - page.length)]);
   }
-  return { page, bytesFromPage, fileLines: lineFeeds + Number(endsOpen) };
+  return { page, bytesFromPage, fileLines: lineFeeds + Number(endsOpen), more: false };
 }
 
 async function readText(
@@ -84,7 +90,7 @@ async function readText(
   { path, offset = 1, limit = Number.POSITIVE_INFINITY }: { path: string; offset?: number; limit?: number },
   signal: AbortSignal,
 ): Promise<ToolResult> {
-  const { page, bytesFromPage, fileLines } = await scan(asUtf8(chunks, path), offset, signal);
+  const { page, bytesFromPage, fileLines, more } = await scan(asUtf8(chunks, path), offset, signal);
   if (fileLines === 0) return textResult("[The file is empty.]");
   if (offset > fileLines)
     throw new Error(`Offset ${offset} is beyond the end of ${path}, which has ${fileLines} lines.`);
@@ -100,7 +106,8 @@ async function readText(
     !isUtf8 && NOT_UTF8,
     lineIsCut &&
       `Line ${offset} is cut after ${formatSize(DEFAULT_MAX_BYTES)}; a command such as cut can show its rest`,
-    last < fileLines && `Showing lines ${offset}-${last} of ${fileLines}. Use offset=${last + 1} to continue.`,
+    last < fileLines &&
+      `Showing lines ${offset}-${last} of ${more ? "more than " : ""}${fileLines}. Use offset=${last + 1} to continue.`,
   ]);
   const totalLines = Math.min(limit, fileLines - offset + 1);
   if (!lineIsCut && outputLines === totalLines) return textResult(text);
