@@ -30,6 +30,9 @@ export interface Status {
   readonly ignored: readonly string[];
 }
 
+/** Each setting's values in their order. Names are in lower case, but for what stands in quotes in the file. */
+export type GitSettings = ReadonlyMap<string, readonly string[]>;
+
 export interface LineCounts {
   readonly additions: number;
   readonly deletions: number;
@@ -46,6 +49,16 @@ export interface RawHunk {
 type HunkText = Pick<RawHunk, "header" | "lines">;
 
 const POSITION = /^@@ -(\d+)(,\d+)? \+(\d+)(,\d+)? @@/;
+
+/** Reads `git config --list -z`. */
+export function parseSettings(output: string): GitSettings {
+  const settings = new Map<string, string[]>();
+  for (const entry of output.split("\0")) {
+    const [name = "", ...value] = entry.split("\n");
+    settings.set(name, [...(settings.get(name) ?? []), value.join("\n")]);
+  }
+  return settings;
+}
 
 function readBranchLine(branch: StatusBranch, name: string | undefined, value: string): void {
   if (name === "branch.oid") branch.oid = value === "(initial)" ? null : value;

@@ -5,9 +5,9 @@ import { readNewFile } from "./new-files";
 import { DIFF, nonBlankLines, type Repository } from "./repository";
 import { isStaged } from "./scopes";
 
-/** Hooks of either may run all tests. */
+/** Hooks may run all tests. */
 const COMMIT_TIMEOUT_MS = 600_000;
-const PUSH_TIMEOUT_MS = 600_000;
+const PUSH_TIMEOUT_MS = 180_000;
 const MAX_MESSAGE_DIFF_CHARS = 20_000;
 const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg"];
 /** Hooks inherit our literal paths, and one that checks "*.js" would find nothing to check and pass. */
@@ -113,11 +113,12 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   const { branch } = await repository.status();
   const { head, upstream } = branch;
   if (head === null) return failed({ kind: "detached" });
-  const { remote, name, refspecs } = await repository.pushTarget(branch);
-  if (remote === null) return failed({ kind: "no-remote" });
+  const target = await repository.pushTarget(branch);
+  if (target === null) return failed({ kind: "no-remote" });
+  const { remote, name, refspec } = target;
 
   const follow = upstream === null ? ["--set-upstream"] : [];
-  const args = [FOR_HOOKS, "push", "--porcelain", ...follow, "--", remote, ...refspecs];
+  const args = [FOR_HOOKS, "push", "--porcelain", ...follow, "--", remote, refspec];
   let run: ToolRunResult;
   try {
     run = await repository.attempt(args, { timeoutMs: PUSH_TIMEOUT_MS });
@@ -136,7 +137,7 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
   if (found.refused && !found.summary.startsWith("[rejected]")) return failed({ kind: "failed", output });
   if (found.refused) {
     // With "(fetch first)" the remote has moved on, and what git knows of its branch is out of date.
-    const isKnown = name !== null && found.summary.includes("(non-fast-forward)");
+    const isKnown = found.summary.includes("(non-fast-forward)");
     const rewritten = isKnown && (await repository.wasAt(head, `refs/remotes/${name}`));
     return failed({ kind: rewritten ? "rewritten" : "rejected", output });
   }
@@ -146,8 +147,8 @@ export async function push(repository: Repository): Promise<GitOutcome<Pushed>> 
 /** The remote's branch that has all commits of this one, as far as git knows. */
 async function upToDateWith(repository: Repository): Promise<string | null> {
   const { branch } = await repository.status();
-  const { ahead, name } = await repository.pushTarget(branch);
-  return ahead === 0 ? name : null;
+  const target = await repository.pushTarget(branch);
+  return target?.ahead === 0 ? target.name : null;
 }
 
 /** What became of the branch, by the lines of `git push --porcelain`. Settings can send tags along, which have their own. */

@@ -2,9 +2,10 @@
 
 import { isInside, UserError } from "@tolvan-ai/base";
 import type { GitOperation } from "../../../shared/changes";
-import { parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
+import { parseSettings, parseStatus, type Status, type StatusBranch, type StatusEntry } from "../git-output";
 import { succeeded, type ToolRequest, type ToolRunner, type ToolRunResult } from "../tool-runner";
 import { type GitFiles, holdsRepository } from "./git-files";
+import { type PushRoute, pushRoute } from "./push-route";
 import { type GitPurpose, safeGitOptions } from "./safe-options";
 
 /** The options keep the user's configuration from changing what a diff looks like. */
@@ -43,14 +44,11 @@ export interface NoRepository {
   readonly refusal?: string;
 }
 
-export interface PushTarget {
-  readonly remote: string | null;
+export interface PushTarget extends PushRoute {
   /** Such as "origin/topic". */
-  readonly name: string | null;
+  readonly name: string;
   /** Null before the first push there. */
   readonly ahead: number | null;
-  /** For a push to name: without any, settings can send other branches along and leave this one out. */
-  readonly refspecs: readonly string[];
 }
 
 export interface DefaultBranch {
@@ -137,46 +135,27 @@ export class Repository {
     return own;
   }
 
-  /** The remote that a branch is pushed to for which no setting names one. */
-  private async pushRemote(): Promise<string | null> {
-    const remotes = nonBlankLines(await this.git(["remote"]));
-    return remotes.includes("origin") ? "origin" : (remotes[0] ?? null);
+  /** Where a push of the branch goes, and how far ahead of that it is. Null on a detached HEAD, and without a remote. */
+  async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget | null> {
+    if (head === null) return null;
+    const [remotes, settings] = await Promise.all([this.git(["remote"]), this.git(["config", "--list", "-z"])]);
+    const route = pushRoute(head, nonBlankLines(remotes), parseSettings(settings));
+    if (!route) return null;
+    const isBranch = route.to.startsWith("refs/heads/");
+    const name = `${route.remote}/${route.to.replace(/^refs\/heads\//, "")}`;
+    if (upstream === null || name === upstream || !isBranch) return { ...route, name, ahead };
+    const count = await this.answer(["rev-list", "--count", `refs/remotes/${name}..HEAD`, "--"]);
+    return { ...route, name, ahead: count === null ? null : Number(count) };
   }
 
-  /** What the settings send to that remote, such as "HEAD:refs/for/main" to a review. */
-  private async remoteRefspecs(remote: string): Promise<string[]> {
-    return nonBlankLines((await this.answer(["config", "--get-all", `remote.${remote}.push`])) ?? "");
-  }
-
-  /** Where a push of the branch goes and how far ahead of that it is. Settings can make it another than its upstream. */
-  async pushTarget({ head, upstream, ahead }: StatusBranch): Promise<PushTarget> {
-    if (head === null) return { remote: await this.pushRemote(), name: null, ahead: null, refspecs: [] };
-    // The branch goes by its full name: a leading "+" would force the push.
-    const branch = `refs/heads/${head}`;
-    const format = "--format=%(push:remotename)%00%(push)%00%(push:lstrip=2)%00%(upstream:remotename)";
-    const [chosen = "", ref = "", name = "", followed = ""] = (await this.git(["for-each-ref", format, branch]))
-      .trim()
-      .split("\0");
-    const aheadOf = async (pushed: string) => {
-      const count = await this.answer(["rev-list", "--count", `${pushed}..HEAD`, "--"]);
-      return count === null ? null : Number(count);
-    };
-    // "." is this repository itself, for a branch that follows another one here.
-    const remote = chosen === "" || chosen === "." ? await this.pushRemote() : chosen;
-    const namesake = remote && `${remote}/${head}`;
-    if (upstream === null) return { remote, name: namesake, ahead: null, refspecs: [branch] };
-    const configured = name === "" ? await this.remoteRefspecs(chosen) : [];
-    // A topic branch made from "origin/main" goes to one of its own name, on a fork too, and not to what it follows.
-    const apart = name === "" ? configured.length === 0 : name === upstream && chosen !== followed;
-    if (chosen === "." || apart) {
-      const known = await aheadOf(`refs/remotes/${namesake}`);
-      return { remote, name: namesake, ahead: known, refspecs: [`${branch}:${branch}`] };
-    }
-    // Named alone, the branch goes where the settings send it. They can also mean it by "HEAD".
-    const current = configured.filter((refspec) => /^\+?(HEAD|@)(:|$)/.test(refspec));
-    const refspecs = current.length > 0 ? current : [branch];
-    if (name === "" || name === upstream) return { remote, name: upstream, ahead, refspecs };
-    return { remote, name, ahead: await aheadOf(ref), refspecs };
+  /** The branch as a push names it: "topic", or "ada:topic" where that goes to a fork of what the branch follows. */
+  async pullRequestHead(branch: StatusBranch): Promise<string | null> {
+    const target = await this.pushTarget(branch);
+    if (!target) return branch.head;
+    const name = target.to.replace(/^refs\/heads\//, "");
+    const address = target.apart ? await this.answer(["remote", "get-url", "--push", target.remote]) : null;
+    const owner = /([^/:]+)\/[^/]+\/?$/.exec(address ?? "")?.[1];
+    return owner ? `${owner}:${name}` : name;
   }
 
   /** With which git itself would open its editor: that of a merge, or of the commit that is being picked or reverted. */

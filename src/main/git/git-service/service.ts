@@ -145,10 +145,11 @@ export class GitService {
     return found.kind === "repo" ? push(await this.withHooks(found, folder)) : failedOutcome(found);
   }
 
+  /** The branches that a pull request goes between, as `gh` takes them. */
   async pullRequestBranches(folder: string): Promise<{ root: string; head: string | null; base: string | null }> {
     const repository = await this.look(folder);
     const [{ branch }, base] = await Promise.all([repository.status(), repository.defaultBranch()]);
-    return { root: repository.root, head: branch.head, base: base?.name ?? null };
+    return { root: repository.root, head: await repository.pullRequestHead(branch), base: base?.name ?? null };
   }
 
   /** In the repository's own configuration, not the user's. */
