@@ -21,6 +21,8 @@ const ViewSchema = Type.Object({
 const CheckRunSchema = Type.Object({
   __typename: Type.Literal("CheckRun"),
   name: Type.String(),
+  workflowName: Type.Optional(TextOrNull),
+  startedAt: Type.Optional(TextOrNull),
   status: Type.String(),
   conclusion: TextOrNull,
   detailsUrl: Type.Optional(TextOrNull),
@@ -28,10 +30,13 @@ const CheckRunSchema = Type.Object({
 const StatusContextSchema = Type.Object({
   __typename: Type.Literal("StatusContext"),
   context: Type.String(),
+  startedAt: Type.Optional(TextOrNull),
   state: Type.String(),
   description: Type.Optional(TextOrNull),
   targetUrl: Type.Optional(TextOrNull),
 });
+const CheckSchema = Type.Union([CheckRunSchema, StatusContextSchema]);
+type Check = Static<typeof CheckSchema>;
 
 function checkRunState({ status, conclusion }: Static<typeof CheckRunSchema>): PullRequestCheck["state"] {
   if (status !== "COMPLETED") return "pending";
@@ -44,13 +49,24 @@ function contextState(state: string): PullRequestCheck["state"] {
   return state === "PENDING" || state === "EXPECTED" ? "pending" : "failed";
 }
 
-function checksOf(item: unknown): PullRequestCheck[] {
-  if (Value.Check(CheckRunSchema, item)) {
-    return [{ name: item.name, state: checkRunState(item), description: null, url: item.detailsUrl || null }];
+function checkOf(item: Check): PullRequestCheck {
+  if (item.__typename === "CheckRun") {
+    return { name: item.name, state: checkRunState(item), description: null, url: item.detailsUrl || null };
   }
-  if (!Value.Check(StatusContextSchema, item)) return [];
   const { context, state, description, targetUrl } = item;
-  return [{ name: context, state: contextState(state), description: description || null, url: targetUrl || null }];
+  return { name: context, state: contextState(state), description: description || null, url: targetUrl || null };
+}
+
+/** Without the runs of a check that was started again since. */
+function latestRuns(items: readonly Check[]): Check[] {
+  const nameOf = (item: Check) =>
+    JSON.stringify(item.__typename === "CheckRun" ? [item.name, item.workflowName] : item.context);
+  const starts = new Map<string, string>();
+  for (const item of items) {
+    const [name, start] = [nameOf(item), item.startedAt ?? ""];
+    if (start >= (starts.get(name) ?? "")) starts.set(name, start);
+  }
+  return items.filter((item) => starts.get(nameOf(item)) === (item.startedAt ?? ""));
 }
 
 function parsePullRequest(output: string): PullRequest | null {
@@ -63,7 +79,7 @@ function parsePullRequest(output: string): PullRequest | null {
     state: view.state === "MERGED" ? "merged" : view.state === "CLOSED" ? "closed" : "open",
     draft: view.isDraft,
     approvals: view.latestReviews.filter((review) => review.state === "APPROVED").length,
-    checks: view.statusCheckRollup.flatMap(checksOf),
+    checks: latestRuns(view.statusCheckRollup.filter((item) => Value.Check(CheckSchema, item))).map(checkOf),
   };
 }
 
@@ -79,10 +95,20 @@ async function explain(run: ToolRunner, root: string, result: ToolRunResult): Pr
   return { kind: "failed", failure: { kind: signedOut ? "gh-signed-out" : "failed", output: printed(result) } };
 }
 
+async function view(run: ToolRunner, root: string, ...wanted: string[]): Promise<PullRequest | null> {
+  const viewed = await gh(run, root, "pr", "view", ...wanted, "--json", VIEW_FIELDS);
+  return viewed.kind === "ok" ? parsePullRequest(viewed.stdout) : null;
+}
+
 /** The pull request of the present branch. Null without one, without `gh`, or when that is signed out. */
-export async function readPullRequest(run: ToolRunner, root: string): Promise<PullRequest | null> {
-  const view = await gh(run, root, "pr", "view", "--json", VIEW_FIELDS);
-  return view.kind === "ok" ? parsePullRequest(view.stdout) : null;
+export async function readPullRequest(
+  run: ToolRunner,
+  root: string,
+  head: string | null = null,
+): Promise<PullRequest | null> {
+  const found = await view(run, root);
+  // Left alone, `gh` looks for the branch that this one follows, such as "main". A number would be another pull request's.
+  return found || head === null || /^\d+$/.test(head) ? found : view(run, root, head);
 }
 
 /** Opens a pull request for the branch. When the branch has an open pull request already, that one is the answer. */
@@ -91,11 +117,23 @@ export async function createPullRequest(
   root: string,
   head: string,
   base: string | null,
-): Promise<GitOutcome<PullRequest>> {
-  const created = await gh(run, root, "pr", "create", "--fill", "--head", head, ...(base ? ["--base", base] : []));
-  const found = await readPullRequest(run, root);
-  // One that was merged or closed long ago does not make a refused creation a success.
-  if (found && (created.kind === "ok" || found.state === "open")) return { kind: "done", value: found };
+): Promise<GitOutcome<Pick<PullRequest, "number">>> {
+  const create = (...source: string[]) =>
+    gh(run, root, "pr", "create", "--fill", ...source, ...(base ? ["--base", base] : []));
+  let created = await create("--head", head);
+  if (created.kind === "failed") {
+    const found = await readPullRequest(run, root, head);
+    // One that was merged or closed long ago does not make a refused creation a success.
+    if (found?.state === "open") return { kind: "done", value: found };
+    // By its name it is looked for in the repository that was forked; without one, where it was pushed.
+    created = await create();
+  }
+  if (created.kind === "ok") {
+    const [address, number] = /\S+\/pull\/(\d+)/.exec(created.stdout) ?? [];
+    const opened = await (address ? view(run, root, address) : readPullRequest(run, root, head));
+    // It is open, even where it cannot be read.
+    if (opened || number) return { kind: "done", value: opened ?? { number: Number(number) } };
+  }
   return explain(run, root, created);
 }
 

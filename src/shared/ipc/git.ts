@@ -46,7 +46,7 @@ export const gitRequests = {
   >(),
   "git.push": request(SessionId).answers<GitOutcome<Pushed>>(),
   "git.pullRequest": request(SessionId).answers<PullRequest | null>(),
-  "git.createPullRequest": request(SessionId).answers<GitOutcome<PullRequest>>(),
+  "git.createPullRequest": request(SessionId).answers<GitOutcome<Pick<PullRequest, "number">>>(),
   "git.mergePullRequest": request({
     ...SessionId,
     number: whole(1),

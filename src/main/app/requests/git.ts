@@ -55,8 +55,9 @@ export function pullRequestHandlers(services: Services) {
   const { localFolder, sessionWorkspace } = services.places;
   return {
     "git.pullRequest": async ({ sessionId }) => {
-      const root = sessionWorkspace(sessionId).remote ? null : await git.repository(localFolder(sessionId));
-      return root === null ? null : readPullRequest(runTool, root);
+      if (sessionWorkspace(sessionId).remote || !(await git.repository(localFolder(sessionId)))) return null;
+      const { root, head } = await git.pullRequestBranches(localFolder(sessionId));
+      return readPullRequest(runTool, root, head);
     },
     "git.createPullRequest": async ({ sessionId }) => {
       const { root, head, base } = await git.pullRequestBranches(localFolder(sessionId));
