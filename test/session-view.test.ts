@@ -26,8 +26,9 @@ test("the desktop's commands never reach the agent, and a refused one comes back
   const { app, page, send } = await openSession();
   await send("/name  My work ");
   await page.see({ text: "My work", selector: TITLE });
-  await send("/copy ");
+  await send("/copy and go on");
   await expect.poll(() => app.driver.clipboardText()).toBe("The **last** reply.");
+  await expect.poll(() => page.text("textarea")).toBe("and go on");
   await send("/name ");
   await page.see(DIALOG);
   await page.press("Escape");
@@ -44,7 +45,8 @@ test("the desktop's commands never reach the agent, and a refused one comes back
     await makeCopy();
     await page.waitFor("!original.isConnected");
   }
-  await turnToCopy(() => send("/clone "));
+  await turnToCopy(() => send("/clone and try again"));
+  await expect.poll(() => page.text("textarea")).toBe("and try again");
   await expect.poll(() => page.texts(ROWS)).toHaveLength(2);
   await turnToCopy(() => page.click({ label: "Fork a new session from here" }));
   await expect.poll(() => page.texts(ROWS)).toHaveLength(3);

@@ -4,7 +4,7 @@ import { unreachable } from "../../shared/unreachable";
 import type { SessionSummary } from "../../shared/workspaces";
 import type { WindowActions } from "../actions";
 import type { DesktopCommandName } from "../composer/commands";
-import { restoreDraft } from "../composer/drafts";
+import { type DraftKey, restoreDraft } from "../composer/drafts";
 import { request } from "../request";
 
 export function lastReply(items: ItemList): string | null {
@@ -23,27 +23,35 @@ export async function runCommand(
   { summary, actions, readReply }: CommandPlace,
 ): Promise<unknown> {
   const sessionId = summary.id;
+  // What stands behind a command that takes no words is meant for the agent.
+  const leaveWords = (key: DraftKey) => restoreDraft(key, { text: args, attachments: [] });
   switch (name) {
     case "compact":
       return request("session.compact", { sessionId, instructions: args || null });
-    case "fork":
-      return actions.forkFrom(summary);
-    case "clone":
-      return actions.openSession((await request("session.clone", { sessionId })).sessionId);
-    case "copy": {
-      const text = readReply();
-      return text !== null && request("app.copy", { text });
-    }
     case "name":
       return args ? request("session.rename", { sessionId, name: args }) : actions.rename(summary);
+    case "clone": {
+      const clone = await request("session.clone", { sessionId });
+      leaveWords(clone.sessionId);
+      return actions.openSession(clone.sessionId);
+    }
+    case "new":
+      leaveWords(null);
+      return actions.navigate({ kind: "home", workspaceId: summary.workspaceId });
+    case "copy": {
+      const text = readReply();
+      if (text !== null) await request("app.copy", { text });
+      return leaveWords(sessionId);
+    }
+    case "fork":
+      leaveWords(sessionId);
+      return actions.forkFrom(summary);
     case "export":
+      leaveWords(sessionId);
       return actions.exportSession(summary);
     case "session":
+      leaveWords(sessionId);
       return actions.sessionInfo(sessionId);
-    case "new":
-      // Whoever writes more than the name means it for the new session.
-      restoreDraft(null, { text: args, attachments: [] });
-      return actions.navigate({ kind: "home", workspaceId: summary.workspaceId });
     default:
       return unreachable(name);
   }
