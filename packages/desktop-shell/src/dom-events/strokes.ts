@@ -1,23 +1,17 @@
 // Key and mouse events as plain data.
-import { latinKey } from "../accelerators";
 import type { Chord, KeyStroke, Modifiers } from "../world-messages";
+import { isBrowsersChord, isSystemsChord } from "./chords";
 
-const MAC = navigator.platform.startsWith("Mac");
-const EDITING = "a c v x z y insert backspace delete arrowleft arrowright arrowup arrowdown home end".split(" ");
-/** With Ctrl and Shift these open the browser's developer tools and its settings. */
-const NOT_WITH_SHIFT = ["c", "delete"];
+const COMMAND_KEY = navigator.platform.startsWith("Mac") ? "meta" : "control";
 
 /** A chord that the browser would take for itself. */
 export function isBrowsers(event: KeyboardEvent): boolean {
-  if (event.isComposing || event.getModifierState("AltGraph")) return false;
-  const key = latinKey(event);
-  if (key === "f4" && event.altKey) return false; // closes any window
-  if (key === "f10" && event.shiftKey) return false; // asks the page for a context menu
-  if (/^(f\d+|browser\w+)$/.test(key)) return true;
-  if (MAC && !event.metaKey) return false; // there Ctrl and Alt edit text
-  if (event.ctrlKey || event.metaKey) return !EDITING.includes(key) || (event.shiftKey && NOT_WITH_SHIFT.includes(key));
-  if (event.altKey && event.shiftKey && /^[a-z]$/.test(key)) return true;
-  return event.altKey ? /^(arrowleft|arrowright|home)$/.test(key) : event.shiftKey && key === "escape";
+  return !event.isComposing && !event.getModifierState("AltGraph") && isBrowsersChord(chordOf(event), COMMAND_KEY);
+}
+
+/** A chord that no page may keep from the system. */
+export function isSystems(event: KeyboardEvent): boolean {
+  return isSystemsChord(chordOf(event), COMMAND_KEY);
 }
 
 export function modifiersOf({ ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent | MouseEvent): Modifiers {
@@ -30,7 +24,7 @@ export function chordOf(event: KeyboardEvent): Chord {
 
 function textOf(event: KeyboardEvent): string {
   if (event.key === "Enter") return "\r";
-  const chord = event.ctrlKey || event.metaKey || (event.altKey && !MAC);
+  const chord = event.ctrlKey || event.metaKey || (event.altKey && COMMAND_KEY === "control");
   return [...event.key].length === 1 && (!chord || event.getModifierState("AltGraph")) ? event.key : "";
 }
 

@@ -7,6 +7,8 @@ import type { Chord, MenuEntry, MenuPath } from "../world-messages";
 interface RoleFacts {
   readonly label: string;
   readonly accelerators?: readonly string[];
+  /** The engine's own there. */
+  readonly onMac?: string;
   /** The engine handles the keys itself. */
   readonly shownOnly?: true;
 }
@@ -26,12 +28,15 @@ const ROLES: Partial<Record<MenuRole, RoleFacts>> = {
   "actual-size": { label: "Actual Size", accelerators: ["CmdOrCtrl+0"] },
   "zoom-in": { label: "Zoom In", accelerators: ["CmdOrCtrl+Plus"] },
   "zoom-out": { label: "Zoom Out", accelerators: ["CmdOrCtrl+-"] },
-  "full-screen": { label: "Toggle Full Screen", accelerators: ["F11"] },
+  "full-screen": { label: "Toggle Full Screen", accelerators: ["F11"], onMac: "Ctrl+Cmd+F" },
 };
 
 const factsOf = ({ role }: MenuItem) => role && ROLES[role];
-const acceleratorsOf = (item: MenuItem) =>
-  item.accelerator ? [item.accelerator] : (factsOf(item)?.accelerators ?? []);
+function acceleratorsOf(item: MenuItem, commandKey: CommandKey): readonly string[] {
+  const { accelerators = [], onMac } = factsOf(item) ?? {};
+  if (item.accelerator) return [item.accelerator];
+  return commandKey === "meta" && onMac ? [onMac] : accelerators;
+}
 
 /**
  * The items of a menu that can be shown. Without the roles that cannot be played, and without the separators that this
@@ -50,7 +55,7 @@ export function usableItems(items: readonly MenuItem[]): MenuItem[] {
 export function toEntries(items: readonly MenuItem[], commandKey: CommandKey): MenuEntry[] {
   return items.map((item) => {
     if (item.separator) return { kind: "separator" };
-    const [accelerator] = acceleratorsOf(item);
+    const [accelerator] = acceleratorsOf(item, commandKey);
     return {
       kind: "item",
       label: item.label ?? factsOf(item)?.label ?? "",
@@ -68,7 +73,7 @@ export function itemAt(items: readonly MenuItem[], path: MenuPath): MenuItem | u
 export function itemFor(items: readonly MenuItem[], chord: Chord, commandKey: CommandKey): MenuItem | undefined {
   for (const item of items) {
     if (item.enabled === false || item.shownOnly || factsOf(item)?.shownOnly) continue;
-    if (acceleratorsOf(item).some((accelerator) => matches(accelerator, chord, commandKey))) return item;
+    if (acceleratorsOf(item, commandKey).some((accelerator) => matches(accelerator, chord, commandKey))) return item;
     const below = item.submenu && itemFor(item.submenu, chord, commandKey);
     if (below) return below;
   }

@@ -1,6 +1,6 @@
 // Shows the main process each key before the page gets it, while the main process wants that.
 
-import { isComposing, strokeOf } from "../dom-events";
+import { isComposing, isSystems, strokeOf } from "../dom-events";
 import { HOLDS_KEYS, type KeyStroke } from "../world-messages";
 import { tell } from "./main-process";
 
@@ -8,7 +8,7 @@ import { tell } from "./main-process";
 export function holdKeys(): (stroke: KeyStroke) => void {
   let pass: KeyStroke | undefined;
   const hear = (event: KeyboardEvent) => {
-    if (!(HOLDS_KEYS in globalThis) || !event.isTrusted || isComposing(event)) return;
+    if (!(HOLDS_KEYS in globalThis) || !event.isTrusted || isComposing(event) || isSystems(event)) return;
     const stroke = strokeOf(event);
     if (pass?.type === stroke.type && pass.code === stroke.code) {
       pass = undefined;

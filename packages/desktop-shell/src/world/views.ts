@@ -1,6 +1,6 @@
 // Page views: each is a canvas for the frames of its tab, and an unseen text area that holds the keyboard.
 
-import { isBrowsers, isComposing, strokeOf } from "../dom-events";
+import { isBrowsers, isComposing, isSystems, strokeOf } from "../dom-events";
 import type { Chord, Picked, ViewInput, ViewLook, WorldCalls } from "../world-messages";
 import { element } from "./elements";
 import { FrameCanvas } from "./frame-canvas";
@@ -111,7 +111,7 @@ export function serveViews(): ViewCalls {
     const view = event.isTrusted ? focused() : undefined;
     if (!view) return;
     event.stopImmediatePropagation();
-    if (isComposing(event) || (event.key === "F4" && event.altKey)) return;
+    if (isComposing(event) || isSystems(event)) return;
     event.preventDefault();
     view.send({ kind: "key", stroke: strokeOf(event) });
   };
