@@ -1,6 +1,7 @@
 import { DesktopShell } from "./shell";
 import type { Shell, ShellOptions } from "./types";
 
+export { MAC_COMMANDS } from "./mac-commands";
 export { DEFAULT_TEXTS, type ShellTexts } from "./texts";
 export type * from "./types";
 

@@ -1,4 +1,5 @@
 // Turns a key combination that the agent names, such as "Control+A", into the events a keyboard would send.
+import { MAC_COMMANDS } from "desktop-shell";
 
 /** In the order in which they go down. */
 const MODIFIER_ORDER = ["Shift", "Control", "Alt", "Meta"] as const;
@@ -48,42 +49,6 @@ const NAMED = new Map<string, number>([
   ...Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index] as const),
 ]);
 const NAMED_TEXT: Readonly<Record<string, string>> = { Enter: "\r", Space: " " };
-
-/** On macOS the system turns keys into editing commands, and keys sent by a debugger go past it. */
-const MAC_COMMANDS: Readonly<Record<string, string>> = {
-  Backspace: "deleteBackward",
-  Delete: "deleteForward",
-  Enter: "insertNewline",
-  Tab: "insertTab",
-  "Shift+Tab": "insertBacktab",
-  Escape: "cancelOperation",
-  ArrowUp: "moveUp",
-  ArrowDown: "moveDown",
-  ArrowLeft: "moveLeft",
-  ArrowRight: "moveRight",
-  "Shift+ArrowUp": "moveUpAndModifySelection",
-  "Shift+ArrowDown": "moveDownAndModifySelection",
-  "Shift+ArrowLeft": "moveLeftAndModifySelection",
-  "Shift+ArrowRight": "moveRightAndModifySelection",
-  "Alt+ArrowLeft": "moveWordLeft",
-  "Alt+ArrowRight": "moveWordRight",
-  "Meta+ArrowLeft": "moveToLeftEndOfLine",
-  "Meta+ArrowRight": "moveToRightEndOfLine",
-  "Meta+ArrowUp": "moveToBeginningOfDocument",
-  "Meta+ArrowDown": "moveToEndOfDocument",
-  "Alt+Backspace": "deleteWordBackward",
-  "Meta+Backspace": "deleteToBeginningOfLine",
-  Home: "scrollToBeginningOfDocument",
-  End: "scrollToEndOfDocument",
-  PageUp: "scrollPageUp",
-  PageDown: "scrollPageDown",
-  "Meta+a": "selectAll",
-  "Meta+z": "undo",
-  "Shift+Meta+z": "redo",
-  "Meta+x": "cut",
-  "Meta+c": "copy",
-  "Meta+v": "paste",
-};
 
 /** Reads modifiers and one key joined by "+". Fails with a sentence for the model. */
 export function parseKeys(text: string, platform: NodeJS.Platform): KeyChord {

@@ -4,6 +4,7 @@ import { latinKey } from "../accelerators";
 import type { Session } from "../engine";
 import { logAs } from "../failures";
 import { edit, isKept, keyEvent, modifierBits } from "../key-events";
+import { MAC_COMMANDS } from "../mac-commands";
 import { settlesWithin } from "../time-limit";
 import type { Point } from "../types";
 import type { Chord, KeyStroke, ViewInput } from "../world-messages";
@@ -33,10 +34,20 @@ interface InputOptions {
   onChord(chord: Chord): void;
 }
 
-function commandOf(stroke: KeyStroke): string | undefined {
-  if (stroke.type === "up" || stroke.alt) return undefined;
+function macCommandOf(stroke: KeyStroke): string | undefined {
+  const held = [stroke.shift && "Shift", stroke.control && "Control", stroke.alt && "Alt", stroke.meta && "Meta"];
+  const key = stroke.key.length === 1 ? latinKey(stroke) : stroke.key;
+  return MAC_COMMANDS[[...held.filter(Boolean), key].join("+")];
+}
+
+export function commandOf(stroke: KeyStroke, platform = process.platform): string | undefined {
+  if (stroke.type === "up") return undefined;
+  const command = platform === "darwin" ? macCommandOf(stroke) : undefined;
+  // A key that types does so by itself, and Tab would no longer move on.
+  if (command) return command.startsWith("insert") ? undefined : command;
+  if (stroke.alt) return undefined;
   if (stroke.key === "Insert" && stroke.shift) return "paste";
-  if (!(process.platform === "darwin" ? stroke.meta : stroke.control)) return undefined;
+  if (!(platform === "darwin" ? stroke.meta : stroke.control)) return undefined;
   return (stroke.shift ? SHIFTED_COMMANDS : COMMANDS)[latinKey(stroke)];
 }
 
