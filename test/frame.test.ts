@@ -1,6 +1,6 @@
 // The application's frame, in real windows.
 import { expect, test } from "vitest";
-import type { DesktopSettings } from "../src/shared/settings";
+import type { DesktopSettings } from "../src/shared/settings-schemas";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { openApp } from "../src/testing/open-app";
 

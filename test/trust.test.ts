@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { DesktopSettings } from "../src/shared/settings";
+import type { DesktopSettings } from "../src/shared/settings-schemas";
 import { BOX, IDLE, say, startSession } from "../src/testing/composer";
 import { writeFiles } from "../src/testing/folders";
 import { writeScript } from "../src/testing/git";

@@ -1,6 +1,6 @@
 // The root of every window: the app's facts, the appearance, the language, and the frame of the window's kind.
 import { useLayoutEffect, useState } from "react";
-import type { DesktopSettings } from "../shared/settings";
+import type { DesktopSettings } from "../shared/settings-schemas";
 import type { AppInfo, WindowState } from "../shared/window";
 import { LanguageProvider } from "./i18n";
 import { PanelWindow, Shell, type WindowRoute } from "./shell";

@@ -1,4 +1,4 @@
-import type { DesktopSettings } from "../shared/settings";
+import type { DesktopSettings } from "../shared/settings-schemas";
 import { useDesktopSettings } from "./streams";
 
 /** The path of something in the agent folder, to show it. */

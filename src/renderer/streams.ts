@@ -5,7 +5,7 @@ import type { PackageTask } from "../shared/extensions";
 import type { ModelCatalogSnapshot } from "../shared/models";
 import type { ServersView } from "../shared/servers";
 import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
-import type { DesktopSettings } from "../shared/settings";
+import type { DesktopSettings } from "../shared/settings-schemas";
 import type { SignInState } from "../shared/sign-in";
 import type { UpdateState } from "../shared/support";
 import type { WindowCommand } from "../shared/window";

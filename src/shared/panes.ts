@@ -1,5 +1,6 @@
 // A session's side panel: its panes, its tabs and their keys.
 
+/** Those that the agent may show. */
 export const AGENT_PANES = ["changes", "terminal", "browser", "files", "design"] as const;
 export const BUILT_PANES = [...AGENT_PANES, "side-task"] as const;
 export const MAX_PANE_WIDTH = 2000;
@@ -11,10 +12,8 @@ export type PanelTab =
   | { readonly kind: "terminal"; readonly id: string }
   | { readonly kind: "browser"; readonly id: string }
   | { readonly kind: "file"; readonly path: string }
-  | { readonly kind: "files" }
-  | { readonly kind: "changes" }
-  | { readonly kind: "design" }
-  | { readonly kind: "side-task" };
+  /** A panel has one at most. */
+  | { readonly kind: Exclude<Pane, "terminal" | "browser"> };
 
 export interface PanelState {
   readonly shown: boolean;

@@ -1,8 +1,67 @@
-// The shape of every setting shared with the agent, and of one change to it.
+// The shape of every setting, of the desktop and of those shared with the agent, and of one change to it.
 import { Type } from "@sinclair/typebox";
-import { oneOf, orNull, text, whole, YesNo } from "./schema";
-import type { ProjectRef } from "./settings";
-import { DOUBLE_ESCAPE_ACTIONS, MERMAID_MODES, QUEUE_MODES, TRANSPORTS, WRITABLE_SETTINGS } from "./settings";
+import { oneOf, orNull, text, variant, whole, YesNo } from "./schema";
+import {
+  ACCENTS,
+  APPEARANCES,
+  CLOSE_ACTIONS,
+  CODE_FONTS,
+  type DataFolder,
+  type DevtoolsDock,
+  DOUBLE_ESCAPE_ACTIONS,
+  ENTER_KEYS,
+  LANGUAGE_SETTINGS,
+  MERMAID_MODES,
+  type ProjectRef,
+  QUESTION_TIMEOUTS,
+  QUEUE_MODES,
+  SEND_WHILE_RUNNING,
+  TRANSPORTS,
+  type TranscriptDetail,
+  UI_FONTS,
+  WRITABLE_SETTINGS,
+} from "./settings";
+import type { Language } from "./strings";
+
+/** The desktop's settings that `settings.setDesktop` changes. The state file holds those that were. */
+export const DESKTOP_SETTINGS = {
+  language: oneOf(LANGUAGE_SETTINGS),
+  notifications: YesNo,
+  closeLastWindow: oneOf(CLOSE_ACTIONS),
+  appearance: oneOf(APPEARANCES),
+  accent: oneOf(ACCENTS),
+  uiFont: oneOf(UI_FONTS),
+  codeFont: oneOf(CODE_FONTS),
+  sendWhileRunning: oneOf(SEND_WHILE_RUNNING),
+  enterKey: oneOf(ENTER_KEYS),
+  autoUpdate: YesNo,
+  questionTimeout: oneOf(QUESTION_TIMEOUTS),
+  /** A command line; empty chooses an editor automatically. */
+  editor: text(0, 1000),
+};
+
+type DesktopKey = keyof typeof DESKTOP_SETTINGS;
+type DesktopValue<Key extends DesktopKey> = (typeof DESKTOP_SETTINGS)[Key]["static"];
+export type DesktopChange = { [Key in DesktopKey]: { kind: Key; value: DesktopValue<Key> } }[DesktopKey];
+
+export const DesktopChangeSchema = Type.Unsafe<DesktopChange>(
+  Type.Union(Object.entries(DESKTOP_SETTINGS).map(([kind, value]) => variant(kind, { value }))),
+);
+
+/** The app's own preferences, as every window reads them from the settings stream. */
+export type DesktopSettings = { readonly [Key in Exclude<DesktopKey, "language">]: DesktopValue<Key> } & {
+  readonly dataFolder: DataFolder;
+  /** Null where the app is not installed. */
+  readonly startAtLogin: boolean | null;
+  readonly transcriptDetail: TranscriptDetail;
+  readonly panelWidth: number | null;
+  readonly devtoolsDock: DevtoolsDock;
+  readonly language: Language;
+  readonly languageSetting: DesktopValue<"language">;
+  readonly density: "compact" | "comfortable";
+  /** When a diagram in a reply is drawn. */
+  readonly mermaid: (typeof MERMAID_MODES)[number];
+};
 
 const Text = Type.String();
 const Texts = Type.Array(Text);

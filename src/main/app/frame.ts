@@ -36,7 +36,7 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge, mak
   let language: Language = "en";
 
   function applyLanguage(): void {
-    language = resolveLanguage(store.state.settings.language, shell.languages());
+    language = resolveLanguage(store.settings.language, shell.languages());
     shell.texts = shellTexts(language);
     const site = maker.site?.[language];
     shell.menu = buildMenu(language, shell.facts, {
@@ -48,10 +48,11 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge, mak
   }
 
   applyLanguage();
-  shell.theme.source = store.state.settings.appearance ?? "system";
+  shell.theme.source = store.settings.appearance;
   shell.on("page-created", (page) => guardNavigation(page, shell.appPrefix, system));
   shell.on("no-window-left", () => {
-    if (store.state.settings.closeLastWindow === "quit") shell.quit();
+    // On Windows there is no tray, and no dock as on macOS.
+    if (shell.facts.platform === "win32" || store.settings.closeLastWindow === "quit") shell.quit();
     // Not every desktop has a tray, and the terminal that started the app would only seem to hang.
     else console.log("Tolvan keeps running without a window: start it again to get one back, or press Ctrl+C to quit.");
   });

@@ -1,8 +1,8 @@
 // The setup's steps for language, sign-in, model, trust and look.
 import { useEffect, useState } from "react";
-import type { DesktopChange } from "../../shared/ipc";
 import type { ModelCatalogSnapshot } from "../../shared/models";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
+import type { DesktopChange } from "../../shared/settings-schemas";
 import type { WorkspaceView } from "../../shared/workspaces";
 import { type SignInStart, useActions } from "../actions";
 import { useT } from "../i18n";

@@ -2,8 +2,8 @@
 
 import { errorMessage } from "@tolvan-ai/base/portable";
 import { useState } from "react";
-import type { DesktopChange } from "../../shared/ipc";
-import { ACCENTS, APPEARANCES, CODE_FONTS, type DesktopSettings, UI_FONTS } from "../../shared/settings";
+import { ACCENTS, APPEARANCES, CODE_FONTS, UI_FONTS } from "../../shared/settings";
+import type { DesktopChange, DesktopSettings } from "../../shared/settings-schemas";
 import { inAgentFolder } from "../agent-folder";
 import { useT } from "../i18n";
 import { request } from "../request";

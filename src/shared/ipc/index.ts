@@ -21,7 +21,6 @@ export { DesignCommentSchema } from "./design";
 export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
 export { ServerSpecSchema } from "./servers";
 export { CommentSchema } from "./session";
-export { type DesktopChange, DesktopValues } from "./settings";
 
 export const requestSchemas = joinTables([
   appRequests,

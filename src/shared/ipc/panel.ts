@@ -8,11 +8,8 @@ const PaneSchema = oneOf(BUILT_PANES);
 const PanelTabSchema = Type.Union([
   variant("terminal", { id: Id }),
   variant("browser", { id: Id }),
-  variant("files", {}),
   variant("file", { path: FilePath }),
-  variant("changes", {}),
-  variant("design", {}),
-  variant("side-task", {}),
+  Type.Object({ kind: oneOf(BUILT_PANES.filter((pane) => pane !== "terminal" && pane !== "browser")) }),
 ]);
 const ChangesOptionsSchema = Type.Partial(Type.Object({ scope: ChangeScopeSchema, turnId: Id, commit: YesNo }));
 const TabRef = { ...SessionId, tab: PanelTabSchema };

@@ -19,47 +19,10 @@ import {
   WorkspaceId,
   YesNo,
 } from "../schema";
-import {
-  ACCENTS,
-  APPEARANCES,
-  CLOSE_ACTIONS,
-  CODE_FONTS,
-  ENTER_KEYS,
-  LANGUAGE_SETTINGS,
-  type PermissionsView,
-  QUESTION_TIMEOUTS,
-  SEND_WHILE_RUNNING,
-  TRANSCRIPT_DETAILS,
-  UI_FONTS,
-} from "../settings";
+import { type PermissionsView, TRANSCRIPT_DETAILS } from "../settings";
 import type { SharedSettingsView } from "../settings-schemas";
-import { SharedChangeSchema } from "../settings-schemas";
+import { DesktopChangeSchema, SharedChangeSchema } from "../settings-schemas";
 import type { WorkspaceSites } from "../workspaces";
-
-/** The values of the desktop settings that `settings.setDesktop` changes; the state file holds the same. */
-export const DesktopValues = {
-  language: oneOf(LANGUAGE_SETTINGS),
-  notifications: YesNo,
-  closeLastWindow: oneOf(CLOSE_ACTIONS),
-  appearance: oneOf(APPEARANCES),
-  accent: oneOf(ACCENTS),
-  uiFont: oneOf(UI_FONTS),
-  codeFont: oneOf(CODE_FONTS),
-  sendWhileRunning: oneOf(SEND_WHILE_RUNNING),
-  enterKey: oneOf(ENTER_KEYS),
-  autoUpdate: YesNo,
-  questionTimeout: oneOf(QUESTION_TIMEOUTS),
-  editor: text(0, 1000),
-};
-
-type DesktopKind = keyof typeof DesktopValues;
-export type DesktopChange = {
-  [Kind in DesktopKind]: { kind: Kind; value: (typeof DesktopValues)[Kind]["static"] };
-}[DesktopKind];
-
-const DesktopChangeSchema = Type.Unsafe<DesktopChange>(
-  Type.Union(Object.entries(DesktopValues).map(([kind, value]) => variant(kind, { value }))),
-);
 
 const SettingsFileSchema = Type.Union([
   variant("user-settings", {}),

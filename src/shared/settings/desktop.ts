@@ -1,6 +1,4 @@
-// The app's own preferences, as every window reads them from the settings stream.
-import type { Language } from "../strings";
-import type { MERMAID_MODES } from "./agent";
+// The app's own preferences: what each may be.
 
 export const LANGUAGE_SETTINGS = ["system", "zh-CN", "en"] as const;
 export const TRANSCRIPT_DETAILS = ["normal", "thinking", "verbose"] as const;
@@ -28,30 +26,4 @@ export interface DevtoolsDock {
   readonly side: "right" | "bottom";
   readonly width: number | null;
   readonly height: number | null;
-}
-
-export interface DesktopSettings {
-  readonly dataFolder: DataFolder;
-  readonly autoUpdate: boolean;
-  /** Null where the app is not installed. */
-  readonly startAtLogin: boolean | null;
-  readonly transcriptDetail: TranscriptDetail;
-  readonly panelWidth: number | null;
-  readonly devtoolsDock: DevtoolsDock;
-  readonly language: Language;
-  readonly languageSetting: LanguageSetting;
-  readonly notifications: boolean;
-  readonly closeLastWindow: (typeof CLOSE_ACTIONS)[number];
-  readonly appearance: (typeof APPEARANCES)[number];
-  readonly accent: (typeof ACCENTS)[number];
-  readonly uiFont: (typeof UI_FONTS)[number];
-  readonly codeFont: (typeof CODE_FONTS)[number];
-  readonly sendWhileRunning: (typeof SEND_WHILE_RUNNING)[number];
-  readonly enterKey: (typeof ENTER_KEYS)[number];
-  readonly questionTimeout: (typeof QUESTION_TIMEOUTS)[number];
-  /** A command line; empty chooses an editor automatically. */
-  readonly editor: string;
-  readonly density: "compact" | "comfortable";
-  /** When a diagram in a reply is drawn. */
-  readonly mermaid: (typeof MERMAID_MODES)[number];
 }

@@ -60,7 +60,7 @@ export function desktopSettingsHandlers(services: Services) {
   }
 
   function applySetting(kind: string): void {
-    if (kind === "appearance") shell.theme.source = store.state.settings.appearance ?? "system";
+    if (kind === "appearance") shell.theme.source = store.settings.appearance;
     if (kind !== "language") return;
     services.applyLanguage();
     services.sessions.directory.stream.publishAll();

@@ -29,7 +29,7 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped:
   };
 
   function notify(sessionId: string, titleKey: StringKey): void {
-    if (store.state.settings.notifications !== false) notifyOfSession(notifier, sessionId, titleKey);
+    if (store.settings.notifications) notifyOfSession(notifier, sessionId, titleKey);
   }
 
   const actions: TrayActions = {

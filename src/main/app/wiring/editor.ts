@@ -11,7 +11,7 @@ interface EditorLinks {
 
 export function wireEditor({ store }: Frame, { cliSettings, places }: EditorLinks) {
   /** The command line that opens a file of this folder. `picked` stands in for the desktop's setting; empty is "automatic". */
-  function command(folder: string | null, picked = store.state.settings.editor ?? ""): string {
+  function command(folder: string | null, picked = store.settings.editor): string {
     return chooseEditor(picked, () => cliSettings.editorSetting(places.projectOf(folder)));
   }
 

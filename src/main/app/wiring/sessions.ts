@@ -3,7 +3,6 @@ import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
 import type { Decision, RunEnd, WrittenMessage } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
-import { questionTimeout } from "../../frame/desktop-settings";
 import type { KeptComment } from "../../frame/draft-store";
 import type { GitService } from "../../git/git-service";
 import { SessionCatalog } from "../../projects/session-catalog";
@@ -59,7 +58,7 @@ export function wireSessions(
       treeStatus: (folder) => git.treeStatus(folder),
       search: (folder, query, limit) => fileIndex.search(folder, query, limit),
     },
-    questionSeconds: () => Number(questionTimeout(store.state.settings)) || null,
+    questionSeconds: () => Number(store.settings.questionTimeout) || null,
     onChange: () => events.emit("changed"),
     onMoved: (from, to) => events.emit("moved", from, to),
     onPanelChange: followPanel,

@@ -1,20 +1,25 @@
 // The settings stream.
-import type { DesktopSettings } from "../../../shared/settings";
+import type { DesktopSettings } from "../../../shared/settings-schemas";
 import { Stream } from "../../base/streams";
 import { dataFolder } from "../../frame/data-location";
-import { desktopSettings } from "../../frame/desktop-settings";
 import type { CliSettings } from "../../settings/cli-settings";
 import type { Frame } from "../frame";
 
 export function wireSettings({ shell, store, agentDir, defaultUserData, language }: Frame, cliSettings: CliSettings) {
-  const read = () =>
-    desktopSettings(store.state, {
+  function read(): DesktopSettings {
+    const { panel } = store.state;
+    return {
+      ...store.settings,
       dataFolder: dataFolder(defaultUserData, { agent: agentDir, desktop: shell.dataFolder }),
       startAtLogin: shell.loginItem?.get() ?? null,
+      panelWidth: panel?.widths["panel"] ?? null,
+      devtoolsDock: { side: "right", width: null, height: null, ...panel?.devtools },
       language: language(),
+      languageSetting: store.settings.language,
       density: cliSettings.outputPad() === 0 ? "compact" : "comfortable",
       mermaid: cliSettings.mermaid(),
-    });
+    };
+  }
   const stream = new Stream<DesktopSettings>("settings", null, read);
   return { stream, publish: () => stream.publish(read()) };
 }

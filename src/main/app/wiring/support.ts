@@ -28,7 +28,7 @@ export function wireSupport(frame: Frame, { sessions: { host }, catalog, modelSe
     onboarding: wireOnboarding(frame, catalog),
     reports: new ProblemReports({ agentDir, app: shell.facts, host, runtime: catalog.runtime }),
     updater,
-    startUpdates: () => updater.startAutomatic(() => store.state.settings.autoUpdate !== false, UPDATE_INTERVAL_MS),
+    startUpdates: () => updater.startAutomatic(() => store.settings.autoUpdate, UPDATE_INTERVAL_MS),
   };
 }
 

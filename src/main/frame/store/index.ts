@@ -2,7 +2,7 @@
 import { existsSync, renameSync } from "node:fs";
 import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
 import { numberField } from "../../base/fields";
-import { type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
+import { DEFAULT_SETTINGS, type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
 
 export type { DesktopState, SessionFlags, Workspace } from "./state";
 
@@ -43,6 +43,11 @@ export class DesktopStore {
 
   get state(): DesktopState {
     return this.current;
+  }
+
+  /** Those of the state, with the default of each that it leaves out. */
+  get settings() {
+    return { ...DEFAULT_SETTINGS, ...this.current.settings };
   }
 
   /** A failure to write reaches the caller; the new state is kept in memory all the same. */

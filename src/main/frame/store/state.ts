@@ -2,9 +2,10 @@
 
 import { type Static, type TObject, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { DesktopValues, ServerSpecSchema } from "../../../shared/ipc";
+import { ServerSpecSchema } from "../../../shared/ipc";
 import { Id, oneOf, YesNo } from "../../../shared/schema";
 import { TRANSCRIPT_DETAILS } from "../../../shared/settings";
+import { DESKTOP_SETTINGS } from "../../../shared/settings-schemas";
 import { field, listField, stringField } from "../../base/fields";
 
 export const STATE_VERSION = 3;
@@ -12,9 +13,9 @@ export const STATE_VERSION = 3;
 const Figure = Type.Number();
 
 const SettingsSchema = Type.Object({
-  ...Type.Partial(Type.Object({ ...DesktopValues, transcriptDetail: oneOf(TRANSCRIPT_DETAILS), onboarded: YesNo }))
+  ...Type.Partial(Type.Object({ ...DESKTOP_SETTINGS, transcriptDetail: oneOf(TRANSCRIPT_DETAILS), onboarded: YesNo }))
     .properties,
-  language: DesktopValues.language,
+  language: DESKTOP_SETTINGS.language,
 });
 
 const WindowSchema = Type.Object({ x: Figure, y: Figure, width: Figure, height: Figure, maximized: YesNo });
@@ -64,6 +65,23 @@ const Version3 = Type.Object({
 export type DesktopState = Readonly<Static<typeof Version3>>;
 export type Workspace = Static<typeof WorkspaceSchema>;
 export type SessionFlags = Static<typeof SessionFlagsSchema>;
+
+/** What holds until the user chooses something else. */
+export const DEFAULT_SETTINGS: Required<Omit<DesktopState["settings"], "onboarded">> = {
+  language: "system",
+  notifications: true,
+  closeLastWindow: "tray",
+  appearance: "system",
+  accent: "violet",
+  uiFont: "inter",
+  codeFont: "jetbrains",
+  sendWhileRunning: "steer",
+  enterKey: "enter",
+  autoUpdate: true,
+  questionTimeout: "60",
+  editor: "",
+  transcriptDetail: "normal",
+};
 
 export function defaultState(): DesktopState {
   return { version: STATE_VERSION, settings: { language: "system" }, workspaces: [], sessions: {} };

@@ -1,8 +1,11 @@
 // What every section of the page is given.
 
-import type { DesktopChange } from "../../../shared/ipc";
-import type { DesktopSettings } from "../../../shared/settings";
-import type { SharedChange, SharedSettingsView } from "../../../shared/settings-schemas";
+import type {
+  DesktopChange,
+  DesktopSettings,
+  SharedChange,
+  SharedSettingsView,
+} from "../../../shared/settings-schemas";
 import { request } from "../../request";
 import type { Scope } from "../controls";
 
