@@ -36,6 +36,11 @@ export class Binding {
     this.boundUi = { ...uiContext, ...watched };
   }
 
+  /** An application may show another session in this one's place, where nothing that is said here belongs. */
+  silence(): void {
+    if (this.bound) Object.assign(this.boundUi, absentUser);
+  }
+
   commandActions(own: Pick<CommandContextActions, "waitForIdle" | "navigateTree" | "reload">): CommandContextActions {
     const replacing = { newSession: needsApplication, fork: needsApplication, switchSession: needsApplication };
     return this.bound?.commandContextActions ?? { ...own, ...replacing };

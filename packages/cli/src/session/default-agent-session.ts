@@ -316,6 +316,7 @@ export class DefaultAgentSession implements AgentSession {
   dispose(reason: ShutdownReason = "quit") {
     this.disposal ??= within(SHUTDOWN_WAIT_MS, this.shutDown(reason)).finally(() => {
       this.extensionRunner.detach();
+      this.core.binding.silence();
       this.stopFollowingEntries();
     });
     return this.disposal;

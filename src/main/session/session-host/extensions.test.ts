@@ -94,10 +94,12 @@ describe("when an extension", () => {
   test("starts a new session, windows are sent there and only the terminals come along", async () => {
     const { host, create, watch, told } = await hostProject({
       files: { "a.txt": "" },
-      extension: command((ctx) => {
-        void ctx.ui.confirm("Sure?", "");
-        ctx.ui.setWidget("old", []);
-        return ctx.newSession();
+      extension: command(async ({ ui, newSession }) => {
+        void ui.confirm("Sure?", "");
+        ui.setWidget("old", []);
+        await newSession();
+        ui.notify("Too late");
+        ui.setStatus("old", "Too late");
       }),
     });
     const { session, window, say } = await create();
@@ -123,6 +125,7 @@ describe("when an extension", () => {
     });
     expect(moved.designs.token).not.toBe(window.snapshot.designs.token);
     expect(moved.statuses).toContainEqual({ key: "started", text: "new" });
+    expect(JSON.stringify(moved)).not.toContain("Too late");
     expect([textsOf(moved, "text"), textsOf(window.snapshot, "text")]).toEqual([["Hi again."], ["Hi."]]);
   });
 
