@@ -18,6 +18,12 @@ describe("the file index", () => {
     expect(await new FileIndex().complete("/project", query, 2, list)).toEqual(hits.slice(0, 2));
   });
 
+  test("finds a name whose accents are signs of their own", async () => {
+    const names = async () => ["Re\u0301sume\u0301.txt"];
+    expect(await new FileIndex().search("/project", "r\u00e9sum\u00e9", 5, names)).toEqual(await names());
+    expect(await new FileIndex().complete("/project", "r\u00e9s", 5, names)).toHaveLength(1);
+  });
+
   test("finds names before folders", async () => {
     const found = await new FileIndex().search("/project", "Main", 5, list);
     expect(found).toEqual(["src/domain.txt", "src/Main.txt", "maintenance.txt", "main.txt", "src/main/list.txt"]);

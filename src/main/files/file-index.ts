@@ -36,8 +36,11 @@ interface FileList {
   candidates?: readonly Candidate[];
 }
 
+/** An accent may be a sign of its own, as in many names from a Mac; keyboards write it in one piece with its letter. */
+const comparable = (text: string) => text.normalize().toLowerCase();
+
 function candidate(path: string): Candidate {
-  const lower = path.toLowerCase();
+  const lower = comparable(path);
   const depth = path.split("/").filter((part) => part !== "").length;
   return { path, lower, nameStart: lower.lastIndexOf("/", lower.length - 2) + 1, depth };
 }
@@ -86,12 +89,12 @@ export class FileIndex {
 
   /** Paths that hold the text, in any case; those whose file name holds it come first. */
   async search(folder: string, text: string, limit: number, lister?: FileLister): Promise<string[]> {
-    const query = text.trim().toLowerCase();
+    const query = comparable(text.trim());
     if (query === "") return [];
     const byName: string[] = [];
     const byFolder: string[] = [];
     for (const path of await this.files(folder, lister)) {
-      const lower = path.toLowerCase();
+      const lower = comparable(path);
       if (!lower.includes(query)) continue;
       (lower.includes(query, lower.lastIndexOf("/") + 1) ? byName : byFolder).push(path);
       if (byName.length >= limit) break;
@@ -100,7 +103,7 @@ export class FileIndex {
   }
 
   async complete(folder: string, text: string, limit: number, lister?: FileLister): Promise<CompletionHit[]> {
-    const query = text.trim().toLowerCase().replaceAll("\\", "/");
+    const query = comparable(text.trim()).replaceAll("\\", "/");
     const list = await this.list(folder, lister);
     list.candidates ??= candidatesOf(list.files);
     const found = query === "" ? topLevel(list.candidates) : matches(list.candidates, query, limit);

@@ -37,12 +37,13 @@ export function folderEntry(
 ): FolderEntry {
   const path = parent === "" ? name : `${parent}/${name}`;
   const folder = type.kind === "folder";
+  const inGit = path.normalize();
   return {
     name,
     path,
     ...type,
-    status: folder ? null : (status?.changed.get(path) ?? null),
-    ignored: status !== null && ignoredPath(status.ignored, path, folder),
+    status: folder ? null : (status?.changed.get(inGit) ?? null),
+    ignored: status !== null && ignoredPath(status.ignored, inGit, folder),
   };
 }
 

@@ -8,6 +8,7 @@ import { tempRepository } from "../../../testing/git";
 import { GitService } from "../../git/git-service";
 import { runTool } from "../../git/tool-runner";
 import { FileService, type FileServiceOptions } from ".";
+import { folderEntry } from "./listing";
 
 function serviceAt(folder: string, options: Partial<FileServiceOptions> = {}): FileService {
   const files = new FileService({
@@ -41,6 +42,11 @@ describe("listing", () => {
       ["file10", "modified", false],
     ]);
     expect((await files.list("out/deep")).entries).toMatchObject([{ path: "out/deep/x", ignored: true }]);
+  });
+
+  test("marks a name whose accents git writes in one piece, and the disk of a Mac apart", () => {
+    const status = { changed: new Map([["\u00e9", "modified" as const]]), ignored: new Set<string>() };
+    expect(folderEntry("", "e\u0301", { kind: "file", outside: false }, status).status).toBe("modified");
   });
 
   test("is cut after sorting", async () => {

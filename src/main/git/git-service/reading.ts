@@ -29,7 +29,10 @@ const MAX_DIFF_LINES = 2_000;
 const TREE_STATUS = ["status", "--porcelain=v2", "-z", "--untracked-files=all", "--no-renames", "--ignored=matching"];
 const NO_COUNTS: LineCounts = { additions: 0, deletions: 0, binary: false };
 
-/** Paths are relative to the folder that was asked about. */
+/**
+ * Paths are relative to the folder that was asked about, and normalised: on a Mac git writes an accent in one piece with
+ * its letter, and the disk may not.
+ */
 export interface TreeStatus {
   readonly changed: ReadonlyMap<string, FileStatus>;
   /** Folders end in "/". */
@@ -183,9 +186,9 @@ export async function readComparison(
 
 export async function readTreeStatus(repository: Repository, folder: string): Promise<TreeStatus> {
   const { files } = repository;
-  const { entries, ignored } = parseStatus(await repository.git(TREE_STATUS));
+  const { entries, ignored } = parseStatus((await repository.git(TREE_STATUS)).normalize());
   const place = repository.pathBelow(await files.realPath(repository.root), await files.realPath(folder));
-  const prefix = place === null ? "" : `${place}/`;
+  const prefix = place === null ? "" : `${place.normalize()}/`;
   const isBelow = (path: string) => path.startsWith(prefix) && path !== prefix;
   const changed = entries
     .filter((entry) => isBelow(entry.path))
