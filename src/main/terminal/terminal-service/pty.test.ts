@@ -1,5 +1,5 @@
 import { programOutput } from "@tolvan-ai/base";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { isAlive, startParent } from "../../../testing/processes";
 import { spawnPty } from "./pty";
 
@@ -34,6 +34,12 @@ test.runIf(process.platform === "linux")(
     await expect(programOutput("no-such-program", [])).rejects.toThrow("is not installed");
   },
 );
+
+test("a terminal does not pass for the one in which the app was started", async () => {
+  vi.stubEnv("TERM_PROGRAM", "Other_Terminal");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await inTerminal('echo "[$TERM_PROGRAM]"')).toBe("[]\r\n");
+});
 
 test("a terminal's program that ignores the hang-up does not survive a kill", async () => {
   const { parent, pids } = await startParent(

@@ -13,6 +13,8 @@ const GATHER_MS = 8;
 const FULL_MS = 10;
 /** How long a program has to end on the hang-up signal before it is killed outright. */
 const HANG_UP_GRACE_MS = 2_000;
+/** Of the terminal in which the app was started. On a Mac, zsh would go on with that one's session. */
+const OTHER_TERMINALS = ["TERM_PROGRAM", "TERM_PROGRAM_VERSION", "TERM_SESSION_ID"];
 
 export interface TerminalProcess {
   onData(listener: (data: string) => void): void;
@@ -39,7 +41,8 @@ export type TerminalSpawner = (shell: ShellEntry, options: SpawnOptions) => Term
 export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProcess {
   // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
   const { spawn }: typeof NodePty = createRequire(import.meta.url)("@lydell/node-pty");
-  const pty = spawn(...withoutDescriptors(shell.file, shell.args, options.env), { ...options, name: "xterm-256color" });
+  const env = Object.fromEntries(Object.entries(options.env).filter(([name]) => !OTHER_TERMINALS.includes(name)));
+  const pty = spawn(...withoutDescriptors(shell.file, shell.args, env), { ...options, env, name: "xterm-256color" });
   if ("fd" in pty && typeof pty.fd === "number") keepFromPrograms(pty.fd);
   const group = adoptGroup(pty.pid, (exited) => pty.onExit(exited));
   const listeners: ((data: string) => void)[] = [];
