@@ -1,19 +1,12 @@
 // What the agent is made of, as the pages see it: packages and their resources, MCP servers, hooks, and the files that
 // instruct it.
 import type { HookRow, McpServer, McpServerSpec } from "@tolvan-ai/cli";
+import type { ResourceKind, ResourceScope } from "@tolvan-ai/cli/resource-kinds";
 import type { ExtensionIssue } from "./session";
 import type { Translate } from "./strings";
 
+export * from "@tolvan-ai/cli/resource-kinds";
 export type { HookRow, McpServer, McpServerSpec };
-
-export const RESOURCE_KINDS = ["extensions", "skills", "prompts", "themes"] as const;
-export type ResourceKind = (typeof RESOURCE_KINDS)[number];
-
-/** The agent folder, or a trusted project's ".tolvan" folder. */
-export type ResourceScope = "user" | "project";
-
-/** What the path of a built-in extension begins with; its name follows. */
-export const BUILTIN = "builtin:";
 
 export interface ResourceToggle {
   readonly kind: ResourceKind;

@@ -1,12 +1,5 @@
 // Goals and loops as the desktop sees them: the agent's extensions run both.
-import {
-  DEFAULT_GOAL_TOKENS,
-  type GoalBudgets,
-  type GoalCommand,
-  type GoalFacts,
-  type GoalStatus,
-  oneLine,
-} from "@tolvan-ai/cli/goal-command";
+import { type GoalCommand, type GoalFacts, type GoalStatus, oneLine } from "@tolvan-ai/cli/goal-command";
 
 export * from "@tolvan-ai/cli/goal-command";
 
@@ -17,15 +10,7 @@ export type LoopsState =
   /** A `maxAgeDays` of 0 means that a recurring loop never expires. */
   | { readonly kind: "on"; readonly maxAgeDays: number; readonly scheduled: boolean };
 
-interface GoalSettings {
-  readonly tokenBudget?: number | undefined;
-  readonly maxTurns?: number | undefined;
-  readonly maxActiveMinutes?: number | undefined;
-}
-
 export const NO_GOAL: GoalState = { kind: "none" };
-
-const NO_LIMIT = -1;
 
 export function goalWorks(status: GoalStatus | null): boolean {
   return status === "active" || status === "checking";
@@ -38,13 +23,4 @@ export function goalStatus(goal: GoalState): GoalStatus | null {
 export function goalMessage(command: GoalCommand): string {
   if (command.kind === "set" || command.kind === "edit") return `/goal ${command.kind} ${oneLine(command.objective)}`;
   return command.kind === "status" ? "/goal" : `/goal ${command.kind}`;
-}
-
-export function goalBudgets(settings: GoalSettings = {}): GoalBudgets {
-  const budget = (value: number) => (value === NO_LIMIT ? null : value);
-  return {
-    tokens: budget(settings.tokenBudget ?? DEFAULT_GOAL_TOKENS),
-    turns: budget(settings.maxTurns ?? NO_LIMIT),
-    minutes: budget(settings.maxActiveMinutes ?? NO_LIMIT),
-  };
 }

@@ -1,5 +1,6 @@
 // The words in which requests are declared, and the parameters that several families share.
 import { type Static, type TObject, type TProperties, type TSchema, type TUnsafe, Type } from "@sinclair/typebox";
+import { APPROVAL_TIERS } from "./decisions";
 import { THINKING_LEVELS } from "./models";
 
 export interface RequestSchema<Params extends TSchema, Answer> {
@@ -61,7 +62,7 @@ export const ProjectFolder = { folder: orNull(Id) };
 export const SessionOrApp = orNull(Id);
 export const ModelRefSchema = Type.Object({ provider: Id, id: Id });
 export const ThinkingLevelSchema = oneOf(THINKING_LEVELS);
-export const ApprovalTierSchema = oneOf(["default", "auto", "yolo"]);
+export const ApprovalTierSchema = oneOf(APPROVAL_TIERS);
 export const ImageAttachmentSchema = Type.Object({
   mimeType: oneOf(["image/png", "image/jpeg", "image/gif", "image/webp"]),
   data: text(1, 28_000_000),

@@ -1,7 +1,7 @@
 // Everything by which one session works on a machine.
 import { posix } from "node:path";
 import { isInside } from "@tolvan-ai/base";
-import type { ContextFile, ExtensionDescriptor } from "@tolvan-ai/cli";
+import { CONTEXT_FILE_NAMES, type ContextFile, type ExtensionDescriptor, MAX_CONTEXT_FILE_BYTES } from "@tolvan-ai/cli";
 import type { Translate } from "../../shared/strings";
 import type { FileIndex } from "../files/file-index";
 import { GitService } from "../git/git-service";
@@ -13,15 +13,11 @@ import type { RemotePaths } from "./remote-paths";
 import { remoteSpawn } from "./remote-terminal";
 import { remoteToolDefinitions } from "./remote-tools";
 
-/** In the order of preference: each folder gives one. */
-const CONTEXT_NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
-const MAX_CONTEXT_BYTES = 1_048_576;
-
 function findContextFiles(folder: string): string {
   return [
     `folder=${shellQuote(folder === "/" ? "" : folder)}`,
     "while :; do",
-    `for name in ${CONTEXT_NAMES.map(shellQuote).join(" ")}; do`,
+    `for name in ${CONTEXT_FILE_NAMES.map(shellQuote).join(" ")}; do`,
     `if [ -f "$folder/$name" ]; then printf '%s\\0' "$folder/$name"; break; fi`,
     "done",
     '[ -n "$folder" ] || break',
@@ -40,7 +36,7 @@ async function remoteContextFiles(machine: Machine, folder: string): Promise<Con
       // They go to the provider unseen, so a link in a clone must not bring in the user's keys.
       const [own, target] = await Promise.all([machine.realPath(posix.dirname(path)), machine.realPath(path)]);
       if (!isInside(own, target, posix)) return [];
-      return [{ path, content: new TextDecoder().decode(await machine.readFile(target, MAX_CONTEXT_BYTES)) }];
+      return [{ path, content: new TextDecoder().decode(await machine.readFile(target, MAX_CONTEXT_FILE_BYTES)) }];
     } catch (error) {
       if (error instanceof NotFound || error instanceof FileTooLarge) return [];
       throw error;

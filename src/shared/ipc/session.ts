@@ -1,5 +1,6 @@
 // An open session: its messages, decisions, turns, comments, goal and loops.
 import { Type } from "@sinclair/typebox";
+import { APPROVAL_MODES } from "../decisions";
 import type { GoalBudgets, LoopsState } from "../goal";
 import {
   AnswerText,
@@ -44,7 +45,7 @@ const DecisionAnswerSchema = Type.Union([
   variant("questions", { answers: list(QuestionAnswerSchema, 20) }),
   variant("plan", {
     answer: Type.Union([
-      variant("approve", { mode: oneOf(["plan", "default", "auto-edit", "auto", "yolo"]), goal: YesNo }),
+      variant("approve", { mode: oneOf(APPROVAL_MODES), goal: YesNo }),
       variant("keep-planning", Feedback),
     ]),
   }),

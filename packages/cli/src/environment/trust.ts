@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { comparablePath, readJsonObject, updateJsonFileSync } from "@tolvan-ai/base";
+import { RESOURCE_KINDS } from "../shared/resource-kinds";
 import { PROJECT_DIR } from "./places";
 
 export interface TrustUpdate {
@@ -20,7 +21,7 @@ export interface TrustOption {
 
 /** Plans, worktrees and launch.json are left out: nothing in them runs or steers the agent unasked. */
 const NEEDS_TRUST = [
-  ...["settings.json", "mcp.json", "extensions", "skills", "prompts", "themes", "agents", "npm", "git"],
+  ...["settings.json", "mcp.json", ...RESOURCE_KINDS, "agents", "npm", "git"],
   ...["SYSTEM.md", "APPEND_SYSTEM.md", "loop.md"],
 ]
   .map((name) => `${PROJECT_DIR}/${name}`)

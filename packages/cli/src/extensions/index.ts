@@ -20,8 +20,8 @@ import { worktreeExtension } from "./worktree";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
-export { hasLoops } from "./cron";
-export { goalOf } from "./goals";
+export { hasLoops, loopsAreOff } from "./cron";
+export { goalBudgets, goalOf } from "./goals";
 export { lookForLlamaServer } from "./llama";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";
 export { readBody } from "./read-body";

@@ -2,9 +2,7 @@
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { kindOfPath } from "@tolvan-ai/base";
-
-export const RESOURCE_KINDS = ["extensions", "skills", "prompts", "themes"] as const;
-export type ResourceKind = (typeof RESOURCE_KINDS)[number];
+import type { ResourceKind } from "../shared/resource-kinds";
 
 // Deep enough for skills in groups, and an end to links that lead in a circle.
 const MAX_SKILL_DEPTH = 4;

@@ -6,5 +6,5 @@ export {
   type PackageUpdate,
   type ResolvedResources,
 } from "./package-manager";
-export { BUILTIN, builtinResource, type ResolvedResource } from "./resolve";
+export { builtinResource, type ResolvedResource } from "./resolve";
 export { parseSource, sourceKind } from "./sources";

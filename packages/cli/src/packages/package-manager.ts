@@ -4,17 +4,11 @@ import { proxyVariables } from "@tolvan-ai/ai";
 import { comparablePath, errorMessage, kindOfPath, TaskQueues, withPathLock } from "@tolvan-ai/base";
 import { isOffline, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsManager } from "../settings";
-import { RESOURCE_KINDS, type ResourceKind } from "./discover";
+import { RESOURCE_KINDS, type ResourceKind, type ResourceScope } from "../shared/resource-kinds";
 import { gitInstaller } from "./git";
 import type { Installer } from "./installer";
 import { npmInstaller } from "./npm";
-import {
-  builtinResource,
-  packageResources,
-  type ResolvedResource,
-  type ResourceScope,
-  topLevelResources,
-} from "./resolve";
+import { builtinResource, packageResources, type ResolvedResource, topLevelResources } from "./resolve";
 import { identityOf, parseSource } from "./sources";
 
 export type ResolvedResources = Record<ResourceKind, ResolvedResource[]>;

@@ -4,12 +4,9 @@ import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { isInside, parseJson, readTextFileSync, realPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
-import { type ResourceKind, resourceFiles } from "./discover";
+import { BUILTIN, type ResourceKind, type ResourceScope } from "../shared/resource-kinds";
+import { resourceFiles } from "./discover";
 import { sourceKind } from "./sources";
-
-export const BUILTIN = "builtin:";
-
-export type ResourceScope = "project" | "user";
 
 export interface ResolvedResource {
   readonly path: string;

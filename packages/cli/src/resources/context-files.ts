@@ -3,8 +3,9 @@ import { dirname, join, resolve } from "node:path";
 import { isInside, kindOfPath, readTextFileSync, realPath } from "@tolvan-ai/base";
 import { PROJECT_DIR } from "../environment";
 
-const NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
-const MAX_BYTES = 1_048_576;
+/** In the order of preference: each folder gives one. */
+export const CONTEXT_FILE_NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
+export const MAX_CONTEXT_FILE_BYTES = 1_048_576;
 
 export interface ContextFile {
   readonly path: string;
@@ -15,7 +16,7 @@ export interface ContextFile {
 export function readFirstFile(paths: readonly string[]): ContextFile | undefined {
   for (const path of paths) {
     try {
-      if (kindOfPath(path) === "file") return { path, content: readTextFileSync(path, MAX_BYTES) };
+      if (kindOfPath(path) === "file") return { path, content: readTextFileSync(path, MAX_CONTEXT_FILE_BYTES) };
     } catch {
       // Too large, or closed to this user, as a file in a parent folder may well be.
     }
@@ -39,7 +40,7 @@ function staysIn(folder: string, path: string): boolean {
 export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentDir: string }): ContextFile[] {
   const usersOwn = resolve(agentDir);
   return [...new Set([usersOwn, ...fromOutermost(resolve(cwd))])].flatMap((folder) => {
-    const paths = NAMES.map((name) => join(folder, name));
+    const paths = CONTEXT_FILE_NAMES.map((name) => join(folder, name));
     return readFirstFile(paths.filter((path) => folder === usersOwn || staysIn(folder, path))) ?? [];
   });
 }

@@ -1,5 +1,12 @@
 export { parseSkillBlock } from "../api/skill-block";
-export { type ContextFile, loadProjectContextFiles, loadSystemPromptFile, readFirstFile } from "./context-files";
+export {
+  CONTEXT_FILE_NAMES,
+  type ContextFile,
+  loadProjectContextFiles,
+  loadSystemPromptFile,
+  MAX_CONTEXT_FILE_BYTES,
+  readFirstFile,
+} from "./context-files";
 export { offerToExtensions } from "./extension-files";
 export { parseFrontmatter, textField } from "./frontmatter";
 export {

@@ -1,9 +1,10 @@
 import { isRecord, ownValue } from "@tolvan-ai/base";
+import { RESOURCE_KINDS } from "../shared/resource-kinds";
 import type { Settings } from "./schema";
 
 export const DEFAULT_TOOLS: readonly string[] = ["read", "bash", "edit", "write"];
 
-const JOINED_LISTS = new Set(["packages", "extensions", "skills", "prompts", "themes"]);
+const JOINED_LISTS = new Set<string>(["packages", ...RESOURCE_KINDS]);
 
 /** What a project, even a trusted one, has no say in. */
 const USER_ONLY = new Set([

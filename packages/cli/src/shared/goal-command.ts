@@ -21,7 +21,6 @@ export type GoalCommand =
   | { readonly kind: "pause" | "resume" | "clear" | "status" };
 
 export const CLEAR_WORDS: readonly string[] = ["clear", "stop", "off", "reset", "none", "cancel"];
-export const DEFAULT_GOAL_TOKENS = 30_000_000;
 /** The key of the goal's status line. */
 export const GOAL_STATUS = "goal";
 

@@ -1,9 +1,8 @@
 // Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
-import { goalOf, hasLoops } from "@tolvan-ai/cli";
+import { goalBudgets, goalOf, hasLoops, loopsAreOff } from "@tolvan-ai/cli";
 import {
   type GoalBudgets,
   type GoalState,
-  goalBudgets,
   goalStatus,
   goalWorks,
   type LoopsState,
@@ -24,7 +23,7 @@ export class SessionGoals {
   }
 
   budgets(): GoalBudgets {
-    return goalBudgets(this.session.agent.settingsManager.getSettings().goals);
+    return goalBudgets(this.session.agent.settingsManager.getSettings());
   }
 
   /** Notes the commands in a message that is about to be sent. */
@@ -47,8 +46,8 @@ export class SessionGoals {
   loopsState(): LoopsState {
     const { extensionRunner, settingsManager } = this.session.agent;
     if (!extensionRunner.getCommand("loop")) return { kind: "off", reason: "extension" };
+    if (loopsAreOff({ settingsManager })) return { kind: "off", reason: "setting" };
     const { experimental } = settingsManager.getSettings();
-    if (experimental?.cron === false || process.env["TOLVAN_DISABLE_CRON"]) return { kind: "off", reason: "setting" };
     const maxAgeDays = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], experimental?.cronRecurringMaxAgeDays);
     return { kind: "on", maxAgeDays, scheduled: this.scheduled };
   }

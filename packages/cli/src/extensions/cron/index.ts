@@ -10,6 +10,8 @@ import { type Loop, nextStart, Scheduler } from "./scheduler";
 import { startLoop } from "./start";
 import { cronTools } from "./tools";
 
+export { loopsAreOff } from "./rules";
+
 const schedulers = new WeakMap<SessionManager, Scheduler>();
 
 /** Whether a session has a loop or a scheduled prompt. Undefined where this extension does not run. */

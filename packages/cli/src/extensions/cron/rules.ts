@@ -7,7 +7,7 @@ import type { Loop, Pace } from "./scheduler";
 const DAY_MS = 86_400_000;
 const MAX_SHOWN_PROMPT = 80;
 
-export function loopsAreOff({ settingsManager }: ExtensionContext): boolean {
+export function loopsAreOff({ settingsManager }: Pick<ExtensionContext, "settingsManager">): boolean {
   return settingsManager.getSettings().experimental?.cron === false || Boolean(process.env["TOLVAN_DISABLE_CRON"]);
 }
 

@@ -3,7 +3,7 @@ import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { SessionEntry } from "../../session-manager";
 import type { Settings } from "../../settings";
-import { DEFAULT_GOAL_TOKENS, goalMeters } from "../../shared/goal-command";
+import { goalMeters } from "../../shared/goal-command";
 
 export const GOAL_ENTRY = "tolvan.goal";
 
@@ -34,6 +34,7 @@ const Goal = Type.Object({
 });
 export type Goal = Static<typeof Goal>;
 
+const DEFAULT_TOKENS = 30_000_000;
 const METERS = ["tokens", "turns", "minutes"] as const;
 
 /** The entry of a goal that was met or cleared holds no goal. */
@@ -48,9 +49,10 @@ function limitOf(name: string, value: number): number | null {
   throw new Error(`The setting goals.${name} must be above 0, or -1 for no limit.`);
 }
 
-function budgetsOf({ goals = {} }: Settings): Goal["limits"] {
+/** What a new goal may use. */
+export function goalBudgets({ goals = {} }: Settings): Goal["limits"] {
   return {
-    tokens: limitOf("tokenBudget", goals.tokenBudget ?? DEFAULT_GOAL_TOKENS),
+    tokens: limitOf("tokenBudget", goals.tokenBudget ?? DEFAULT_TOKENS),
     turns: limitOf("maxTurns", goals.maxTurns ?? -1),
     minutes: limitOf("maxActiveMinutes", goals.maxActiveMinutes ?? -1),
   };
@@ -58,7 +60,7 @@ function budgetsOf({ goals = {} }: Settings): Goal["limits"] {
 
 export function newGoal(objective: string, settings: Settings): Goal {
   const used = { tokens: 0, turns: 0, minutes: 0 };
-  return { objective, status: "active", used, limits: budgetsOf(settings), evidence: null, objection: null };
+  return { objective, status: "active", used, limits: goalBudgets(settings), evidence: null, objection: null };
 }
 
 export function spentBudgets({ used, limits }: Goal) {
@@ -67,7 +69,7 @@ export function spentBudgets({ used, limits }: Goal) {
 
 /** The goal as it is when it goes on. Each budget that has run out is granted once more. */
 export function resumed(goal: Goal, settings: Settings): Goal {
-  const budgets = budgetsOf(settings);
+  const budgets = goalBudgets(settings);
   const limits = { ...goal.limits };
   for (const meter of spentBudgets(goal)) {
     const more = budgets[meter];

@@ -9,6 +9,8 @@ import { type GoalCommand, type GoalFacts, readGoalCommand } from "../../shared/
 import { describeGoal } from "./goal";
 import { Pursuit } from "./pursuit";
 
+export { goalBudgets } from "./goal";
+
 const LONGEST_OBJECTIVE = 10_000;
 
 const pursuits = new WeakMap<SessionManager, Pursuit>();
