@@ -11,7 +11,6 @@ import { storedJson } from "../src/testing/providers";
 import { DIALOG } from "../src/testing/sidebar";
 
 const QUESTION = { text: "Trust this folder?" };
-const LEFT_OUT = { text: "This project isn't trusted, so its own packages and resources don't load." };
 
 const PROJECT = {
   ".tolvan/settings.json": JSON.stringify({
@@ -39,7 +38,7 @@ async function loaded({ page, server }: RunningApp, folder: string): Promise<boo
   return [server.requests.at(-1)?.model === "scripted-fast", ...ran];
 }
 
-test("asks before a project's first session, loads nothing of it after a no, and says so", async () => {
+test("asks before a project's first session, and loads nothing of it after a no", async () => {
   const app = await openApp();
   const { page } = app;
   const { folder, workspaceId } = await sendFirstMessage(app);
@@ -51,8 +50,6 @@ test("asks before a project's first session, loads nothing of it after a no, and
   expect(await app.snapshot("workspaces")).toMatchObject({ sessions: [] });
   await page.click({ label: "Continue" });
   expect(await loaded(app, folder)).toEqual([false, false, false]);
-  await page.see(LEFT_OUT);
-  await app.screenshot("untrusted-session");
   expect(storedJson(app.agentDir, "trust.json")).toEqual({ [folder]: false });
   expect(await app.request("workspace.untrusted", {})).toEqual([workspaceId]);
   await expect(app.request("settings.setApprovalMode", { mode: "yolo", folder })).rejects.toThrow("is not trusted");
@@ -65,7 +62,6 @@ test("asks before a project's first session, loads nothing of it after a no, and
   await say(app, "Again");
   await page.click({ label: "Continue" });
   expect(await loaded(app, folder)).toEqual([true, true, true]);
-  await page.gone(LEFT_OUT);
 });
 
 test("takes another overlay in the question's place as a no for this run", async () => {

@@ -1362,6 +1362,7 @@ export const en = addSentences({
   "git.pushFailed": "Push failed. The commit is saved locally.",
   "git.pullRequestFailed": "Couldn't open the pull request.",
   "git.mergeFailed": "Couldn't merge the pull request.",
+  "git.outputCut": "({hidden} characters before this are left out.)",
   "git.copyError": "Copy the git error",
   "git.copyGhError": "Copy the gh error",
   "git.fixMessage": "{title}\n\n{output}\n\nFind out why and fix it.",
@@ -1767,7 +1768,6 @@ export const en = addSentences({
   "extensions.sourcePlaceholder": "npm:@scope/name@1.0.0, git:host/user/repo@main or /path/to/folder",
   "extensions.install": "Install",
   "extensions.installNow": "Install {source}",
-  "extensions.projectUntrusted": "This project isn't trusted, so its own packages and resources don't load.",
   "extensions.runsCode":
     "Packages run their extension code inside Tolvan and can include skills that tell the model to run programs. Review a third-party package's source before installing it.",
   "extensions.whereInstalled": "It is installed with {kind} into {folder}.",

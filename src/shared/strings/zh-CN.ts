@@ -1335,6 +1335,7 @@ export const zhCN: typeof en = {
   "git.pushFailed": "推送失败。提交已保存在本地。",
   "git.pullRequestFailed": "无法创建拉取请求。",
   "git.mergeFailed": "无法合并拉取请求。",
+  "git.outputCut": "（此前的 {hidden} 个字符已省略。）",
   "git.copyError": "复制 Git 错误",
   "git.copyGhError": "复制 gh 错误",
   "git.fixMessage": "{title}\n\n{output}\n\n请找出原因并修复。",
@@ -1733,7 +1734,6 @@ export const zhCN: typeof en = {
   "extensions.sourcePlaceholder": "npm:@scope/name@1.0.0、git:host/user/repo@main 或 /path/to/folder",
   "extensions.install": "安装",
   "extensions.installNow": "安装 {source}",
-  "extensions.projectUntrusted": "此项目未受信任，不会加载它自己的软件包和资源。",
   "extensions.runsCode":
     "软件包的扩展代码会在 Tolvan 内运行，其中的技能也可能让模型运行程序。安装第三方软件包前请先检查其源码。",
   "extensions.whereInstalled": "将通过 {kind} 安装到 {folder}。",

@@ -82,14 +82,9 @@ export class SessionHost {
     const remote = this.remoteOf(workspaceId);
     if (tier === "yolo" && (remote || !this.options.trusted(folder))) throw fullAccessRefused();
     const session = await this.start(workspaceId, SessionManager.create(folder, remote?.sessionDir), remote);
-    try {
-      if (model) await session.model.set(model);
-      if (tier) session.approval.setMode(tier);
-      if (plan) session.approval.setMode("plan");
-    } catch (error) {
-      await this.close(session.id);
-      throw error;
-    }
+    if (model) await session.model.set(model);
+    if (tier) session.approval.setMode(tier);
+    if (plan) session.approval.setMode("plan");
     return session.id;
   }
 

@@ -10,7 +10,6 @@ import {
   createAgentSessionServices,
   type Diagnostic,
   type ExtensionDescriptor,
-  findTrustRequiringProjectResources,
   getAgentDir,
   type SessionFactory,
   type SessionManager,
@@ -65,16 +64,7 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
         message: options.t("recovery.sessionFile", { error: `Failed to load extension "${path}": ${error}` }),
       }),
     );
-    const leftOut =
-      !remote && !settingsManager.isProjectTrusted() && findTrustRequiringProjectResources(cwd).length > 0;
-    const distrust: Diagnostic[] = leftOut
-      ? [{ type: "warning", message: options.t("extensions.projectUntrusted") }]
-      : [];
-    return {
-      session,
-      services,
-      diagnostics: [...distrust, ...services.diagnostics, ...failures, ...resources.diagnostics],
-    };
+    return { session, services, diagnostics: [...services.diagnostics, ...failures, ...resources.diagnostics] };
   };
 }
 
