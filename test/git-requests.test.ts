@@ -1,6 +1,6 @@
 // Git through the running application: a real window's requests, a real repository, a scripted model.
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
@@ -70,6 +70,12 @@ test("the agent's change is reviewed, committed with a drafted message, pushed a
   process.env["PATH"] = `${join(app.home, "bin")}:${process.env["PATH"]}`;
   expect(await app.request("git.createPullRequest", { sessionId })).toMatchObject({ value: { number: 3 } });
   expect(readFileSync(join(folder, "../calls"), "utf8")).toContain("pr create --fill --head topic --base master");
+
+  writeScript(folder, ".git/hooks/pre-commit", "seq 9999; exit 1");
+  writeFileSync(join(folder, "a.txt"), "two\n");
+  const refused = await app.request("git.commit", { sessionId, message, includeUnstaged: true });
+  const output = refused.kind === "failed" && "output" in refused.failure ? refused.failure.output : "";
+  expect(output).toMatch(/^\(28887 characters before this are left out\.\)\n.*\n9999$/s);
 });
 
 test("a folder's branch stays while an agent works there", async () => {

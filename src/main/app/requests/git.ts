@@ -1,13 +1,28 @@
 // The requests of the changes pane: git in a session's folder, and the pull request of its branch.
 import { existsSync } from "node:fs";
-import type { ChangeScope, ComparisonView, GitRead } from "../../../shared/changes";
+import type { ChangeScope, ComparisonView, GitOutcome, GitRead } from "../../../shared/changes";
+import type { Translate } from "../../../shared/strings";
 import type { RequestHandlers } from "../../frame/requests";
 import type { GitService } from "../../git/git-service";
 import { createPullRequest, mergePullRequest, readPullRequest } from "../../git/github";
 import { changedFile, turnDiff } from "../../session/turn-diff";
 import type { Services } from "../wiring";
 
+/** Of what a failed step has printed: a hook may run all tests, whose failures stand at the end. */
+const MOST_OUTPUT = 20_000;
+
+function keepEnd<Value>(outcome: GitOutcome<Value>, t: Translate): GitOutcome<Value> {
+  if (outcome.kind === "done") return outcome;
+  const { failure } = outcome;
+  if (!("output" in failure) || failure.output.length <= MOST_OUTPUT) return outcome;
+  // Half an emoji would be refused by a provider.
+  const end = failure.output.slice(-MOST_OUTPUT).replace(/^[\uDC00-\uDFFF]/, "");
+  const output = `${t("git.outputCut", { hidden: failure.output.length - end.length })}\n${end}`;
+  return { kind: "failed", failure: { ...failure, output } };
+}
+
 export function gitHandlers(services: Services) {
+  const { t } = services;
   const { host } = services.sessions;
   const lastTurnFiles = (sessionId: string) => host.session(sessionId).turns.lastFiles();
 
@@ -39,9 +54,9 @@ export function gitHandlers(services: Services) {
       const change = await withGit(sessionId, (git, cwd) => git.changeForMessage(cwd, includeUnstaged));
       return host.session(sessionId).draftCommitMessage(change);
     },
-    "git.commit": ({ sessionId, message, includeUnstaged }) =>
-      withGit(sessionId, (git, cwd) => git.commit(cwd, message, includeUnstaged)),
-    "git.push": ({ sessionId }) => withGit(sessionId, (git, cwd) => git.push(cwd)),
+    "git.commit": async ({ sessionId, message, includeUnstaged }) =>
+      keepEnd(await withGit(sessionId, (git, cwd) => git.commit(cwd, message, includeUnstaged)), t),
+    "git.push": async ({ sessionId }) => keepEnd(await withGit(sessionId, (git, cwd) => git.push(cwd)), t),
     "git.setIdentity": ({ sessionId, name, email }) =>
       withGit(sessionId, (git, cwd) => git.setIdentity(cwd, name, email)),
     "git.addRemote": ({ sessionId, name, url }) => withGit(sessionId, (git, cwd) => git.addRemote(cwd, name, url)),
