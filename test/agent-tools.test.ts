@@ -53,7 +53,7 @@ test("a local model fetches, searches, asks the language server, enters a worktr
     "Ready to mend it.",
   );
   await say(app, "Refunds must carry keys. Look it up, then work in a worktree.");
-  for (const subject of ["/refunds", "idempotent refunds", "refund-keys"]) {
+  for (const subject of ["/refunds", "idempotent refunds", "--lsp", "refund-keys"]) {
     await page.see({ text: new RegExp(subject), within: ".dock" });
     await page.click(inDock("Allow once"));
   }
