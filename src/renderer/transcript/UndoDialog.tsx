@@ -69,7 +69,9 @@ export function UndoDialog({ sessionId, turnId, onClose }: UndoDialogProps) {
     <Dialog wide className="undo-dialog" title={t("undo.title")} footer={footer} onClose={onClose}>
       {!preview && failure === null && <Spinner />}
       {failure !== null && <Note kind="err">{failure}</Note>}
-      {refused && <Note kind="err">{t(REFUSALS[refused.reason], { files: refused.paths.join(", ") })}</Note>}
+      {refused && (
+        <Note kind="err">{t(REFUSALS[refused.reason], { files: refused.paths.join(t("common.comma")) })}</Note>
+      )}
       {preview?.refusal && <Note kind="warn">{t(PREVIEW_REFUSALS[preview.refusal])}</Note>}
       {preview && <Preview preview={preview} canUndo={canUndo} refused={refused} />}
     </Dialog>
@@ -142,9 +144,7 @@ function Rows({ rows }: { rows: readonly UndoRow[] }) {
     <Lines className="undo-dialog-lines small">
       {rows.map(({ name, fate }, index) => (
         <div key={index}>
-          <span className="mono gap cut" data-tip={name}>
-            {name}
-          </span>
+          <span className="mono gap cut">{name}</span>
           <span className="dim">{fate}</span>
         </div>
       ))}

@@ -9,10 +9,12 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
 } from "react";
 import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
 import { RecentlyUsed } from "../../../shared/recently-used";
 import { useT } from "../../i18n";
+import { leavesKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
 import { createSessionStore } from "../../session-store";
 import { Button, Empty, Note, stepByArrows, useAction, useReport } from "../../ui";
@@ -306,13 +308,15 @@ function Line({
 }) {
   const t = useT();
   const anchor = anchorOf(line);
+  const label = anchor ? t("review.commentOn", { line: anchor.number }) : undefined;
   return (
     <div className="changes-diff-line mono" data-kind={line.kind} data-picked={marked || undefined}>
       {anchor ? (
         <button
           type="button"
           tabIndex={tabStop ? 0 : -1}
-          aria-label={t("review.commentOn", { line: anchor.number })}
+          aria-label={label}
+          data-tip={label}
           onClick={(event) => onPick(anchor, event.shiftKey)}
         >
           {anchor.number}
@@ -328,13 +332,17 @@ function Line({
 
 function LongText({ text, start }: { text: string; start: number }) {
   const t = useT();
+  const [whole, setWhole] = useState(false);
+  if (whole) return text;
   const end = start + SHOWN_LENGTH;
   return (
     <>
       {start > 0 && "…"}
       {text.slice(start, end)}
-      {end < text.length && "…"}
-      <span className="faint"> {t("changes.moreCharacters", { count: text.length - SHOWN_LENGTH })}</span>
+      {end < text.length && "…"}{" "}
+      <button ref={leavesKeyboard} type="button" className="link" onClick={() => setWhole(true)}>
+        {t("changes.moreCharacters", { count: text.length - SHOWN_LENGTH })}
+      </button>
     </>
   );
 }
