@@ -184,7 +184,7 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
   const files = [{ path: "a", content: input.content }, { path: "~/.zshrc" }];
   void ui.approve(call({ subject: { kind: "tool", input: { files } } }));
   void ui.approve({ kind: "sandbox", action: { kind: "write", path: "~/\u202etxt.a/../.zshrc", reason: "Outside." } });
-  void ui.approve(call({ subject: { kind: "edit", path: "a b\n\u2800/  \u3000.zshrc" } }));
+  void ui.approve(call({ subject: { kind: "edit", path: `a b\n${"\u2800".repeat(1200)}/  \u3000.zshrc` } }));
   expect(queue.list()).toMatchObject([
     {
       approval: {
@@ -213,6 +213,6 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
     },
     { approval: { subject: { input: expect.stringContaining('"~/.zshrc"') } } },
     { approval: { action: { path: "~/\\u202etxt.a/../.zshrc" } } },
-    { approval: { subject: { path: "a b\\u000a\\u2800/ \\u0020\\u3000.zshrc" } } },
+    { approval: { subject: { path: "a b\\u000a\\u2800{1200}/ \\u0020\\u3000.zshrc" } } },
   ]);
 });
