@@ -11,5 +11,5 @@ test("counts what was finished since the last message, however long ago that was
   expect(runChanges(itemList([...before, written]))).toEqual({ files: 1, lines: null });
   const edits = [...before, editItem("a", 2, 0), ...reads, editItem("b", 0, 1), editItem("a", 1, 3)];
   expect(runChanges(itemList(edits))).toEqual({ files: 2, lines: { added: 3, removed: 4 } });
-  expect(runChanges(itemList([...edits, written]))).toEqual({ files: 2, lines: null });
+  expect(runChanges(itemList([...edits, written]))).toEqual({ files: 2, lines: { added: 3, removed: 4 } });
 });

@@ -4,25 +4,23 @@ import type { EditChange, TranscriptItem } from "../../shared/transcript";
 
 export interface RunChanges {
   readonly files: number;
-  /** Null unless every change told its lines: a part of them would pass for the whole. */
+  /** Those of the changes that told them; null when none did. */
   readonly lines: { readonly added: number; readonly removed: number } | null;
 }
 
 export function runChanges(items: ItemList): RunChanges | null {
   const paths = new Set<string>();
-  const changes: (EditChange | null)[] = [];
+  const changes: EditChange[] = [];
   for (const item of sinceLastMessage(items)) {
     if (item.kind !== "tool" || item.status !== "done") continue;
     const { step } = item;
     if (step.kind !== "write" && step.kind !== "edit") continue;
     paths.add(step.path);
-    changes.push(step.kind === "edit" ? step.change : null);
+    if (step.kind === "edit" && step.change) changes.push(step.change);
   }
   if (paths.size === 0) return null;
-  const told = changes.filter((change) => change !== null);
-  const sum = (side: "added" | "removed") => told.reduce((total, change) => total + change[side], 0);
-  const whole = told.length === changes.length;
-  return { files: paths.size, lines: whole ? { added: sum("added"), removed: sum("removed") } : null };
+  const sum = (side: "added" | "removed") => changes.reduce((total, change) => total + change[side], 0);
+  return { files: paths.size, lines: changes.length > 0 ? { added: sum("added"), removed: sum("removed") } : null };
 }
 
 function* sinceLastMessage({ older, recent }: ItemList): Generator<TranscriptItem> {
