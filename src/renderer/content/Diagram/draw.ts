@@ -29,7 +29,6 @@ export async function draw({ text, theme }: DiagramSource): Promise<DiagramResul
         theme: theme === "dark" ? "dark" : "default",
         // Without a palette of their own, boxes take the page's colours.
         themeVariables: { borderColorArray: [], bkgColorArray: [] },
-        sequence: { mirrorActors: false },
         gantt: { useWidth: COLUMN_WIDTH },
         suppressErrorRendering: true,
         // A worker has none of the page's fonts: the renderer's own tables measure the labels.
