@@ -1,11 +1,13 @@
-// An app started from the macOS dock inherits a bare PATH; the user's own is the one their login shell builds.
+// An app started from the macOS dock inherits a bare PATH, and so does a command that comes to a Mac by SSH. The user's
+// own is the one that their login shell builds.
 import { runProgram } from "@tolvan-ai/base";
 
 const MARKER = "__TOLVAN_PATH__";
 // The markers keep the path apart from whatever the shell's start-up files print.
-const PROBE = `printf %s ${MARKER}; printenv PATH; printf %s ${MARKER}`;
+export const PATH_PROBE = `printf %s ${MARKER}; printenv PATH; printf %s ${MARKER}`;
 
-function parseShellPath(output: string): string | undefined {
+/** What the probe told. */
+export function parseShellPath(output: string): string | undefined {
   const first = output.indexOf(MARKER);
   const last = output.lastIndexOf(MARKER);
   if (last <= first) return undefined;
@@ -22,7 +24,7 @@ function mergePath(login: string, inherited: string): string {
 export async function loginShellPath(shell: string, inherited: string, timeoutMs: number): Promise<string> {
   const env = { ...process.env, DISABLE_AUTO_UPDATE: "true" };
   // Interactive shells ignore the request to end.
-  const run = await runProgram(shell, ["-ilc", PROBE], { env, timeoutMs, graceMs: 0 });
+  const run = await runProgram(shell, ["-ilc", PATH_PROBE], { env, timeoutMs, graceMs: 0 });
   const login = run.kind === "exited" && run.code === 0 && parseShellPath(run.stdout.toString());
   return login ? mergePath(login, inherited) : inherited;
 }

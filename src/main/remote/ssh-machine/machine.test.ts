@@ -267,6 +267,20 @@ sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   expect([readdirSync(disk), readFileSync(join(disk, "a"), "utf8")]).toEqual([["a"], "before"]);
 });
 
+sshTest("knows the path of a Mac's user, and what runs in a terminal there", async () => {
+  const folder = tempFolder({ uname: "#!/bin/sh\necho Darwin\n" });
+  chmodSync(join(folder, "uname"), 0o755);
+  const { machine, home } = await testMachine({ path: [folder] });
+  writeFiles(home, { ".bash_profile": "echo Welcome; PATH=/opt/brew/bin:$PATH\n" });
+  expect(await machine.facts()).toMatchObject({ os: "darwin" });
+  expect(await runChecked(machine, 'echo "$PATH"', "/")).toMatch(/^\/opt\/brew\/bin:/);
+
+  const [terminal, other] = await Promise.all([1, 2].map(() => machine.shell({ cwd: home, cols: 80, rows: 24 })));
+  terminal?.write("sleep 100\r");
+  await expect.poll(() => terminal?.runsProgram()).toBe(true);
+  expect(await other?.runsProgram()).toBe(false);
+});
+
 sshTest(
   "runs a login shell on a terminal, whose jobs end with it, and tells of a lost link below an editor",
   async () => {

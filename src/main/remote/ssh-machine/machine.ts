@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { within } from "@tolvan-ai/base";
 import type { SFTPWrapper, Stats } from "ssh2";
+import { PATH_PROBE, parseShellPath } from "../../frame/shell-path";
 import {
   type CommandEnd,
   Disconnected,
@@ -29,6 +30,7 @@ import { call, download, readFolder, requireFile, temporaryPath, upload } from "
 
 /** The user has asked for a tab to close, and waits. */
 const PROGRAM_CHECK_MS = 3_000;
+const LOGIN_SHELL_MS = 3_000;
 
 function toStat(found: Stats): MachineStat {
   const kind = found.isFile()
@@ -45,6 +47,8 @@ export class SshMachine implements Machine {
   readonly kind = "ssh";
   private readonly commands: Commands;
   private learned: Promise<MachineFacts> | undefined;
+  /** The user's own, where the server gives commands a bare one. */
+  private path: string | undefined;
   /** Temporary files of writes that a lost connection cut off. */
   private readonly leftOver: string[] = [];
 
@@ -67,19 +71,21 @@ export class SshMachine implements Machine {
   }
 
   run(command: string, options: RunOptions): Promise<CommandEnd> {
-    return this.commands.run(command, options);
+    const env = this.path ? { PATH: this.path, ...options.env } : options.env;
+    return this.commands.run(command, { ...options, ...(env && { env }) });
   }
 
   async shell(options: ShellOptions): Promise<MachineTerminal> {
     const link = await this.connection.link();
     const pty = { cols: options.cols, rows: options.rows, term: "xterm-256color" };
     const tag = randomUUID();
-    const script = terminalScript({ ...options, env: { ...options.env, TOLVAN_TERMINAL: tag } });
+    const { os } = await this.facts();
+    const script = terminalScript(options, tag, os);
     const terminal = await link.exec(commandLine(script), { pty }, (channel) =>
       channelPty(channel, link.lost, options.farewell),
     );
     const runsProgram = async () => {
-      const check = runCollected(this, programCheck(tag), { cwd: "/", timeoutMs: PROGRAM_CHECK_MS });
+      const check = runCollected(this, programCheck(tag, os), { cwd: "/", timeoutMs: PROGRAM_CHECK_MS });
       const checked = await within(PROGRAM_CHECK_MS, check);
       // Nobody knows what runs on a server that does not answer in time, so the user is asked.
       return !checked || succeeded(checked.end);
@@ -169,7 +175,14 @@ export class SshMachine implements Machine {
     const home = await this.home();
     const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, home)).split("\n");
     const os = uname.trim().split(/\s/)[0]?.toLowerCase() || "unknown";
+    if (os === "darwin") this.path = await this.loginPath(shell.trim());
     return { os, shell: shell.trim() || "/bin/sh", pathStyle: "posix", home };
+  }
+
+  private async loginPath(shell: string): Promise<string | undefined> {
+    const command = `${shellQuote(shell)} -ilc ${shellQuote(PATH_PROBE)}`;
+    const options = { cwd: "/", env: { DISABLE_AUTO_UPDATE: "true" }, timeoutMs: LOGIN_SHELL_MS };
+    return parseShellPath((await runCollected(this, command, options)).stdout.toString());
   }
 
   /**

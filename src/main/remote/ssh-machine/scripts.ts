@@ -25,7 +25,7 @@ export interface CommandProcess {
   readonly pid: number;
   readonly group: boolean;
   readonly watcher: number | undefined;
-  /** Stands in its environment and its watcher's, and in that of no other command. */
+  /** Stands in its environment and its watcher's, and in that of no other command. A Mac shows only the arguments. */
   readonly tag: string;
 }
 
@@ -38,7 +38,7 @@ export function wrapCommand(command: string, cwd: string, env: Variables, watche
   const start = (mark: string, watch = "") =>
     `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} "$1" $PPID`;
   const watch = (apart: string) =>
-    `$(${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 </dev/null >/dev/null 2>&1 & echo $!)`;
+    `$(${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 $TOLVAN_PROGRAM </dev/null >/dev/null 2>&1 & echo $!)`;
   const inGroup = (apart: string) => `(exec ${apart} ${start("g", watched ? watch(apart) : "")})`;
   return [
     `echo ${START_MARK}; echo ${START_MARK} >&2`,
@@ -84,15 +84,35 @@ export function hangUpLine(process: CommandProcess): string {
   return watcher ? `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)} && ${killCommand(process, "HUP")}` : "";
 }
 
-export function terminalScript({ cwd, env = {} }: ShellOptions): string {
-  return [`cd -- ${shellQuote(cwd)} 2>/dev/null`, ...exports(env), `exec "\${SHELL:-/bin/sh}" -l`].join("; ");
+/** Only Linux shows a process's variables. Elsewhere this one, which lives as long as the shell, has both as arguments. */
+const COMPANION = "while kill -0 $1; do sleep 1; done";
+
+export function terminalScript({ cwd, env = {} }: ShellOptions, tag: string, os: string): string {
+  const companion = `sh -c '${COMPANION}' sh $$ ${tag} </dev/null >/dev/null 2>&1 &`;
+  return [
+    `cd -- ${shellQuote(cwd)} 2>/dev/null`,
+    ...exports({ ...env, TOLVAN_TERMINAL: tag }),
+    ...(os === "linux" ? [] : [companion]),
+    `exec "\${SHELL:-/bin/sh}" -l`,
+  ].join("\n");
 }
 
-/**
- * Succeeds while a program has the keyboard of the terminal in whose variables `tag` stands, or is suspended there ("T").
- * Only Linux shows the variables. Its own lists serve, since the `ps` of small systems cannot choose.
- */
-export function programCheck(tag: string): string {
+/** Succeeds while a program has the keyboard of the terminal with that tag ("+"), or is suspended there ("T"). */
+export function programCheck(tag: string, os: string): string {
+  return os === "linux" ? programCheckOnLinux(tag) : programCheckElsewhere(tag);
+}
+
+function programCheckElsewhere(tag: string): string {
+  return [
+    `shell=$(ps -A -o command= | sed -n 's/.* sh \\([0-9]*\\) ${tag}$/\\1/p' | head -n 1)`,
+    "place=$(ps -o tty= -p $shell | tr -d ' ')",
+    'ps -A -o pgid= -o tty= -o stat= | awk -v shell="$shell" -v place="$place" \\',
+    "'$2 == place && $1 != shell && $3 ~ /^T|[+]/ { runs = 1 } END { exit !runs }'",
+  ].join("\n");
+}
+
+/** The system's own lists serve, since the `ps` of small systems cannot choose. */
+function programCheckOnLinux(tag: string): string {
   const fields = "sed 's/.*) //'";
   return [
     `first=$(grep -ls ${tag} /proc/[0-9]*/environ | cut -d / -f 3 | sort -n | head -n 1)`,
