@@ -1,5 +1,5 @@
-// What a new branch or worktree may be called: letters and digits of any script. Git has the last word.
+// What a new branch or worktree may be called. Git has the last word.
 
-export const BRANCH_NAME = /^[\p{L}\p{N}][\p{L}\p{M}\p{N}._/-]{0,199}$/u;
+export const BRANCH_NAME = /^[A-Za-z0-9][A-Za-z0-9._/-]{0,199}$/;
 /** A folder and a branch at once. */
-export const WORKTREE_NAME = /^[\p{L}\p{N}][\p{L}\p{M}\p{N}._-]{0,63}$/u;
+export const WORKTREE_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;

@@ -54,7 +54,7 @@ test.each<[RequestName, good: object, bad: object]>([
   ["git.read", { scope: { kind: "commit", sha: "abcdef0" } }, { scope: { kind: "commit", sha: "--output=x" } }],
   ["git.addRemote", { name: "origin", url: "git@h:r" }, { url: "-oProxyCommand=x" }],
   ["workspace.switchBranch", { workspaceId: "w", branch: "a/b" }, { branch: "-f" }],
-  ["workspace.createBranch", { workspaceId: "w", name: "功能/订单_2.1" }, { name: "-f" }],
+  ["workspace.createBranch", { workspaceId: "w", name: "feature/orders_2.1" }, { name: "功能" }],
   [
     "settings.setDesktop",
     { change: { kind: "questionTimeout", value: "60" } },
