@@ -8,6 +8,8 @@ import { Button, Checkbox, Note } from "../../ui";
 import { Choice, SettingRow, SettingsSection, Toggle } from "../controls";
 import type { Rows } from "./rows";
 
+const HAS_TRAY = window.tolvan.platform !== "win32";
+
 export function AppRows({ desktop, setDesktop, fail }: Rows) {
   const t = useT();
   const { startAtLogin, dataFolder } = desktop;
@@ -32,12 +34,12 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
       <SettingRow id="close" label={t("general.close")} help={t("general.closeHelp")}>
         <Choice
           label={t("general.close")}
-          value={desktop.closeLastWindow}
+          value={HAS_TRAY ? desktop.closeLastWindow : "quit"}
           options={[
             { value: "tray", label: t("general.closeTray") },
             { value: "quit", label: t("general.closeQuit") },
           ]}
-          onChange={(value) => setDesktop({ kind: "closeLastWindow", value })}
+          onChange={HAS_TRAY ? (value) => setDesktop({ kind: "closeLastWindow", value }) : undefined}
         />
       </SettingRow>
       <SettingRow
@@ -73,7 +75,7 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
       {returns && dataFolder.pending === null && dataFolder.folder !== null && (
         <Note kind="warn">{t("general.dataFolderReturns", { folder: dataFolder.folder })}</Note>
       )}
-      <TrayPreview />
+      {HAS_TRAY && <TrayPreview />}
     </SettingsSection>
   );
 }
