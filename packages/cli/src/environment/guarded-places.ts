@@ -1,4 +1,5 @@
 // The files that decide what runs later. Whoever may write them unasked may run anything unasked.
+import { lstatSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { isInside, realPath } from "@tolvan-ai/base";
@@ -28,6 +29,10 @@ interface Surroundings {
   tempDir?: string;
 }
 
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true;
+}
+
 export function plansFolder(cwd: string): string {
   return join(cwd, PROJECT_DIR, "plans");
 }
@@ -51,7 +56,8 @@ export function placeOfFile(
   const names = path.split(sep).map((name) => name.replace(/:.*/, ""));
   const wayFromHome = isInside(home, target) ? relative(home, target).replaceAll(sep, "/") : "";
   const homeSettings = HOME_SETTINGS.exec(wayFromHome)?.map((folder) => join(home, folder)) ?? [];
-  const folders = [agentDir, ...GUARDED_NAMES.map((name) => join(cwd, name))].map((folder) => realPath(folder));
+  const links = GUARDED_NAMES.map((name) => join(root, name)).filter(isLink);
+  const folders = [agentDir, ...links].map((folder) => realPath(folder));
   const isGuarded =
     names.some((name) => GUARDED_NAMES.includes(name)) ||
     GUARDED_FILE.test(names.at(-1) ?? "") ||
