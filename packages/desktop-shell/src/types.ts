@@ -8,7 +8,7 @@ import type { ShellTexts } from "./texts";
 export interface ShellOptions {
   /** Names the data folder and the lock. */
   name: string;
-  /** Window class, notifications, message boxes. */
+  /** Names the class of the windows, the notifications and the message boxes. */
   title: string;
   /** Names the desktop entry on Linux and the launch agent on macOS. */
   appId: string;
@@ -47,19 +47,19 @@ export interface Shell {
   isTaken(folder: string): Promise<boolean>;
   /** Starts the engine; the same pending value on every call. Call it as soon as the lock is held. */
   ready(): Promise<void>;
-  /** "quit-asked", the windows close, "about-to-quit", the end. */
+  /** Ends the app in this order: "quit-asked", the windows close, "about-to-quit", the end. */
   quit(): void;
-  /** Ends at once, nothing asked. */
+  /** Ends the app at once, and asks nobody. */
   exit(code: number): void;
   on<K extends keyof ShellEvents>(event: K, listener: (value: ShellEvents[K]) => void): () => void;
   folder(name: FolderName): string;
-  /** In the user's order, read anew, may be empty. */
+  /** The user's languages in their order, read anew at each call. There may be none. */
   languages(): string[];
 
   /** What every address of the app's own pages begins with; ends in a slash. */
   readonly appPrefix: string;
   createWindow(options: WindowOptions): AppWindow;
-  /** The open ones, oldest first. */
+  /** The app's open windows, oldest first. */
   windows(): AppWindow[];
   focusedWindow(): AppWindow | null;
   readonly bridge: Bridge;
@@ -69,7 +69,7 @@ export interface Shell {
   createView(options: { profile: string | null }): PageView;
   /** A page that is shown nowhere. It loads addresses of the registered schemes, and nothing else. */
   createDrawing(options: { size: Size; scale: number }): Drawing;
-  /** The browse engine has one, which lasts; its name begins with "persist:". Asking for it starts nothing. */
+  /** The one profile of the browse engine, which lasts; its name begins with "persist:". Asking for it starts nothing. */
   profile(name: string): Profile;
 
   /** The application menu; setting replaces it whole. */
@@ -80,27 +80,27 @@ export interface Shell {
   readonly notifications: Notifications;
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
-  /** In the default browser; the caller checks the scheme. */
+  /** Opens the address in the default browser; the caller checks the scheme. */
   openExternal(address: string): void;
-  /** Gives the error's text, "" when it worked. */
+  /** Opens a file or folder with its default program. Gives the error's text, "" when it worked. */
   openPath(path: string): Promise<string>;
-  /** Shows it selected in the file manager. */
+  /** Shows the file selected in the file manager. */
   reveal(path: string): void;
-  /** A file or a folder. Fails where it cannot be done; never deletes. */
+  /** Moves a file or folder to the trash. Fails where that cannot be done; never deletes. */
   trash(path: string): Promise<void>;
   readonly theme: Theme;
-  /** Empty before `ready()`. The primary one comes first. */
+  /** The screens, the primary one first. There are none before `ready()`. */
   screens(): Screen[];
-  /** Where it was last pressed in a window; after a key, the middle of that window. */
+  /** Where the pointer was last pressed in a window; after a key, the middle of that window. */
   pointer(): Point;
   /** Null: not an installed app. */
   readonly loginItem: LoginItem | null;
-  /** What it downloads is installed when the app next quits. */
+  /** What the client downloads is installed when the app next quits. */
   updateClient(feed: UpdateFeed): UpdateClient;
 }
 
 export interface UpdateFeed {
-  /** Of the folder that holds "latest.json". */
+  /** The address of the folder that holds "latest.json". */
   readonly address: string;
   /** Ed25519, as PEM. Nothing of the feed is believed without its signature. */
   readonly publicKey: string;
@@ -141,18 +141,18 @@ export interface Facts {
 
 export interface ShellEvents {
   "second-start": undefined;
-  /** On macOS, by a click on its icon in the dock while it shows no window. */
+  /** The app's icon in the dock of macOS was clicked while there was no window to bring forward. */
   activated: undefined;
-  /** Of every window in `windows()`, before it loads. */
+  /** One of the app's own windows has a page, which has not loaded yet. */
   "page-created": Page;
   "window-focused": AppWindow;
-  /** Its page has crashed, or the engine has died. It closes next, and no "no-window-left" follows. */
+  /** The window's page has crashed, or the engine has died. The window closes next, and no "no-window-left" follows. */
   "window-lost": AppWindow;
   /** The app goes on unless a listener quits. */
   "no-window-left": undefined;
-  /** First, for every quit; the windows are still open. */
+  /** A quit begins. The windows are still open. */
   "quit-asked": Cancellable;
-  /** After the windows have closed. */
+  /** A quit has closed the windows. */
   "about-to-quit": Cancellable;
   /** `theme.isDark()` has changed. */
   "theme-changed": undefined;
@@ -172,7 +172,7 @@ export interface Size {
   height: number;
 }
 
-/** In device-independent pixels. */
+/** A place and its size, in device-independent pixels. */
 export type Rect = Point & Size;
 
 export interface Screen {
@@ -185,19 +185,19 @@ export interface Screen {
 export interface WindowOptions {
   title: string;
   size: Size;
-  /** None: centred on the primary screen. */
+  /** Absent: the window is centred on the primary screen. */
   position?: Point;
   smallest?: Size;
   /** "#rrggbb" */
   background: string;
-  /** File of the bridge script, a plain script with the free name `shellPort`. None: the page gets no bridge. */
+  /** The file of the bridge script, a plain script with the free name `shellPort`. Absent: the page gets no bridge. */
   bridge?: string;
   /**
    * Draws the application menu above the page, but on Windows, where the page has buttons for it. "on-call": only
    * after Alt or F10.
    */
   menuBar?: "shown" | "on-call";
-  /** It fills that screen once it is shown. */
+  /** The window fills that screen once it is shown. */
   fullScreen?: Screen;
   /** Not one of the app's own windows: `windows()`, `focusedWindow()` and the shell's events leave it out. */
   auxiliary?: boolean;
@@ -213,21 +213,21 @@ export interface AppWindow {
   restore(): void;
   /** A hidden window is maximized when it is shown. */
   maximize(): void;
-  /** "closing", then "closed". */
+  /** Raises "closing", then "closed". */
   close(): void;
-  /** "closed" only. */
+  /** Raises only "closed". */
   destroy(): void;
   setColors(background: string): void;
-  /** Its place while neither maximized nor full screen; readable in "closing". */
+  /** The window's place while neither maximized nor full screen; still readable in "closing". */
   normalBounds(): Rect;
   isFocused(): boolean;
   isMinimized(): boolean;
   isMaximized(): boolean;
   isFullScreen(): boolean;
   isDestroyed(): boolean;
-  /** `at` in the page's pixels. */
+  /** Opens a menu; `at` is in the page's pixels. */
   popup(items: readonly MenuItem[], at: Point): void;
-  /** Shows it over the window's page, and takes it from any other window. */
+  /** Shows the view over the window's page, and takes it from any other window. */
   attach(view: PageView): void;
   detach(view: PageView): void;
   on(event: WindowEvent, listener: () => void): () => void;
@@ -235,35 +235,35 @@ export interface AppWindow {
 
 /** What the pages of windows, views and drawings have in common. */
 export interface WebPage {
-  /** The same for the page's life, never given again. */
+  /** The number stays the same for the page's life, and is never given again. */
   readonly id: number;
   readonly address: string;
   isDestroyed(): boolean;
-  /** Done when loaded; fails when it cannot load. */
+  /** Settles when the page has loaded; fails when it cannot load. */
   load(address: string): Promise<void>;
   on<K extends keyof PageEvents>(event: K, listener: (value: PageEvents[K]) => void): () => void;
 }
 
-/** Of a window. */
+/** The page of a window. */
 export interface Page extends WebPage {
   /** 1 is 100 %. */
   readonly zoom: number;
-  /** One way, order kept, dropped when destroyed. */
+  /** Sends one way and in order. What comes after the page's end is dropped. */
   send(channel: string, message: unknown): void;
 }
 
 export interface PageEvents {
-  /** Exactly once. */
+  /** The page has ended. Comes exactly once. */
   destroyed: undefined;
   /** The main frame got another document, as by a reload; before any message of that one. */
   "new-document": undefined;
-  /** None is ever opened. */
+  /** The page asks for a new window. None is ever opened. */
   "new-window": { address: string };
   /** The user has answered a server's question for them. */
   credentials: Credentials;
-  /** Of the main frame, before it happens: what the page starts, and every redirect. */
+  /** The main frame is about to go elsewhere: the page has started that, or a server redirects it. */
   navigation: Navigation;
-  /** Of the user's, before the page sees it. */
+  /** The user has pressed or released a key, and the page has not seen it yet. */
   key: KeyPress;
 }
 
@@ -281,7 +281,7 @@ export interface KeyPress {
   control: boolean;
   alt: boolean;
   meta: boolean;
-  /** The page does not get it. */
+  /** Keeps the key from the page. */
   keep(): void;
 }
 
@@ -293,14 +293,14 @@ export interface Navigation {
 
 export interface PageView {
   readonly page: BrowserPage;
-  /** In the window's pixels: those of its page times that page's zoom. The size holds while detached, too. */
+  /** The bounds are in the window's pixels: its page's times that page's zoom. The size holds while detached, too. */
   setBounds(bounds: Rect): void;
 }
 
 /**
- * It outlives a crash and the end of the browse engine: both are a "failed" event and detach its debugger sessions,
- * and the next `load` or `reload` brings it back. `load` takes http, https and "about:blank"; like `reload` and the
- * steps in the history it also gets away from a page that loops for ever.
+ * A page that outlives a crash and the end of the browse engine: both are a "failed" event and detach its debugger
+ * sessions, and the next `load` or `reload` brings it back. `load` takes http, https and "about:blank"; like `reload`
+ * and the steps in the history it also gets away from a page that loops for ever.
  */
 export interface BrowserPage extends WebPage {
   /** "" while the document has none. */
@@ -316,13 +316,13 @@ export interface BrowserPage extends WebPage {
   /** Leaves the present entry alone in the history. */
   dropEarlierHistory(): void;
   /**
-   * In the same document, with globals of its own; gives plain data, awaited, and has no time limit. `asUser`: it
-   * counts as the user's click, after which the page may ask for one new window and one download.
+   * Runs the script in the same document, with globals of its own. Gives plain data, awaited, and has no time limit.
+   * `asUser`: it counts as the user's click, after which the page may ask for one new window and one download.
    */
   evaluateIsolated(world: number, script: string, options?: { asUser?: boolean }): Promise<unknown>;
-  /** The same in every frame inside the page, those of other sites too. One that goes meanwhile is left out. */
+  /** Runs the script in every frame inside the page, those of other sites too. One that goes meanwhile is left out. */
   evaluateInFrames(world: number, script: string): Promise<void>;
-  /** In every document from now on, also in the frames of other sites. */
+  /** Runs the script in every document from now on, also in the frames of other sites. */
   addDocumentScript(script: DocumentScript): void;
   /** A PNG of what shows, scaled down to `widest`; also while detached. Fails when the page does not answer. */
   capture(widest?: number): Promise<Uint8Array>;
@@ -334,7 +334,7 @@ export interface BrowserPage extends WebPage {
   onBrowse(listener: (event: BrowseEvent) => void): () => void;
 }
 
-/** It runs before the site's own scripts, in a world of its own, where the function `binding` calls `hear`. */
+/** A script that runs before the site's own, in a world of its own, where the function `binding` calls `hear`. */
 export interface DocumentScript {
   readonly source: string;
   readonly worldName: string;
@@ -350,7 +350,7 @@ export type BrowseEvent =
   | { readonly kind: "leaving"; readonly byPage: boolean }
   | { readonly kind: "navigated" | "navigated-within"; readonly address: string }
   | { readonly kind: "title"; readonly title: string }
-  /** Of the main frame, in place of "navigated". `aborted`: the page has stayed as it was. */
+  /** The main frame did not load; in place of "navigated". `aborted`: the page has stayed as it was. */
   | { readonly kind: "failed"; readonly address: string; readonly description: string; readonly aborted: boolean };
 
 /** The DevTools protocol. A viewport that is set here holds over the view's bounds until it is cleared. */
@@ -363,12 +363,12 @@ export interface DebuggerSession {
 
 /** Sites see the user agent of the engine, without any name of ours. */
 export interface Profile {
-  /** Such as "clipboard-sanitized-write". All others are refused without a question. */
+  /** Allows permissions such as "clipboard-sanitized-write". All others are refused without a question. */
   allowPermissions(names: readonly string[]): void;
   /** Each download begins with the save dialog, at the path that `propose` gives. Until then, none is made. */
   askWhereToSave(propose: (suggestedName: string) => string): void;
   cookies(): Promise<{ domain: string }[]>;
-  /** In bytes. */
+  /** The size in bytes. */
   cacheSize(): Promise<number>;
   clearStorage(): Promise<void>;
   clearCache(): Promise<void>;
@@ -389,7 +389,7 @@ export interface DrawingPage extends WebPage {
   settled(): Promise<void>;
   /** A PNG of its size times its scale. */
   capture(): Promise<Uint8Array>;
-  /** With backgrounds and without margins; the size in inches, or as the page's style says. */
+  /** A PDF with backgrounds and without margins; its size is in inches, or as the page's style says. */
   pdf(options: { page: "css" | Size }): Promise<Uint8Array>;
 }
 
@@ -411,7 +411,7 @@ export interface ShellPort {
   request(channel: string, message: unknown): Promise<unknown>;
   send(channel: string, message: unknown): void;
   listen(channel: string, listener: (message: unknown) => void): () => void;
-  /** Frozen, in the main frame only. */
+  /** Gives the page this object under a name, frozen and in the main frame only. */
   expose(name: string, value: object): void;
 }
 
@@ -495,7 +495,7 @@ export interface MessageOptions {
   cancel: number;
 }
 
-/** A cancelled one gives null. Without a window, a small one of the shell's own holds the dialog. */
+/** A cancelled dialog gives null. Without a window, a small one of the shell's own holds the dialog. */
 export interface Dialogs {
   pickFolder(window: AppWindow | null, options?: { create?: boolean; folder?: string }): Promise<string | null>;
   pickFile(

@@ -12,7 +12,7 @@ interface Told {
   sentences?: readonly Sentence[];
 }
 
-/** Holds exactly one of these three fields. */
+/** Holds exactly one of `result`, `aborted` and `errorMessage`. */
 export interface CompactionOutcome extends Told {
   result?: { summary: string; tokensBefore: number };
   aborted?: boolean;

@@ -12,7 +12,7 @@ export type ExtensionFactory = (api: ExtensionAPI) => void | Promise<void>;
 
 export interface NamedExtension {
   name: string;
-  /** Listed on the extensions page, where it can be switched off. */
+  /** The extension is listed on the extensions page, where it can be switched off. */
   builtin?: boolean;
   hidden?: boolean;
   factory: ExtensionFactory;
@@ -32,7 +32,7 @@ export interface DeliveryOptions {
 export interface PromptOptions {
   streamingBehavior?: "steer" | "followUp" | undefined;
   images?: ImagePart[] | undefined;
-  /** By which the sender knows the message while it is queued. */
+  /** The sender knows the message by this value while it is queued. */
   tag?: unknown;
   /** Called when the message stands in the session, which for a queued one is long after `prompt` has settled. */
   onStored?: (() => void) | undefined;
@@ -52,7 +52,7 @@ export interface ExtensionAPI {
   // These need the session, which does not exist yet while the factory runs.
   appendEntry(customType: string, data?: unknown): void;
   sendMessage(message: CustomMessageInput, options?: DeliveryOptions): void;
-  /** As if the user had typed it, commands and templates included. */
+  /** Sends the text as if the user had typed it, commands and templates included. */
   sendUserMessage(text: string, options?: PromptOptions): Promise<void>;
   getActiveTools(): string[];
   setActiveTools(names: string[]): void;
@@ -128,11 +128,11 @@ interface SubagentFacts {
   description: string;
 }
 
-/** For each event, what its handlers get and what they may answer. */
+/** What the handlers of each event get, and what they may answer. */
 export interface ExtensionEvents {
   /** Comes before there is a session, so its handlers get no context. */
   resources_discover: { event: { cwd: string }; answer: DiscoveredResources };
-  /** At each binding and after each reload: the moment to set status lines. */
+  /** Comes at each binding and after each reload: the moment to set status lines. */
   session_start: { event: SessionStartEvent; answer: never };
   session_shutdown: { event: { reason: ShutdownReason }; answer: never };
   /** A refused message goes back into the user's message box, and they are told the reason. */
@@ -158,9 +158,9 @@ export interface ExtensionEvents {
     answer: { content?: ToolResult["content"]; details?: unknown; isError?: boolean };
   };
   message_end: { event: { message: SessionMessage }; answer: never };
-  /** After a reply and the results of its calls. */
+  /** Comes after a reply and the results of its calls. */
   turn_end: { event: { message: AssistantMessage }; answer: never };
-  /** After every subscriber has seen the run's end; a handler may start the next run. */
+  /** Comes after every subscriber has seen the run's end; a handler may start the next run. */
   agent_settled: {
     event: { outcome: RunOutcome; lastReply: AssistantMessage | undefined };
     answer: never;

@@ -5,7 +5,7 @@ import type { SettingsManager } from "../settings";
 import type { ApprovalMode } from "./decisions";
 import type { UIContext } from "./ui-context";
 
-/** Its fields are live: a context that was kept reads the session's present state. */
+/** The session as an extension sees it. The fields are live: a context that was kept reads the present state. */
 export interface ExtensionContext {
   readonly cwd: string;
   readonly agentDir: string;

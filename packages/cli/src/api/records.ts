@@ -27,7 +27,7 @@ export interface QueuedMessage {
   tag: unknown;
 }
 
-/** Oldest first. */
+/** The messages that wait for a run, oldest first. */
 export interface QueuedMessages {
   steering: QueuedMessage[];
   followUp: QueuedMessage[];

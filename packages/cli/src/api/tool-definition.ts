@@ -33,8 +33,8 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
    */
   annotations?: { readOnlyHint?: boolean };
   /**
-   * For what speaks to the user or steers the session. Scripts do not get what is for "models", nor subagents what is for
-   * the "session".
+   * Keeps a tool that speaks to the user or steers the session from scripts ("models"), and from subagents as well
+   * ("session").
    */
   reservedFor?: "models" | "session";
   /** Tools without which this one is of no use: it is active while one of them is. */
@@ -46,9 +46,9 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   exposure?: ToolExposure;
   /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
   approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
-  /** For a tool that edits files of another machine, where its path lands there. Only the application is believed. */
+  /** Tells where the path of a tool that edits another machine's files lands. Only the application is believed. */
   placeOfFile?(args: Args, ctx: ToolContext): Promise<FilePlace>;
-  /** For such a tool, the patch that a call would make there. Likewise. */
+  /** Gives the patch that a call of such a tool would make. Only the application is believed. */
   approvalDiff?(args: Args, ctx: ToolContext): Promise<string | undefined>;
   /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */
   execute(

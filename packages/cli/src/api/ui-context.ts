@@ -28,7 +28,7 @@ export interface UIContext {
   approve(request: ApprovalRequest, opts?: DialogOptions): Promise<ApprovalAnswer | undefined>;
   askQuestions(request: QuestionsRequest, opts?: DialogOptions): Promise<QuestionAnswer[] | undefined>;
   approvePlan(request: PlanRequest, opts?: DialogOptions): Promise<PlanAnswer | undefined>;
-  /** In place of a text, sentences that the user reads in the interface's language. */
+  /** Takes a text, or sentences that the user reads in the interface's language. */
   notify(message: string | readonly Sentence[], type?: NoticeLevel): void;
   setStatus(key: string, text: string | undefined): void;
   setWidget(key: string, content: string[] | ComponentFactory | undefined): void;
