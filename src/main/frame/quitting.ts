@@ -67,7 +67,7 @@ export function quitDetail({ running, goals, loops, editors }: QuitQuestion, t: 
     .map(([key, titles]) =>
       t(key, {
         count: String(titles.length),
-        titles: titles.map((title) => title ?? t("session.untitled")).join(", "),
+        titles: titles.map((title) => title ?? t("session.untitled")).join(t("common.comma")),
       }),
     )
     .join("\n");

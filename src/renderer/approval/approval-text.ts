@@ -63,7 +63,7 @@ export function approvalTitle(approval: Approval): readonly [key: StringKey, cod
 }
 
 export function rememberLabel(remember: ApprovalScope, t: Translate): string {
-  if (remember.kind === "shell") return t("approval.alwaysCommands", { roots: remember.roots.join(", ") });
+  if (remember.kind === "shell") return t("approval.alwaysCommands", { roots: remember.roots.join(t("common.comma")) });
   return remember.kind === "tool" ? t("approval.alwaysTool", { tool: remember.name }) : t("approval.alwaysEdits");
 }
 

@@ -53,7 +53,7 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
       onClose={onClose}
     >
       <p className="dim">{t("delete.body")}</p>
-      {edited.length > 0 && <Note kind="warn">{t("delete.edits", { files: edited.join(", ") })}</Note>}
+      {edited.length > 0 && <Note kind="warn">{t("delete.edits", { files: edited.join(t("common.comma")) })}</Note>}
     </Dialog>
   );
 }

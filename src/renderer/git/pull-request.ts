@@ -79,5 +79,5 @@ export function fixMessage(pullRequest: PullRequest, t: Translate): string {
   const checks = checksOf(pullRequest).failing.map(({ name, description }) =>
     description ? `${name} (${description})` : name,
   );
-  return t("pr.fixMessage", { number: pullRequest.number, checks: checks.join(", ") });
+  return t("pr.fixMessage", { number: pullRequest.number, checks: checks.join(t("common.comma")) });
 }

@@ -47,5 +47,5 @@ export function refreshTrouble(refresh: CatalogRefresh, t: Translate): string | 
   const [provider] = providers;
   if (provider === undefined) return null;
   if (providers.length === 1) return t("models.refreshFailedOne", { provider });
-  return t("models.refreshFailedMany", { count: providers.length, providers: providers.join(", ") });
+  return t("models.refreshFailedMany", { count: providers.length, providers: providers.join(t("common.comma")) });
 }

@@ -69,7 +69,9 @@ export function SignInStep({ catalog }: { catalog: ModelCatalogSnapshot | null }
       ready={models.length > 0}
       instead={pick && { label: t("onboarding.signInButton"), run: () => start(pick) }}
     >
-      {models.length > 0 && <Note kind="ok">{t("onboarding.signedIn", { providers: names.join(", ") })}</Note>}
+      {models.length > 0 && (
+        <Note kind="ok">{t("onboarding.signedIn", { providers: names.join(t("common.comma")) })}</Note>
+      )}
       {!custom && <ProviderPicker providers={providers} picked={pick} onPick={setPick} onSubmit={start} />}
       <Button onClick={switchView}>{t(custom ? "onboarding.listedProviders" : "custom.addTitle")}</Button>
       {custom && (
@@ -128,7 +130,7 @@ export function TrustStep({ workspace, prompt, choice, onChoice }: TrustStepProp
       {prompt && (
         <>
           <p className="mono small cut">{prompt.folder}</p>
-          <p>{t("trust.body", { resources: prompt.resources.join(", ") })}</p>
+          <p>{t("trust.body", { resources: prompt.resources.join(t("common.comma")) })}</p>
           <TrustOptions prompt={prompt} value={choice} onValue={onChoice} />
         </>
       )}

@@ -29,7 +29,7 @@ export function TrustDialog({ prompt, onAnswer }: TrustDialogProps) {
     >
       {/* The question has the focus, not an answer: the Enter that sent the message may still be held down. */}
       <p className="dim trust-dialog-question" tabIndex={-1} data-autofocus>
-        {t("trust.body", { resources: prompt.resources.join(", ") })}
+        {t("trust.body", { resources: prompt.resources.join(t("common.comma")) })}
       </p>
       <TrustOptions prompt={prompt} value={choice} onValue={setChoice} />
     </Dialog>

@@ -69,7 +69,7 @@ function DefinitionRow({ file, onOpen }: { file: SubagentFile; onOpen: () => voi
       <td>
         <Badge>{t(`subagents.${level}`)}</Badge>
       </td>
-      <td className="dim">{tools?.join(", ") ?? t("subagents.allTools")}</td>
+      <td className="dim">{tools?.join(t("common.comma")) ?? t("subagents.allTools")}</td>
       <td className="dim">{model === null ? t("subagents.inherit") : <span className="mono small">{model}</span>}</td>
       <td>
         <Button variant="quiet" aria-label={t("subagents.openLabel", { name })} onClick={onOpen}>

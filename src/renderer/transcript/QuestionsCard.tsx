@@ -41,5 +41,5 @@ function AnsweredBy({ timedOut }: { timedOut: number | null }) {
 
 function answerText(answer: QuestionAnswer, t: Translate): string {
   if (answer.kind === "no-preference") return t("questions.noPreference");
-  return answer.kind === "text" ? answer.text : answer.labels.join(", ");
+  return answer.kind === "text" ? answer.text : answer.labels.join(t("common.comma"));
 }

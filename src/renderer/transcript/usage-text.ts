@@ -71,7 +71,7 @@ function modelRows(models: readonly RunModel[], t: Translate): UsageRow[] {
     const name = [model.id, levelOf(model, t)].filter(Boolean).join(" · ");
     return several ? `${name} × ${model.requests}` : name;
   });
-  return [[t(several ? "usage.models" : "usage.model"), names.join(", ")]];
+  return [[t(several ? "usage.models" : "usage.model"), names.join(t("common.comma"))]];
 }
 
 function tokenRows({ input, cacheRead, cacheWrite, output, reasoning }: RunTokens, t: Translate): UsageRow[] {

@@ -250,6 +250,7 @@ export const en = addSentences({
   "common.back": "Back",
   "common.cancel": "Cancel",
   "common.close": "Close",
+  "common.comma": ", ",
   "common.continue": "Continue",
   "common.dismiss": "Dismiss",
   "common.ok": "OK",

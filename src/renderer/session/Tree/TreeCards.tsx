@@ -33,7 +33,10 @@ export function SelectedCard({ entry, session, labeling, onLabeling }: SelectedC
           </Badge>
         )}
       </h2>
-      <p className="dim">{role ? `${role} ${text}` : text}</p>
+      <p className="dim">
+        {role}
+        {text}
+      </p>
       <div className="tree-cards-buttons">
         <Button variant="strong" disabled={leaf || moving} onClick={() => session.choose(entry)}>
           {t(leaf ? "tree.here" : choice)}

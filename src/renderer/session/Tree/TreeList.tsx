@@ -110,7 +110,7 @@ function TreeLine({ row, index, count, selected, leaf, labelTimes, onSelect, onC
       <span className="tree-list-mark" aria-hidden>
         {selected ? "›" : row.onPath && "•"}
       </span>
-      {role && <span className="tree-list-role">{role} </span>}
+      {role && <span className="tree-list-role">{role}</span>}
       <span className="cut">{text}</span>
       {entry.label !== null && <Badge tone="accent">[{entry.label}]</Badge>}
       {labelTimes && entry.label !== null && entry.labelAt !== null && (

@@ -20,26 +20,33 @@ export const KIND_KEYS: Readonly<Record<ListedEntry["kind"], StringKey>> = {
   title: "tree.kindTitle",
 };
 
-export function rowText(entry: ListedEntry, t: Translate): { readonly role?: string; readonly text: string } {
+interface RowText {
+  /** With the blank that follows it. A full-width colon brings its own. */
+  readonly role?: string;
+  readonly text: string;
+}
+
+export function rowText(entry: ListedEntry, t: Translate): RowText {
+  const role = (text: string) => text.replace(/:$/, ": ");
   switch (entry.kind) {
     case "user":
-      return { role: t("tree.user"), text: entry.text };
+      return { role: role(t("tree.user")), text: entry.text };
     case "assistant": {
       const instead = entry.ending === "stopped" ? t("tree.aborted") : (entry.error ?? t("tree.noContent"));
-      return { role: t("tree.assistant"), text: entry.text ?? instead };
+      return { role: role(t("tree.assistant")), text: entry.text ?? instead };
     }
     case "tool":
       return { text: `[${entry.call}]` };
     case "command":
-      return { role: t("tree.command"), text: entry.command };
+      return { role: role(t("tree.command")), text: entry.command };
     case "message":
       return { text: `[${entry.role}]` };
     case "custom-message":
-      return { role: `[${entry.customType}]:`, text: entry.text };
+      return { role: `[${entry.customType}]: `, text: entry.text };
     case "compaction":
       return { text: t("tree.compaction", { tokens: Math.round(entry.tokensBefore / 1000) }) };
     case "branch-summary":
-      return { role: t("tree.branchSummary"), text: entry.text };
+      return { role: role(t("tree.branchSummary")), text: entry.text };
     case "model":
       return { text: t("tree.model", { model: entry.model }) };
     case "thinking":

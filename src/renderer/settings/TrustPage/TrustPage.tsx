@@ -83,7 +83,9 @@ function ProjectFolder({ project, state, defaultTrust, save }: ProjectFolderProp
           <p className="small dim" role="status">
             {stateText(state, defaultTrust, t)}
           </p>
-          {resources.length > 0 && <p className="help">{t("trust.resources", { list: resources.join(", ") })}</p>}
+          {resources.length > 0 && (
+            <p className="help">{t("trust.resources", { list: resources.join(t("common.comma")) })}</p>
+          )}
         </div>
         <Button disabled={own === true} onClick={() => save(folder, true)}>
           {t("trust.trust")}
