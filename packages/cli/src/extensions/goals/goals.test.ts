@@ -112,6 +112,26 @@ test("a spent budget of turns stops the goal, and resuming grants it again", asy
   await expect.poll(() => rig.user.status("goal")).toBe("! goal usage limited · 2.0k tokens · 4 / 4 turns");
 });
 
+test.for([
+  ["only talks", { text: "Hm.\n\nWorking on it." }, "Working on it.", 3],
+  ["only claims success", claim, "Soon.", 6],
+] as const)("an agent that %s is not sent on a fourth time", async ([_what, reply, words, requests]) => {
+  const rig = await goalRig([]);
+  rig.server.respond(({ model, lastText }) => {
+    if (model === "scripted-fast") return '{"met": false, "reason": "No."}';
+    return lastText.startsWith("The checker judges") ? "Soon." : reply;
+  });
+  const asked = () => rig.server.requests.filter(({ model }) => model !== "scripted-fast").length;
+  await rig.session.prompt("/goal Ship it");
+  await reaches(rig, "! goal paused");
+  expect([asked(), rig.user.notices.at(-1)?.message]).toEqual([
+    requests,
+    expect.stringMatching(`three runs.*${words}`),
+  ]);
+  await rig.session.prompt("/goal resume");
+  await expect.poll(asked).toBe(2 * requests);
+});
+
 test("a run that spends the tokens is told to end", async () => {
   const rig = await goalRig([], { tokenBudget: 1_000 });
   rig.server.reply({ ...toolCall("get_goal"), usage: { input: 2_000 } }, "stopping");

@@ -92,7 +92,7 @@ export const goalsExtension: ExtensionFactory = (api) => {
   });
 
   api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());
-  api.on("agent_settled", ({ outcome }) => pursuit?.runSettled(outcome));
+  api.on("agent_settled", (event) => pursuit?.runSettled(event));
   api.on("session_shutdown", ({ reason }, ctx) => {
     pursuit?.end(reason === "reload");
     pursuits.delete(ctx.sessionManager);

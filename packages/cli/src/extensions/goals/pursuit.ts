@@ -1,9 +1,9 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { sentencesOf, UserError } from "@tolvan-ai/base";
-import type { ExtensionAPI } from "../../api/extension-api";
+import type { ExtensionAPI, ExtensionEvents } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
-import type { RunOutcome } from "../../api/records";
+import { textOf } from "../../api/messages";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
@@ -17,6 +17,9 @@ const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
 const HOW_TO_WAIT =
   "When all you can do is wait, for a background command or for something outside, call loop_wakeup and end your reply: you are not sent on before.";
+const GOAL_TOOLS = ["get_goal", "update_goal"];
+/** An agent that only talks about its goal would spend the whole budget. */
+const MOST_IDLE_RUNS = 3;
 /** A wake-up starts a run by itself, a moment after its time. */
 const WAKEUP_GRACE_MS = 5_000;
 
@@ -32,6 +35,9 @@ export class Pursuit {
   private metGoal: Goal | undefined;
   private check: AbortController | undefined;
   private meteredAt = Date.now();
+  /** How often the goal has started a run since the agent last called any tool but ours. */
+  private idleRuns = 0;
+  private lastWords = "";
   private waiting = false;
   /** The wake-up that was waited for last. It may be due still, when something else has woken the agent. */
   private wakeup: number | undefined;
@@ -87,6 +93,7 @@ export class Pursuit {
   resume(): void {
     const goal = this.require();
     if (works(goal)) return;
+    this.idleRuns = 0;
     this.change(resumed(goal, this.ctx.settingsManager.getSettings()));
     void this.goOnWhenIdle();
   }
@@ -106,7 +113,9 @@ export class Pursuit {
     this.ctx.ui.notify([{ key: "notice.goalBlocked" }, reason], "warning");
   }
 
-  runSettled(outcome: RunOutcome): void {
+  runSettled({ outcome, lastReply }: ExtensionEvents["agent_settled"]["event"]): void {
+    const words = textOf(lastReply?.content ?? "").trim();
+    this.lastWords = words.slice(words.lastIndexOf("\n") + 1);
     if (!works(this.currentGoal)) return;
     // After a stop, a failure or a step that needs the user, going on by itself would be wrong.
     const status = outcome === "completed" ? "active" : "paused";
@@ -137,12 +146,13 @@ export class Pursuit {
   /** Subagents and summaries count too. A run that is under way when a budget runs out is told to come to an end. */
   private meter(entry: SessionEntry): void {
     const tokens = usageOf(entry)?.totalTokens ?? 0;
-    const runGoesOn = entry.type === "message" && entry.message.role === "toolResult";
-    if (!works(this.currentGoal) || (tokens === 0 && !runGoesOn)) return;
+    const tool = entry.type === "message" && entry.message.role === "toolResult" && entry.message.toolName;
+    if (tool && !GOAL_TOOLS.includes(tool)) this.idleRuns = 0;
+    if (!works(this.currentGoal) || (tokens === 0 && !tool)) return;
     const goal = this.metered(this.currentGoal, { tokens, turns: 0 });
     this.currentGoal = goal;
     this.show();
-    if (!runGoesOn || goal.evidence !== null || !this.stopWhenSpent(goal)) return;
+    if (!tool || goal.evidence !== null || !this.stopWhenSpent(goal)) return;
     const content = "The goal's budget is used up. Start nothing new: say briefly where the work stands, and stop.";
     this.api.sendMessage({ customType: "goal", content, display: false });
   }
@@ -176,6 +186,7 @@ export class Pursuit {
   }
 
   private announce(content: string): void {
+    this.idleRuns = 1;
     this.api.sendMessage({ customType: "goal", content, display: true }, { triggerTurn: true });
   }
 
@@ -187,6 +198,13 @@ export class Pursuit {
       spent.map((meter) => ({ key: `notice.goalSpent.${meter}` as const })),
       "warning",
     );
+    return true;
+  }
+
+  private pauseWhenIdle(): boolean {
+    if (this.idleRuns < MOST_IDLE_RUNS) return false;
+    this.pause();
+    this.ctx.ui.notify([{ key: "notice.goalIdle" }, this.lastWords], "warning");
     return true;
   }
 
@@ -206,7 +224,7 @@ export class Pursuit {
     if (this.ended || goal?.status !== "active") return;
     try {
       if (goal.evidence !== null) await this.judge(goal);
-      else if (!this.stopWhenSpent(goal)) this.startRun(goal);
+      else if (!this.stopWhenSpent(goal) && !this.pauseWhenIdle()) this.startRun(goal);
     } catch (error) {
       this.ctx.ui.notify([{ key: "notice.goalStuck" }, ...sentencesOf(error)], "error");
     }
@@ -225,6 +243,7 @@ export class Pursuit {
   }
 
   private startRun({ objective, objection }: Goal): void {
+    this.idleRuns += 1;
     const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
     const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
     const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}${howToWait}`;
