@@ -80,6 +80,17 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.press("Escape");
   await page.see({ text: "Stopped." });
   expect(["a", "one.txt", "two.txt"].filter((name) => existsSync(join(folder, name)))).toEqual(["one.txt"]);
+
+  const hold = createHold();
+  app.server.reply({ ...toolCall("bash", { command: "touch three.txt" }), hold }, "Stopped again.");
+  await say(app, "Once more");
+  await page.type("Then the ");
+  hold.release();
+  await page.see(DOCK);
+  await page.type("tests\n");
+  await page.press("Escape");
+  await page.see({ text: "Stopped again." });
+  expect([await page.text(BOX), existsSync(join(folder, "three.txt"))]).toEqual(["Then the tests", false]);
 });
 
 test("whoever watches a subagent is asked there for what it wants to do", async () => {

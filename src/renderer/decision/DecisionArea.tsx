@@ -37,10 +37,14 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const clicked = useRef(false);
 
   useLayoutEffect(() => {
-    if (!area.current || document.activeElement?.closest("dialog, [role=dialog]")) return;
-    if (keepsKeys(document.activeElement)) return;
+    const { activeElement } = document;
+    if (!area.current || activeElement?.closest("dialog, [role=dialog]") || keepsKeys(activeElement)) return;
+    const drafted = draftOf(sessionId).text !== "";
+    // The message box, where it is not replaced: the user goes on writing there.
+    const inBox = area.current.parentElement?.contains(activeElement);
+    if (inBox && drafted) return;
     // Somebody who is in the middle of a sentence, or walks through a pane, would answer with their next space or Enter.
-    const writing = draftOf(sessionId).text !== "" || document.activeElement?.matches(":read-write, .panel-body *");
+    const writing = drafted || (!inBox && activeElement?.matches(":read-write, .panel-body *"));
     const first = writing ? null : markedForFocus(area.current);
     (first ?? area.current).focus({ preventScroll: true });
   }, [sessionId]);

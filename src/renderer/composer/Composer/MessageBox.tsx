@@ -57,6 +57,8 @@ export function MessageBox(props: MessageBoxProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || completion.keyDown(event)) return;
+    // The others are the decision's: Escape dismisses it, and Shift and Tab lead there.
+    if (waiting && event.key !== "Enter") return;
     if (event.key === "Escape" && text === "" && attachments.length === 0) onEscape(event);
     else if (event.key === "Tab" && event.shiftKey && actions.plan) actions.plan.toggle();
     else if (keys.sends(event)) {
@@ -88,7 +90,6 @@ export function MessageBox(props: MessageBoxProps) {
             aria-controls={suggests ? completion.active.list.id : undefined}
             aria-activedescendant={completion.active.field["aria-activedescendant"]}
             placeholder={placeholderOf(props, keys, t)}
-            disabled={waiting}
             spellCheck={false}
             onKeyDown={onKeyDown}
             onPaste={attaching.onPaste}
