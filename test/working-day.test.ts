@@ -54,9 +54,9 @@ async function answerTheAgent(app: RunningApp): Promise<void> {
   await page.press("ArrowUp");
   await page.see(inDock("Keep planning"));
   await page.fill(inDock("Tell Tolvan what to change…"), "Add 2 tests");
-  // An approval would leave them out.
-  await page.click(inDock(/with Auto-approve/));
   await page.see(inDock("Keep planning"));
+  await page.click(inDock(/with Auto-approve/));
+  await page.see(inDock("Implement"));
   await page.click(inDock("Tell Tolvan what to change…"));
   await page.press("Enter");
   await page.see(inDock("Implement"));

@@ -28,12 +28,12 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
   const t = useT();
   const report = useReport();
   const ref = useRef<HTMLElement>(null);
-  const [selected, setSelected] = useState(0);
   const [note, setNote] = useNote(sessionId, decision, "");
   const keep: Choice = { label: t("plan.keep"), answer: { kind: "keep-planning", feedback: note.trim() || null } };
   const choices = [...approvals(decision, t), keep];
-  // An approval cannot take the note along: the work would begin without what the user asks for in it.
-  const chosen = (!note.trim() && choices[selected]) || keep;
+  const keeping = choices.length - 1;
+  const [selected, setSelected] = useState(note ? keeping : 0);
+  const chosen = choices[selected] ?? keep;
   const pick = (choice: Choice) => answer({ kind: "plan", answer: choice.answer });
   const openFile = () => request("session.openPlanFile", { sessionId, planId: decision.toolCallId }).catch(report);
 
@@ -75,7 +75,7 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
             label={choice.label}
             help={choice.help}
             aria-pressed={choice === chosen}
-            data-autofocus
+            data-autofocus={index === selected || undefined}
             onFocus={() => setSelected(index)}
             onClick={() => setSelected(index)}
             onDoubleClick={() => pick(chosen)}
@@ -88,7 +88,11 @@ export function PlanPanel({ sessionId, decision, badges, answer, model }: PlanPa
             aria-label={t("plan.feedback")}
             placeholder={t("plan.feedback")}
             value={note}
-            onValue={setNote}
+            onValue={(text) => {
+              setNote(text);
+              // An approval cannot take the note along. One that the user chooses after this is meant.
+              setSelected(keeping);
+            }}
             onKeyDown={(event) => isEnter(event) && note.trim() && pick(keep)}
           />
           <Button disabled={!note.trim()} onClick={() => pick(keep)}>
