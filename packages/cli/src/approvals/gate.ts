@@ -102,7 +102,6 @@ function requireConsent(answer: ApprovalAnswer | undefined): void {
 }
 
 export class ApprovalGate {
-  private readonly options: GateOptions;
   private readonly allowedRoots = new Set<string>();
   /** By name, what each was when the user allowed it. */
   private readonly allowedTools = new Map<string, string>();
@@ -110,9 +109,7 @@ export class ApprovalGate {
   private readonly rechecks = new Set<() => void>();
   private blocks = 0;
 
-  constructor(options: GateOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: GateOptions) {}
 
   /** Throws the sentence for the model when the call may not run. */
   async permit(call: CallPermit): Promise<void> {

@@ -27,12 +27,9 @@ function failed(sentences: readonly Sentence[]): CompactionOutcome {
 }
 
 export class Compactor {
-  private readonly parts: ConversationParts;
   private work: Work | undefined;
 
-  constructor(parts: ConversationParts) {
-    this.parts = parts;
-  }
+  constructor(private readonly parts: ConversationParts) {}
 
   /** There while something is being summarized; it never rejects. */
   get ended(): Promise<unknown> | undefined {

@@ -6,14 +6,13 @@ import { customMessageOf } from "./context";
 import type { Incoming } from "./queue";
 
 export class History {
-  private readonly sessionManager: SessionManager;
-  private readonly emit: (event: AgentSessionEvent) => void;
   private readonly callIds = new Set<string>();
   private lastUserTime = 0;
 
-  constructor(sessionManager: SessionManager, emit: (event: AgentSessionEvent) => void) {
-    this.sessionManager = sessionManager;
-    this.emit = emit;
+  constructor(
+    private readonly sessionManager: SessionManager,
+    private readonly emit: (event: AgentSessionEvent) => void,
+  ) {
     for (const entry of sessionManager.getEntries()) if (entry.type === "message") this.note(entry.message);
   }
 

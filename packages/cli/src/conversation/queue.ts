@@ -18,11 +18,8 @@ const isUser = (incoming: Incoming) => incoming.kind === "user";
 
 export class MessageQueue {
   private readonly lanes: Record<Lane, Incoming[]> = { steering: [], followUp: [] };
-  private readonly onChange: (messages: QueuedMessages) => void;
 
-  constructor(onChange: (messages: QueuedMessages) => void) {
-    this.onChange = onChange;
-  }
+  constructor(private readonly onChange: (messages: QueuedMessages) => void) {}
 
   /** The user's messages. */
   list(): QueuedMessages {

@@ -32,15 +32,13 @@ export function endingReply(model: Model | undefined, sentences?: readonly Sente
 }
 
 export class Replies {
-  private readonly parts: ConversationParts;
-  private readonly history: History;
   /** From "auto_retry_start" to "auto_retry_end". */
   private retry: AbortController | undefined;
 
-  constructor(parts: ConversationParts, history: History) {
-    this.parts = parts;
-    this.history = history;
-  }
+  constructor(
+    private readonly parts: ConversationParts,
+    private readonly history: History,
+  ) {}
 
   get isRetrying(): boolean {
     return this.retry !== undefined;

@@ -64,12 +64,9 @@ async function settle<Value>(tasks: readonly Promise<Value>[]): Promise<{ values
 }
 
 export class DefaultPackageManager {
-  private readonly options: PackageManagerOptions;
   private onProgress: ((event: PackageProgress) => void) | undefined;
 
-  constructor(options: PackageManagerOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: PackageManagerOptions) {}
 
   setProgressCallback(callback: ((event: PackageProgress) => void) | undefined): void {
     this.onProgress = callback;

@@ -42,7 +42,6 @@ const enabledPaths = (resources: readonly ResolvedResource[]) =>
   resources.filter((resource) => resource.enabled).map((resource) => resource.path);
 
 export class DefaultResourceLoader {
-  private readonly options: Place & ResourceLoaderOptions;
   private readonly own: readonly NamedExtension[];
   private readonly packages: DefaultPackageManager;
   private extensions: FoundExtensions = { extensions: [], errors: [], warnings: [] };
@@ -51,8 +50,7 @@ export class DefaultResourceLoader {
   private skills: LoadedSkills | undefined;
   private prompts: LoadedPrompts | undefined;
 
-  constructor(options: Place & ResourceLoaderOptions) {
-    this.options = options;
+  constructor(private readonly options: Place & ResourceLoaderOptions) {
     this.own = (options.extensionFactories ?? []).map((descriptor, index) =>
       typeof descriptor === "function" ? { name: String(index + 1), factory: descriptor } : descriptor,
     );

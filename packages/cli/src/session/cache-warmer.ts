@@ -1,4 +1,5 @@
 // Repeats a session's last request shortly before the provider forgets it, so that the next one is read from the cache.
+import { isDeepStrictEqual } from "node:util";
 import { type AssistantMessage, cacheRenewal, type Model, type ModelRuntime, type Usage } from "@tolvan-ai/ai";
 import { errorMessage } from "@tolvan-ai/base";
 import type { CacheWarmingStatus } from "../api/records";
@@ -46,16 +47,13 @@ function inactive(reason?: string): CacheWarmingStatus {
 }
 
 export class CacheWarmer {
-  private readonly options: CacheWarmerOptions;
   private prompt: CachedPrompt | undefined;
   private lastStatus: CacheWarmingStatus | undefined;
   private timer: NodeJS.Timeout | undefined;
   private warmUp: AbortController | undefined;
   private disposed = false;
 
-  constructor(options: CacheWarmerOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: CacheWarmerOptions) {}
 
   /** Absent while warming is off. */
   get status(): CacheWarmingStatus | undefined {
@@ -91,7 +89,7 @@ export class CacheWarmer {
       else this.timer = setTimeout(() => this.update(), nextWarmAt - Date.now()).unref();
     }
     const status: typeof plan = this.warmUp && decision ? { state: "refreshing", decision } : plan;
-    if (JSON.stringify(status) === JSON.stringify(this.lastStatus)) return;
+    if (isDeepStrictEqual(status, this.lastStatus)) return;
     this.lastStatus = status;
     if (!this.disposed) this.options.onChange();
   }

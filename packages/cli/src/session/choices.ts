@@ -43,7 +43,6 @@ function recordedLevel(branch: readonly SessionEntry[]): ThinkingLevel | undefin
 }
 
 export class Choices {
-  private readonly options: ChoicesOptions;
   /** The model that the conversation was held with, where it was not found at the opening. */
   private readonly missing: ReturnType<typeof recordedModel>;
   private chosenModel: Model | undefined;
@@ -53,10 +52,9 @@ export class Choices {
   private wantedLevel: ThinkingLevel | undefined;
   private chosenApproval: Approval;
 
-  constructor(options: ChoicesOptions) {
+  constructor(private readonly options: ChoicesOptions) {
     const branch = options.sessionManager.getBranch();
     const recorded = recordedModel(branch);
-    this.options = options;
     this.chosenModel =
       options.model ?? (recorded && options.modelRuntime.getModel(recorded.provider, recorded.modelId));
     this.isPicked = this.chosenModel !== undefined;

@@ -35,20 +35,17 @@ export async function createAgentSessionRuntime(
 }
 
 export class AgentSessionRuntime {
-  private readonly factory: SessionFactory;
-  private readonly agentDir: string;
   private readonly changes = new TaskQueue();
   /** The messages that were handed out for the present session. */
   private readonly reported = new Set<string>();
-  private made: MadeSession;
   private rebind: ((session: AgentSession) => unknown) | undefined;
   private disposed = false;
 
-  constructor(factory: SessionFactory, agentDir: string, made: MadeSession) {
-    this.factory = factory;
-    this.agentDir = agentDir;
-    this.made = made;
-  }
+  constructor(
+    private readonly factory: SessionFactory,
+    private readonly agentDir: string,
+    private made: MadeSession,
+  ) {}
 
   get session(): AgentSession {
     return this.made.session;

@@ -68,15 +68,16 @@ export class Rig {
   readonly user = new ScriptedUser();
   readonly events: AgentSessionEvent[] = [];
   readonly extensionErrors: ExtensionError[] = [];
-  readonly server: ModelServer;
   readonly cwd: string;
   readonly agentDir: string;
   private readonly factory: SessionFactory;
   private startedRuntime: AgentSessionRuntime | undefined;
 
-  constructor(server: ModelServer, options: RigOptions) {
+  constructor(
+    readonly server: ModelServer,
+    options: RigOptions,
+  ) {
     const root = realpathSync(mkdtempSync(join(tmpdir(), "tolvan-rig-")));
-    this.server = server;
     this.cwd = fill(join(root, "project"), options.files);
     this.agentDir = fill(join(root, "agent"), options.agentFiles);
     this.factory = sessionFactory(options);

@@ -73,13 +73,10 @@ export function declarationOf({ definition: { name, description, parameters } }:
 }
 
 export class Toolbox {
-  private readonly options: ToolboxOptions;
   /** What extensions switched on or off; tools that come later start as they would have. */
   private switched = new Map<string, boolean>();
 
-  constructor(options: ToolboxOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: ToolboxOptions) {}
 
   all(): Tool[] {
     const { builtIn, extensionTools, customTools = [], excludeTools = [], tools } = this.options;

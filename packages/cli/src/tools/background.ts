@@ -35,13 +35,10 @@ export function describeCommand({ id, status, exitCode, error }: BackgroundComma
 }
 
 export class BackgroundCommands {
-  private readonly options: BackgroundCommandsOptions;
   private readonly jobs = new Map<string, Job>();
   private readonly leftBehind: (() => Promise<void>)[] = [];
 
-  constructor(options: BackgroundCommandsOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: BackgroundCommandsOptions) {}
 
   start(command: string, shell: BackgroundCommandRecord["shell"], run: Run): string {
     // Not counted up: a reopened conversation still names the ids of its earlier commands.

@@ -29,13 +29,10 @@ export async function boundedText(tool: string, text: string): Promise<ToolResul
 
 /** The last bytes of a stream. */
 export class Tail {
-  private readonly capacity: number;
   private chunks: Buffer[] = [];
   private length = 0;
 
-  constructor(capacity: number) {
-    this.capacity = capacity;
-  }
+  constructor(private readonly capacity: number) {}
 
   push(chunk: Buffer): void {
     this.chunks.push(chunk);
@@ -61,7 +58,6 @@ export class Tail {
 }
 
 export class CommandOutput {
-  private readonly tool: string;
   private readonly tail = new Tail(DEFAULT_MAX_BYTES);
   private bytes = 0;
   private lineFeeds = 0;
@@ -70,9 +66,7 @@ export class CommandOutput {
   private descriptor: number | undefined;
   private savedBytes = 0;
 
-  constructor(tool: string) {
-    this.tool = tool;
-  }
+  constructor(private readonly tool: string) {}
 
   push(chunk: Buffer): void {
     if (chunk.length === 0) return;

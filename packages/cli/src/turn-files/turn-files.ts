@@ -66,7 +66,6 @@ function refusal(reason: UndoRefusal, files: readonly { path: string }[] = []): 
 }
 
 export class TurnFiles {
-  private readonly session: SessionManager;
   /** The files touched since the last record, as they were before. */
   private readonly touched = new Map<string, TouchedFile>();
   private turnId = "";
@@ -74,9 +73,7 @@ export class TurnFiles {
   private readonly inMemory = new Map<string, Buffer>();
   private readonly undos = new TaskQueue();
 
-  constructor(session: SessionManager) {
-    this.session = session;
-  }
+  constructor(private readonly session: SessionManager) {}
 
   beginTurn(turnId: string): void {
     this.turnId = turnId;

@@ -1,5 +1,6 @@
 // One tab: its page and what becomes of it, its debugger and its DevTools.
 import { EventEmitter, once } from "node:events";
+import { isDeepStrictEqual } from "node:util";
 import { errorMessage, within } from "@tolvan-ai/base";
 import type { BrowseEvent, BrowserPage, DebuggerSession, KeyPress, Navigation, PageView } from "desktop-shell";
 import type { BrowserTabState } from "../../../shared/browser";
@@ -167,7 +168,7 @@ export class BrowserTab {
 
   set(change: Partial<BrowserTabState>): void {
     const state = { ...this.state, ...change };
-    if (this.closed || JSON.stringify(state) === JSON.stringify(this.state)) return;
+    if (this.closed || isDeepStrictEqual(state, this.state)) return;
     this.state = state;
     this.options.onChange();
     this.changes.emit("changed");

@@ -48,14 +48,12 @@ function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
 export class Subagents {
   /** In the foreground and in the background. */
   working = 0;
-  private readonly api: ExtensionAPI;
-  private readonly ctx: ExtensionContext;
   private readonly background = new Map<string, { stop: AbortController; ended: Promise<void> }>();
 
-  constructor(api: ExtensionAPI, ctx: ExtensionContext) {
-    this.api = api;
-    this.ctx = ctx;
-  }
+  constructor(
+    private readonly api: ExtensionAPI,
+    private readonly ctx: ExtensionContext,
+  ) {}
 
   startInBackground(task: BackgroundTask, work: (signal: AbortSignal) => Promise<SubagentEnd>): void {
     const stop = new AbortController();

@@ -44,13 +44,10 @@ function endOf({ pace }: Loop): number {
 }
 
 export class Scheduler {
-  private readonly options: SchedulerOptions;
   private readonly loops = new Map<string, Loop>();
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(options: SchedulerOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: SchedulerOptions) {}
 
   list(): Loop[] {
     return [...this.loops.values()];
