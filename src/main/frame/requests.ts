@@ -6,7 +6,7 @@ import { sentencesOf } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestErrorCode, Response } from "../../shared/channels";
 import { type RequestAnswer, type RequestName, type RequestParams, requestSchemas } from "../../shared/ipc";
-import { type Translate, tell } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 
 /** A request that answers only null may give nothing; whatever it gives is sent. */
 // biome-ignore lint/suspicious/noConfusingVoidType: handlers end in calls of functions that give void
@@ -49,7 +49,7 @@ export function createDispatcher<Window = AppWindow>(handlers: RequestHandlers<W
       return { kind: "ok", value: (await handler(params, window)) ?? null };
     } catch (error) {
       console.error(`Request ${name} failed`, error);
-      return refusal("failed", tell(sentencesOf(error), t));
+      return refusal("failed", inWords(sentencesOf(error), t));
     }
   }
 

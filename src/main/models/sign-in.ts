@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { CredentialSynchronizationError, type LoginNotice, type LoginQuestion, type ModelRuntime } from "@tolvan-ai/ai";
 import { sentencesOf } from "@tolvan-ai/base";
 import type { FlowStep, SignInMethod, SignInOutcome, SignInState } from "../../shared/sign-in";
-import { type Translate, tell } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 import { Stream } from "../base/streams";
 
 const CANCELLED = "Login cancelled";
@@ -131,7 +131,7 @@ class SignInFlow {
   }
 
   private endingOf(error: unknown): FlowStep {
-    const message = tell(sentencesOf(error), this.options.t);
+    const message = inWords(sentencesOf(error), this.options.t);
     if (this.abort.signal.aborted || message === CANCELLED) return { kind: "cancelled" };
     return { kind: "failed", reason: error instanceof CredentialSynchronizationError ? "sync" : "error", message };
   }
@@ -168,7 +168,7 @@ class SignInFlow {
     switch (notice.type) {
       case "info": {
         const links = notice.links?.map(({ url, label = null }) => ({ url, label })) ?? [];
-        this.update({ notes: [...notes, { message: tell([notice.message], this.options.t), links }] });
+        this.update({ notes: [...notes, { message: inWords([notice.message], this.options.t), links }] });
         break;
       }
       case "auth_url": {
@@ -188,7 +188,7 @@ class SignInFlow {
         break;
       }
       case "progress": {
-        const progress = tell([notice.message], this.options.t);
+        const progress = inWords([notice.message], this.options.t);
         this.setStep(step.kind === "browser" && step.paste ? { ...step, progress } : { kind: "working", progress });
         break;
       }
@@ -206,7 +206,7 @@ class SignInFlow {
 }
 
 function questionStep(id: string, question: LoginQuestion, current: FlowStep, t: Translate): FlowStep {
-  const message = tell([question.message], t);
+  const message = inWords([question.message], t);
   if (question.type === "select") {
     const options = question.options.map(({ id, label, description = null }) => ({ id, label, description }));
     return { kind: "choice", id, message, options };

@@ -1,6 +1,6 @@
 // Terminal tabs on a machine. A tab opens at once, whether or not the connection is up.
 import { sentencesOf } from "@tolvan-ai/base";
-import { type Translate, tell } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 import type { TerminalProcess, TerminalSpawner } from "../terminal/terminal-service";
 import type { Machine, MachineTerminal } from "./machine";
 
@@ -36,7 +36,7 @@ function deferredPty(opening: Promise<MachineTerminal>, t: Translate): TerminalP
 
   opening.then(opened, (error: unknown) => {
     if (killed) return;
-    print(`${tell(sentencesOf(error), t)}\r\n`);
+    print(`${inWords(sentencesOf(error), t)}\r\n`);
     exit({ exitCode: 1 });
   });
 
@@ -65,7 +65,7 @@ function deferredPty(opening: Promise<MachineTerminal>, t: Translate): TerminalP
 export function remoteSpawn(machine: Machine, t: Translate): TerminalSpawner {
   return ({ args }, { cwd, cols, rows }) => {
     if (args.length > 0) throw new Error("A terminal tab of a remote session runs its shell only.");
-    const farewell = (reason: unknown) => tell(sentencesOf(reason), t);
+    const farewell = (reason: unknown) => inWords(sentencesOf(reason), t);
     return deferredPty(machine.shell({ cwd, cols, rows, env: { COLORTERM: "truecolor" }, farewell }), t);
   };
 }

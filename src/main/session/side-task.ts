@@ -18,7 +18,7 @@ import {
   type SideTaskEvent,
   type SideTaskSnapshot,
 } from "../../shared/session";
-import { type Translate, tell } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 import { Stream } from "../base/streams";
 import type { TranscriptMapper } from "../conversation/transcript";
 
@@ -62,7 +62,7 @@ export class SideTask {
     const { session, mapper } = await side;
     if (this.current !== side) return;
     session.prompt(text).catch((error: unknown) => {
-      this.relay(side, [mapper.notice("error", tell(sentencesOf(error), this.options.t))]);
+      this.relay(side, [mapper.notice("error", inWords(sentencesOf(error), this.options.t))]);
     });
   }
 

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { ModelCatalogSnapshot } from "../../shared/models";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
 import type { DesktopChange } from "../../shared/settings-schemas";
+import { listInWords } from "../../shared/strings";
 import type { WorkspaceView } from "../../shared/workspaces";
 import { type SignInStart, useActions } from "../actions";
 import { useT } from "../i18n";
@@ -130,7 +131,7 @@ export function TrustStep({ workspace, prompt, choice, onChoice }: TrustStepProp
       {prompt && (
         <>
           <p className="mono small cut">{prompt.folder}</p>
-          <p>{t("trust.body", { resources: prompt.resources.join(t("common.comma")) })}</p>
+          <p>{t("trust.body", { resources: listInWords(prompt.resources, t) })}</p>
           <TrustOptions prompt={prompt} value={choice} onValue={onChoice} />
         </>
       )}

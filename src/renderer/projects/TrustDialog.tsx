@@ -1,6 +1,7 @@
 // Asks before a folder's own settings, hooks and extensions are loaded for the first time.
 import { useState } from "react";
 import type { TrustChoice, TrustPrompt } from "../../shared/settings";
+import { listInWords } from "../../shared/strings";
 import { useT } from "../i18n";
 import { Button, Dialog, RadioGroup, type RadioOption } from "../ui";
 import "./TrustDialog.css";
@@ -29,7 +30,7 @@ export function TrustDialog({ prompt, onAnswer }: TrustDialogProps) {
     >
       {/* The question has the focus, not an answer: the Enter that sent the message may still be held down. */}
       <p className="dim trust-dialog-question" tabIndex={-1} data-autofocus>
-        {t("trust.body", { resources: prompt.resources.join(t("common.comma")) })}
+        {t("trust.body", { resources: listInWords(prompt.resources, t) })}
       </p>
       <TrustOptions prompt={prompt} value={choice} onValue={setChoice} />
     </Dialog>

@@ -1,7 +1,7 @@
 // The hooks of the settings files. They are added and changed in those files.
 import { useCallback } from "react";
 import type { HookRow, HooksView } from "../../shared/extensions";
-import type { Translate } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Badge, Beside, Button, Empty, Note } from "../ui";
@@ -35,9 +35,9 @@ export function HooksPage({ project, field }: SettingsPageProps) {
           <div id="setting-hooks-list">
             <Hooks view={data} />
           </div>
-          {[...new Set(data.warnings)].map((warning) => (
-            <Note key={warning} kind="warn">
-              {warning}
+          {data.warnings.map((warning, index) => (
+            <Note key={index} kind="warn">
+              {inWords([warning], t)}
             </Note>
           ))}
           <Beside className="hooks-page-files">

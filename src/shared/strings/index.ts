@@ -19,7 +19,12 @@ export function translate(language: Language, key: StringKey, values?: StringVal
   return values ? fillText(text, values) : text;
 }
 
+/** Things in a row, as they stand within a sentence. */
+export function listInWords(things: readonly Sentence[], t: Translate): string {
+  return things.map((each) => inWords([each], t)).join(t("common.comma"));
+}
+
 /** What an error or a failed reply tells the user, in the language of `t`. */
-export function tell(sentences: readonly Sentence[], t: Translate): string {
+export function inWords(sentences: readonly Sentence[], t: Translate): string {
   return joinSentences(sentences.map((each) => (typeof each === "string" ? each : t(each.key, each.values))));
 }

@@ -8,19 +8,18 @@ import { History } from "./history";
 import type { ConversationParts } from "./parts";
 import { type Incoming, MessageQueue } from "./queue";
 import { Replies } from "./replies";
-import { Run, type RunEnd, type RunParts } from "./run";
+import { Run, type RunParts, type RunReport } from "./run";
 
 /** A record, so that a promise of it does not wait for the run. */
 interface StartedRun {
   readonly run: Run;
-  readonly settled: Promise<RunEnd>;
+  readonly settled: Promise<RunReport>;
 }
 
 export class Conversation {
   readonly queue: MessageQueue;
   readonly replies: Replies;
   readonly compactor: Compactor;
-  private readonly parts: ConversationParts;
   private readonly runParts: RunParts;
   /**
    * Everything that may start a run passes here. That keeps messages in their order, and keeps a listener that sends
@@ -30,9 +29,8 @@ export class Conversation {
   private current: StartedRun | undefined;
   private closed = false;
 
-  constructor(parts: ConversationParts) {
+  constructor(private readonly parts: ConversationParts) {
     const history = new History(parts.sessionManager, parts.emit);
-    this.parts = parts;
     this.queue = new MessageQueue((messages) => parts.emit({ type: "queue_update", ...messages }));
     this.replies = new Replies(parts, history);
     this.compactor = new Compactor(parts);
@@ -61,7 +59,7 @@ export class Conversation {
   async send(
     read: () => Promise<Incoming | undefined>,
     behavior?: PromptOptions["streamingBehavior"],
-  ): Promise<RunEnd | undefined> {
+  ): Promise<RunReport | undefined> {
     const started = await this.intake.run(async () => {
       const incoming = await read();
       if (!incoming) return undefined;
@@ -69,7 +67,8 @@ export class Conversation {
       this.requireOpen();
       if (!this.current) {
         this.parts.model();
-        return this.start(incoming);
+        // What has waited since a stop is older.
+        return this.start([...this.queue.take("steering", "all"), ...this.queue.take("followUp", "all"), incoming]);
       }
       if (!behavior) throw new UserError({ key: "failure.stillAnswering" });
       this.queue.add(behavior === "steer" ? "steering" : "followUp", incoming);
@@ -89,7 +88,7 @@ export class Conversation {
       for (let busy = this.inTheWay(); busy; busy = this.inTheWay()) await busy;
       if (this.current) this.queue.add(deliverAs === "followUp" ? "followUp" : "steering", incoming);
       // A run that the user has just stopped is not started again behind their back.
-      else if (triggerTurn && !this.closed && !before?.aborted) return this.start(incoming);
+      else if (triggerTurn && !this.closed && !before?.aborted) return this.start([incoming]);
       else await this.writeDown(incoming);
       return undefined;
     });
@@ -173,16 +172,16 @@ export class Conversation {
     return this.current.run.takesMessages ? undefined : this.current.settled;
   }
 
-  private start(first: Incoming): StartedRun {
+  private start(messages: readonly Incoming[]): StartedRun {
     const run = new Run(this.runParts);
-    const settled = Promise.resolve().then(async () => this.settle(await run.work(first)));
+    const settled = Promise.resolve().then(async () => this.settle(await run.work(messages)));
     const started = { run, settled };
     this.current = started;
     this.parts.emit({ type: "agent_start" });
     return started;
   }
 
-  private settle(end: RunEnd): RunEnd {
+  private settle(end: RunReport): RunReport {
     this.current = undefined;
     this.parts.emit({ type: "agent_settled", outcome: end.outcome });
     if (this.closed) return end;
@@ -195,7 +194,7 @@ export class Conversation {
   /** A run that a tool or a failure of ours ended early may have left the user's messages waiting. */
   private startQueued(): void {
     const lane = this.queue.list().steering.length > 0 ? "steering" : "followUp";
-    const [first] = this.queue.take(lane, "one-at-a-time");
-    if (first) this.start(first);
+    const messages = this.queue.take(lane, "one-at-a-time");
+    if (messages.length > 0) this.start(messages);
   }
 }

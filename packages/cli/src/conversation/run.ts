@@ -22,7 +22,7 @@ export interface RunParts {
   readonly nextTurn: CustomMessageInput[];
 }
 
-export interface RunEnd {
+export interface RunReport {
   readonly outcome: RunOutcome;
   readonly lastReply: AssistantMessage | undefined;
   /** False when a message of the user, or even the run's failure, could not be written. */
@@ -61,12 +61,12 @@ export class Run {
   }
 
   /** Never rejects: whatever goes wrong ends the run with a reply that says so. */
-  async work(first: Incoming): Promise<RunEnd> {
+  async work(messages: readonly Incoming[]): Promise<RunReport> {
     const { parts, history, queue } = this.with;
     let turnId: string | undefined;
     let outcome = await this.guarded(async () => {
-      turnId = this.deliver([first], () => parts.hooks?.beforeFirstMessage());
-      await this.prepare(first);
+      turnId = this.deliver(messages, () => parts.hooks?.beforeFirstMessage());
+      await this.prepare(messages, turnId);
       return this.turns();
     });
     this.looked = true;
@@ -88,18 +88,18 @@ export class Run {
     }
   }
 
-  /** Gives the last entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
+  /** Gives the first entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
   private deliver(messages: readonly Incoming[], before = () => {}): string | undefined {
     const { history, queue } = this.with;
     const left = [...messages];
-    let id: string | undefined;
+    const ids: string[] = [];
     try {
       before();
       for (const incoming of messages) {
-        id = history.deliver(incoming);
+        ids.push(history.deliver(incoming));
         left.shift();
       }
-      return id;
+      return ids[0];
     } catch (error) {
       for (const incoming of left) if (incoming.kind === "user") queue.add("steering", incoming);
       this.isStored = false;
@@ -107,11 +107,12 @@ export class Run {
     }
   }
 
-  private async prepare(first: Incoming): Promise<void> {
+  private async prepare(messages: readonly Incoming[], turnId: string | undefined): Promise<void> {
     const { parts, history, nextTurn } = this.with;
     this.model = parts.model();
-    const prompt = textOf(first.kind === "user" ? first.content : first.message.content);
-    const added = parts.hooks && (await unlessAborted(parts.hooks.afterFirstMessage(prompt), this.signal));
+    const texts = messages.map((each) => textOf(each.kind === "user" ? each.content : each.message.content));
+    const prepared = parts.hooks?.afterFirstMessage(texts.join("\n\n"), turnId);
+    const added = prepared && (await unlessAborted(prepared, this.signal));
     for (const message of [...nextTurn.splice(0), ...(added ?? [])]) history.deliver({ kind: "custom", message });
   }
 

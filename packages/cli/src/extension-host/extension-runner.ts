@@ -32,15 +32,12 @@ interface RunnerOptions {
   readonly modelRuntime: ModelRuntime;
 }
 
-export class Extensions implements ExtensionRunner {
-  private readonly options: RunnerOptions;
+export class DefaultExtensionRunner implements ExtensionRunner {
   private readonly providerRemovals: (() => void)[] = [];
   private loaded: readonly LoadedExtension[] = [];
   private session: RunnerSession | undefined;
 
-  constructor(options: RunnerOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: RunnerOptions) {}
 
   /** Runs the factories that the loader found last, in place of those that ran before. */
   async load(): Promise<void> {

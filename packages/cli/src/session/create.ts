@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { ModelRuntime } from "@tolvan-ai/ai";
 import type { SessionStartEvent } from "../api/extension-api";
 import type { Diagnostic } from "../api/records";
-import { Extensions } from "../extension-host/extension-runner";
+import { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import { DefaultResourceLoader, type ResourceLoader, type ResourceLoaderOptions } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
@@ -19,7 +19,7 @@ export interface AgentSessionServices {
   readonly settingsManager: SettingsManager;
   readonly modelRuntime: ModelRuntime;
   readonly resourceLoader: ResourceLoader;
-  readonly extensions: Extensions;
+  readonly extensions: DefaultExtensionRunner;
   readonly diagnostics: Diagnostic[];
 }
 
@@ -55,7 +55,7 @@ export async function createAgentSessionServices(options: ServicesOptions): Prom
     options.modelRuntime ?? createModelRuntime(options),
     resourceLoader.reload(),
   ]);
-  const extensions = new Extensions({ cwd, resourceLoader, modelRuntime });
+  const extensions = new DefaultExtensionRunner({ cwd, resourceLoader, modelRuntime });
   await extensions.load();
   const modelError = modelRuntime.getError();
   const diagnostics: Diagnostic[] = modelError ? [{ type: "warning", message: modelError }] : [];
@@ -80,7 +80,7 @@ export async function createAgentSessionFromServices({
 export async function createAgentSession(
   options: Omit<SessionOptions, "extensions">,
 ): Promise<{ session: AgentSession }> {
-  const extensions = new Extensions(options);
+  const extensions = new DefaultExtensionRunner(options);
   await extensions.load();
   return { session: new DefaultAgentSession({ ...options, extensions }) };
 }

@@ -7,9 +7,9 @@ import type { ExtensionContext } from "../api/extension-context";
 import type { CustomMessageInput } from "../api/messages";
 import { ApprovalGate } from "../approvals";
 import { Conversation, type ConversationHooks, EventQueue, PLAN_MODE_ON, wasStopped } from "../conversation";
-import type { Extensions } from "../extension-host/extension-runner";
+import type { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
-import type { SessionManager } from "../session-manager";
+import { ANSWER_ENTRY, type SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 import { type CallScope, declarationOf, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
 import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
@@ -29,7 +29,7 @@ export interface SessionOptions extends ToolChoice {
   readonly settingsManager: SettingsManager;
   readonly modelRuntime: ModelRuntime;
   readonly resourceLoader: ResourceLoader;
-  readonly extensions: Extensions;
+  readonly extensions: DefaultExtensionRunner;
   readonly model?: Model | undefined;
   readonly thinkingLevel?: ThinkingLevel | undefined;
   readonly sessionStartEvent?: SessionStartEvent | undefined;
@@ -37,7 +37,7 @@ export interface SessionOptions extends ToolChoice {
 
 export class SessionCore {
   readonly events = new EventQueue();
-  readonly binding = new Binding();
+  readonly binding: Binding;
   readonly lifetime = new AbortController();
   readonly choices: Choices;
   readonly turnFiles: TurnFiles;
@@ -46,17 +46,16 @@ export class SessionCore {
   readonly context: ExtensionContext;
   readonly conversation: Conversation;
   readonly warmer: CacheWarmer;
-  private readonly options: SessionOptions;
   /** Those of the latest run; subagents that outlive it go on with them. */
   private promptSources: PromptSources | undefined;
   /** The session's own folder, or a worktree that the agent has entered. */
   toolFolder: string;
 
-  constructor(options: SessionOptions) {
+  constructor(private readonly options: SessionOptions) {
     const { cwd, sessionManager, extensions } = options;
     const { emit } = this.events;
-    this.options = options;
     this.toolFolder = cwd;
+    this.binding = new Binding((words) => void sessionManager.appendCustomEntry(ANSWER_ENTRY, words));
     this.choices = new Choices({ ...options, emit });
     this.turnFiles = new TurnFiles(sessionManager);
     this.background = new BackgroundCommands({
@@ -166,12 +165,8 @@ export class SessionCore {
     const { extensions, resourceLoader } = this.options;
     return {
       beforeFirstMessage: () => this.choices.record(),
-      afterFirstMessage: async (prompt) => {
-        const { sessionManager } = this.options;
-        const starter = sessionManager
-          .getBranch()
-          .findLast(({ type }) => type === "message" || type === "custom_message");
-        if (starter) this.turnFiles.beginTurn(starter.id);
+      afterFirstMessage: async (prompt, turnId) => {
+        if (turnId !== undefined) this.turnFiles.beginTurn(turnId);
         await this.choices.confirmModel();
         const systemPromptOptions = this.promptOptions();
         const messages: CustomMessageInput[] = [];

@@ -4,14 +4,14 @@ import { errorMessage, unlessAborted } from "@tolvan-ai/base";
 import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import { Conversation, usageOf } from "../conversation";
-import type { Extensions } from "../extension-host/extension-runner";
+import type { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import { SessionManager } from "../session-manager";
 import { type CallScope, declarationOf, type Tool, type ToolCalls } from "../tool-calls";
 import { controlsOf, extendContext, type SubagentEnd, type SubagentTask } from "./controls";
 import { toolControls } from "./tool-controls";
 
 export interface SubagentHost {
-  readonly extensions: Extensions;
+  readonly extensions: DefaultExtensionRunner;
   readonly toolCalls: ToolCalls;
   /** Fires when the session ends. */
   readonly lifetime: AbortSignal;

@@ -5,7 +5,7 @@ import type { ToolExecutionEvent } from "../api/events";
 import { textOf } from "../api/messages";
 import type { ToolResult } from "../api/records";
 import { type ToolContext, textResult } from "../api/tool-definition";
-import type { Extensions } from "../extension-host/extension-runner";
+import type { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import { fitImage, isOnOtherHost, resolveToolPath, throttle } from "../tools";
 import { checkArguments } from "./arguments";
 import { SCRIPT_TOOL, SEARCH_TOOL, type Tool } from "./toolbox";
@@ -31,7 +31,7 @@ export interface CallPermit {
 }
 
 interface ToolCallsOptions {
-  readonly extensions: Extensions;
+  readonly extensions: DefaultExtensionRunner;
   /** Throws the sentence for the model when the call may not run. */
   permit(call: CallPermit): Promise<void>;
 }
@@ -102,13 +102,10 @@ function batches(calls: readonly ToolCallPart[], { tools, context }: CallScope):
 }
 
 export class ToolCalls {
-  private readonly options: ToolCallsOptions;
   /** For each of the session's own calls that runs, the calls under it in the order of their starts; null until one ends. */
   private readonly nested = new Map<string, Map<string, NestedCallRecord | null>>();
 
-  constructor(options: ToolCallsOptions) {
-    this.options = options;
-  }
+  constructor(private readonly options: ToolCallsOptions) {}
 
   async run(
     scope: CallScope,

@@ -25,9 +25,9 @@ import { ShellDrawing } from "./drawing";
 import { ViewPage } from "./page";
 import { BrowserProfile } from "./profile";
 import { Tab } from "./tab";
-import { ShellView } from "./view";
+import { ShellPageView } from "./view";
 
-export type { ShellView };
+export type { ShellPageView };
 
 interface BrowsingOptions {
   readonly site: Site;
@@ -48,7 +48,7 @@ function confirmed(session: Session): Promise<unknown> {
 }
 
 export class Browsing {
-  readonly views = new Set<ShellView>();
+  readonly views = new Set<ShellPageView>();
   private readonly engines: EngineKeeper;
   private readonly profile: BrowserProfile;
   private readonly hiddenPage = new HiddenPage(() => this.engine());
@@ -104,7 +104,7 @@ export class Browsing {
       texts,
     });
     const pickFiles = (window: ShellWindow, several: boolean) => dialogs.pickForInput(window, several);
-    const view = new ShellView(page, { clipboard: this.clipboard, pickFiles, texts });
+    const view = new ShellPageView(page, { clipboard: this.clipboard, pickFiles, texts });
     this.views.add(view);
     page.on("destroyed", () => this.views.delete(view));
     return view;
@@ -120,8 +120,8 @@ export class Browsing {
     return new ShellDrawing({ site: this.options.site, size, scale, open });
   }
 
-  viewOf(view: PageView): ShellView {
-    if (!(view instanceof ShellView)) throw new Error("Only a view of the shell can be used here.");
+  viewOf(view: PageView): ShellPageView {
+    if (!(view instanceof ShellPageView)) throw new Error("Only a view of the shell can be used here.");
     return view;
   }
 
@@ -225,7 +225,7 @@ export class Browsing {
     browser.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {});
   }
 
-  private viewWith(frameId: string): ShellView | undefined {
+  private viewWith(frameId: string): ShellPageView | undefined {
     return [...this.views].find(({ page }) => page.tab?.frames.has(frameId));
   }
 

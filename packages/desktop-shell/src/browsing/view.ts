@@ -28,7 +28,7 @@ function toMenuEntry(entry: ListEntry): MenuEntry {
     : { ...item, enabled: entry.enabled, checked: entry.chosen };
 }
 
-export class ShellView implements PageView {
+export class ShellPageView implements PageView {
   readonly input: UserInput;
   window: ShellWindow | undefined;
   bounds: Rect;

@@ -1,5 +1,5 @@
 // What a page driver can drive: a window's page, the shell's layer over it, and the site in a view.
-import type { ShellView } from "../browsing";
+import type { ShellPageView } from "../browsing";
 import type { Session } from "../engine";
 import { settlesWithin } from "../time-limit";
 import type { Point } from "../types";
@@ -30,7 +30,7 @@ export function windowSubject(window: ShellWindow, layer: "page" | "shell"): Sub
   };
 }
 
-export function viewSubject(view: ShellView, window: ShellWindow): Subject {
+export function viewSubject(view: ShellPageView, window: ShellWindow): Subject {
   const around = windowSubject(window, "page");
   return {
     window,

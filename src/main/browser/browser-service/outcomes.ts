@@ -41,7 +41,7 @@ type Done<Kind extends string, More = unknown> = InTab<Kind, { page: BrowserPage
 
 export type Refused = InTab<"refused", { ref: string; refusal: Refusal }>;
 
-export type OpenOutcome =
+export type OpenPageOutcome =
   | Done<"opened", { server: DevServerState | null }>
   | { readonly kind: "denied"; readonly url: string }
   | { readonly kind: "server-failed"; readonly server: DevServerState }

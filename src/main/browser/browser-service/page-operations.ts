@@ -24,7 +24,7 @@ import type {
   HistoryAction,
   LogOutcome,
   NavigateOutcome,
-  OpenOutcome,
+  OpenPageOutcome,
   OpenTarget,
   ReadOutcome,
   ScreenshotOutcome,
@@ -70,7 +70,7 @@ export class PageOperations {
     return isLocalPage(url) && !this.tabs.userOrigins.has(url.origin) && !this.context.devServers.serves(url);
   }
 
-  async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenOutcome> {
+  async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenPageOutcome> {
     if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, call);
     const { devServers } = this.context;
     await devServers.start(target.name, "tolvan", call.approved?.kind === "command" ? call.approved.command : null);
@@ -152,7 +152,7 @@ export class PageOperations {
     server: DevServerState | null,
     newTab: boolean,
     { subagentId, signal }: AgentCall,
-  ): Promise<OpenOutcome> {
+  ): Promise<OpenPageOutcome> {
     const { tabs, context } = this;
     const onceSites = new Set<string>();
     if (!(await tabs.approve(url, onceSites, signal))) return { kind: "denied", url: url.href };

@@ -11,7 +11,7 @@ import type {
   HistoryAction,
   LogOutcome,
   NavigateOutcome,
-  OpenOutcome,
+  OpenPageOutcome,
   PressOutcome,
   ReadOutcome,
   Refused,
@@ -48,7 +48,7 @@ const REFUSALS = {
 
 type Details = Readonly<Record<string, string>>;
 
-export function openResult(outcome: OpenOutcome, tabList: string): ToolResult {
+export function openResult(outcome: OpenPageOutcome, tabList: string): ToolResult {
   if (outcome.kind === "denied") return denied({ url: outcome.url });
   if (outcome.kind === "opened") {
     const { tab, page, server } = outcome;

@@ -33,7 +33,7 @@ function endedRow(
 }
 
 /** All tables are by call id. */
-export class ToolCalls {
+export class CallItems {
   readonly subagents = new SubagentRows();
   readonly visuals = new Map<string, string>();
   readonly fullOutputs = new Map<string, string>();

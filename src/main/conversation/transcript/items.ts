@@ -6,7 +6,7 @@ import { AGENT_NOTIFICATION } from "@tolvan-ai/cli";
 import type { ApprovalRecord } from "../../../shared/decisions";
 import { approvalLine } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import { type Translate, tell } from "../../../shared/strings";
+import { inWords, type Translate } from "../../../shared/strings";
 import type {
   ActionsItem,
   CustomItem,
@@ -91,7 +91,7 @@ export class ItemMaker {
     const { stopReason, content } = message;
     const { t } = this.options;
     if (stopReason === "aborted") return this.notice("info", t("notice.stopped"));
-    if (stopReason === "error") return this.notice("error", tell(failureSentences(message), t) || "Error");
+    if (stopReason === "error") return this.notice("error", inWords(failureSentences(message), t) || "Error");
     if (content.some((block) => block.type === "toolCall")) return undefined;
     if (stopReason === "length") return this.notice("warning", t("notice.outputLimit"));
     // The run would seem to end in the middle of its work.

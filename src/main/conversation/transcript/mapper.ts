@@ -6,12 +6,12 @@ import type { AgentSessionEvent, SessionEntry, SessionMessage, TurnFileRecord } 
 import { AGENT_ENDED_ENTRY } from "@tolvan-ai/cli";
 import type { ModelRef } from "../../../shared/models";
 import type { DecisionRecord } from "../../../shared/session";
-import { tell } from "../../../shared/strings";
+import { inWords } from "../../../shared/strings";
 import type { NoticeLevel, SessionActivity, TranscriptItem } from "../../../shared/transcript";
 import { unreachable } from "../../../shared/unreachable";
 import { type AgentEnd, agentNotification } from "../agent-rows";
 import { ActivityTracker } from "./activity";
-import { ToolCalls } from "./calls";
+import { CallItems } from "./calls";
 import { added, changed, type TranscriptEvent } from "./events";
 import { agentEndOf, ItemMaker, type ItemOptions, type LastReply } from "./items";
 import { StreamingReply } from "./reply";
@@ -32,7 +32,7 @@ function activity(next: SessionActivity): TranscriptEvent {
 /** Numbers the items that it makes, so one mapper serves one transcript. */
 export class TranscriptMapper {
   private readonly make: ItemMaker;
-  private readonly calls: ToolCalls;
+  private readonly calls: CallItems;
   private activity: ActivityTracker;
   private run = newRun();
   private reply: StreamingReply | undefined;
@@ -44,7 +44,7 @@ export class TranscriptMapper {
 
   constructor(private readonly options: MapperOptions) {
     this.make = new ItemMaker(options);
-    this.calls = new ToolCalls(this.make);
+    this.calls = new CallItems(this.make);
     this.activity = new ActivityTracker(options.cwd);
   }
 
@@ -239,7 +239,7 @@ export class TranscriptMapper {
 
   /** An event's failure in the interface language, or `english` where it has no more than that. */
   private told({ sentences }: { sentences?: readonly Sentence[] }, english: string): string {
-    return sentences ? tell(sentences, this.options.t) : english;
+    return sentences ? inWords(sentences, this.options.t) : english;
   }
 
   /** Rewrites the failed attempt's error in its place, so that one failure takes one line. */

@@ -10,7 +10,7 @@ import { type AgentEnd, agentNotification } from "../agent-rows";
 import { DECISION_ENTRY, readDecision } from "../decision-records";
 import { RunMeter } from "../run-usage";
 import { outputCut, tail } from "../transcript-steps";
-import type { ToolCalls } from "./calls";
+import type { CallItems } from "./calls";
 import { agentEndOf, type ItemMaker, type LastReply } from "./items";
 import { blockItem, isBlank } from "./reply";
 
@@ -44,7 +44,7 @@ export class BranchReader {
 
   constructor(
     private readonly make: ItemMaker,
-    private readonly calls: ToolCalls,
+    private readonly calls: CallItems,
     private readonly turns: readonly TurnFileRecord[],
   ) {}
 

@@ -13,7 +13,7 @@ import {
   type ServersView,
   type ServerTest,
 } from "../../../shared/servers";
-import { type Translate, tell } from "../../../shared/strings";
+import { inWords, type Translate } from "../../../shared/strings";
 import type { DesktopStore } from "../../frame/store";
 import { Disconnected, type Machine, runChecked } from "../machine";
 import { MachinePrompts } from "../machine-prompts";
@@ -60,7 +60,7 @@ export class Servers {
         spec,
         address: addressOf(spec, config, this.options.home),
         state: this.machines.get(id)?.connection.state ?? NOT_CONNECTED,
-        lastError: lastError ? tell(lastError.sentences, this.options.t) : null,
+        lastError: lastError ? inWords(lastError.sentences, this.options.t) : null,
       };
     });
     return { servers, configFile: this.configFile, prompts: this.prompts.list() };

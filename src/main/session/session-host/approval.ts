@@ -1,15 +1,16 @@
 // A session's approval mode. The runtime takes any mode; refusing Full access where it is not allowed happens here.
+import { isDeepStrictEqual } from "node:util";
 import { UserError } from "@tolvan-ai/base";
 import type { ApprovalMode } from "../../../shared/decisions";
 import type { ApprovalState } from "../../../shared/session";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 export function fullAccessRefused(): Error {
   return new UserError({ key: "failure.fullAccess" });
 }
 
 export class SessionApproval {
-  constructor(private readonly session: SessionCore) {}
+  constructor(private readonly session: SessionHub) {}
 
   state(): ApprovalState {
     const { approvalMode, prePlanApprovalMode } = this.session.agent;
@@ -34,7 +35,7 @@ export class SessionApproval {
   follow(): void {
     const approval = this.state();
     if (approval.mode === "yolo" && !approval.trusted) this.setMode("default");
-    else if (JSON.stringify(approval) !== JSON.stringify(this.session.snapshot.approval)) {
+    else if (!isDeepStrictEqual(approval, this.session.snapshot.approval)) {
       this.session.publish({ kind: "approval", approval });
     }
   }

@@ -8,8 +8,8 @@ import { boardOf } from "../../design/designs";
 import type { KeptComment } from "../../frame/draft-store";
 import { reviewMessage } from "../review";
 import type { SessionDesigns } from "./designs";
-import type { SessionCore } from "./options";
-import type { MessageQueue } from "./queue";
+import type { SessionHub } from "./options";
+import type { SessionQueue } from "./queue";
 
 const IMAGE_ID_BYTES = 9;
 
@@ -20,8 +20,8 @@ export class SessionComments {
   private readonly images = new Map<string, CommentImage>();
 
   constructor(
-    private readonly session: SessionCore,
-    private readonly queue: MessageQueue,
+    private readonly session: SessionHub,
+    private readonly queue: SessionQueue,
     private readonly designs: SessionDesigns,
   ) {}
 

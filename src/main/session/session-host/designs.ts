@@ -1,5 +1,6 @@
 // A session's designs: replayed from its branch, and changed by entries that are appended to it.
 import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import type { ArtboardPlace, Design, DesignsState } from "../../../shared/design";
 import { type DesignFolder, localDesignFolder } from "../../design/design-folder";
 import {
@@ -9,7 +10,7 @@ import {
   DesignStore,
   designsState,
 } from "../../design/designs";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 import type { SessionPanel } from "./panel";
 
 const TOKEN_BYTES = 18;
@@ -26,7 +27,7 @@ export class SessionDesigns {
   private runStartedAfter: { readonly entryId: string | null } | undefined;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly panel: SessionPanel,
   ) {
     this.store = new DesignStore(() => session.agent.sessionManager.getBranch());
@@ -45,7 +46,7 @@ export class SessionDesigns {
 
   publish(): void {
     const designs = this.state();
-    if (JSON.stringify(designs) === JSON.stringify(this.session.snapshot.designs)) return;
+    if (isDeepStrictEqual(designs, this.session.snapshot.designs)) return;
     this.session.publish({ kind: "designs", designs });
   }
 

@@ -1,5 +1,6 @@
 // A session's binding to its extensions: the interface they get, what they offer, what went wrong, and reloading them.
 
+import { isDeepStrictEqual } from "node:util";
 import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
 import { GOAL_STATUS } from "../../../shared/goal";
 import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../../shared/session";
@@ -10,7 +11,7 @@ import { statusText, widgetLines } from "../monitor";
 import { resourceCommands, slashCommand } from "../slash-commands";
 import { createDesktopUIContext, type DesktopUITarget } from "../ui-bridge";
 import type { SessionGoals } from "./goals";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 const PROBLEM_LIMIT = 20;
 const TOLD_LIMIT = 200;
@@ -32,7 +33,7 @@ export class SessionExtensions {
   private onlyNews = false;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly binding: Binding,
   ) {}
 
@@ -192,7 +193,7 @@ export class SessionExtensions {
   }
 
   private addProblem(problem: ExtensionIssue): void {
-    if (this.problems.some((known) => JSON.stringify(known) === JSON.stringify(problem))) return;
+    if (this.problems.some((known) => isDeepStrictEqual(known, problem))) return;
     this.problems = [...this.problems, problem].slice(-PROBLEM_LIMIT);
   }
 }

@@ -3,7 +3,7 @@ import type { FolderChange, FolderWatchState, LineRange } from "../../../shared/
 import type { ComparisonMode, ComparisonTarget, OpenFile } from "../../../shared/session";
 import { Stream } from "../../base/streams";
 import { FileService } from "../../files/file-service";
-import type { FolderFiles, SessionCore } from "./options";
+import type { FolderFiles, SessionHub } from "./options";
 import type { SessionPanel } from "./panel";
 
 export class SessionFiles {
@@ -12,7 +12,7 @@ export class SessionFiles {
   private seq = 0;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly panel: SessionPanel,
   ) {
     this.service =

@@ -1,4 +1,5 @@
 // Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
+import { isDeepStrictEqual } from "node:util";
 import { goalBudgets, goalOf, hasLoops, loopsAreOff } from "@tolvan-ai/cli";
 import {
   type GoalBudgets,
@@ -10,13 +11,13 @@ import {
   readGoalCommand,
 } from "../../../shared/goal";
 import { loopMaxAgeDays, readLoopCommand } from "../../../shared/loops";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 export class SessionGoals {
   /** Whether a loop is scheduled, as far as the desktop saw. */
   scheduled = false;
 
-  constructor(private readonly session: SessionCore) {}
+  constructor(private readonly session: SessionHub) {}
 
   works(): boolean {
     return goalWorks(goalStatus(this.session.snapshot.goal));
@@ -67,7 +68,7 @@ export class SessionGoals {
 
   private change(goal: GoalState): void {
     const { session } = this;
-    if (JSON.stringify(goal) === JSON.stringify(session.snapshot.goal)) return;
+    if (isDeepStrictEqual(goal, session.snapshot.goal)) return;
     const worked = this.works();
     session.publish({ kind: "goal", goal });
     session.options.onChange();

@@ -35,15 +35,15 @@ import { closeTab, newPanel } from "../panel";
 import { fastModel } from "../side-task";
 import { sourcesOf } from "../sources";
 import { SessionApproval } from "./approval";
-import { ConversationState } from "./conversation-state";
+import { SessionConversation } from "./conversation";
 import { SessionExtensions } from "./extensions";
 import { SessionFiles } from "./files";
 import { SessionGoals } from "./goals";
 import { SessionModel } from "./model";
-import type { RemoteTarget, SessionCore, SessionHostOptions } from "./options";
+import type { RemoteTarget, SessionHostOptions, SessionHub } from "./options";
 import { SessionPanel } from "./panel";
 import { pump } from "./pump";
-import { MessageQueue } from "./queue";
+import { SessionQueue } from "./queue";
 
 interface SessionSetup {
   readonly workspaceId: string;
@@ -60,7 +60,7 @@ type OwnState = Pick<SessionSnapshot, "panel" | "comments" | "files" | "statuses
 const NO_DISPLAYS = { statuses: [], widgets: [], goal: NO_GOAL };
 const NO_WORK = { comments: [], files: { open: [] } };
 
-export class HostedSession implements SessionCore {
+export class HostedSession implements SessionHub {
   id: string;
   readonly workspaceId: string;
   readonly options: SessionHostOptions;
@@ -70,10 +70,10 @@ export class HostedSession implements SessionCore {
   readonly approval: SessionApproval;
   readonly goals: SessionGoals;
   readonly extensions: SessionExtensions;
-  readonly queue: MessageQueue;
+  readonly queue: SessionQueue;
   readonly panel: SessionPanel;
   readonly files: SessionFiles;
-  conversation: ConversationState;
+  conversation: SessionConversation;
   snapshot: SessionSnapshot;
   stream: Stream<SessionSnapshot, SessionEvent>;
 
@@ -100,7 +100,7 @@ export class HostedSession implements SessionCore {
       goals: this.goals,
       navigateTree: async (id, options) => ({ cancelled: (await this.move(id, options)).kind === "cancelled" }),
     });
-    this.queue = new MessageQueue(this, this.goals, this.extensions);
+    this.queue = new SessionQueue(this, this.goals, this.extensions);
     this.panel = new SessionPanel(this, {
       decisions: this.decisions,
       loginShell,
@@ -110,7 +110,7 @@ export class HostedSession implements SessionCore {
       },
     });
     this.files = new SessionFiles(this, this.panel);
-    this.conversation = new ConversationState(this, this.panel, this.queue);
+    this.conversation = new SessionConversation(this, this.panel, this.queue);
     this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel() });
     this.stream = new Stream("session", this.id, () => this.snapshot);
     runtime.setRebindSession(() => this.rebind());
@@ -380,7 +380,7 @@ export class HostedSession implements SessionCore {
   private takeNewId(): void {
     const { id: oldId, stream: oldStream, snapshot } = this;
     this.id = this.agent.sessionId;
-    this.conversation = new ConversationState(this, this.panel, this.queue);
+    this.conversation = new SessionConversation(this, this.panel, this.queue);
     this.panel.terminalStreams.clear();
     this.files.moved();
     const panel = snapshot.panel.tabs.filter((tab) => tab.kind === "file").reduce(closeTab, snapshot.panel);

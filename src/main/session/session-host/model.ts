@@ -1,4 +1,5 @@
 // A session's model, its thinking level and what it has used.
+import { isDeepStrictEqual } from "node:util";
 import type { ThinkingLevel } from "@tolvan-ai/ai";
 import type { SessionEntry } from "@tolvan-ai/cli";
 import type { ModelRef, ModelView } from "../../../shared/models";
@@ -6,10 +7,10 @@ import { findLastItem, type SessionSnapshot } from "../../../shared/session";
 import type { Translate } from "../../../shared/strings";
 import { sessionUsage } from "../../conversation/session-details";
 import { describeModel } from "../../models/model-catalog";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 export class SessionModel {
-  constructor(private readonly session: SessionCore) {}
+  constructor(private readonly session: SessionHub) {}
 
   state(): Pick<SessionSnapshot, "model" | "thinking"> {
     const { model, modelRuntime, thinkingLevel } = this.session.agent;
@@ -59,7 +60,7 @@ export class SessionModel {
 
   publishUsage(): void {
     const usage = sessionUsage(this.session.agent);
-    if (JSON.stringify(usage) === JSON.stringify(this.session.snapshot.usage)) return;
+    if (isDeepStrictEqual(usage, this.session.snapshot.usage)) return;
     this.session.publish({ kind: "usage", usage });
   }
 

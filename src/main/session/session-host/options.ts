@@ -79,7 +79,7 @@ export interface RemoteTarget {
 }
 
 /** A hosted session as its parts see it. Nothing here may be kept: the runtime can put another session in place. */
-export interface SessionCore {
+export interface SessionHub {
   readonly id: string;
   readonly workspaceId: string;
   readonly options: SessionHostOptions;

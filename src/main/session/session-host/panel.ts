@@ -15,7 +15,7 @@ import type { DecisionQueue } from "../decisions";
 import type { TerminalRun } from "../desktop-tools";
 import { closeTab, hasTab, type OwnedTabs, openTab, popPanel, seeTab, showTab, syncTabs, togglePanel } from "../panel";
 import { siteSpec } from "../ui-bridge";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 const GH_SIGN_IN = "gh auth login";
 
@@ -38,7 +38,7 @@ export class SessionPanel {
   private closing: string | undefined;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly options: PanelOptions,
   ) {
     this.terminals = this.createTerminals();

@@ -7,26 +7,26 @@ import { TERMINAL_RUN_TOOL_NAME } from "../desktop-tools";
 import { summarizeCommand } from "../monitor";
 import { itemSource } from "../sources";
 import type { SessionApproval } from "./approval";
-import type { ConversationState } from "./conversation-state";
+import type { SessionConversation } from "./conversation";
 import type { SessionFiles } from "./files";
 import type { SessionGoals } from "./goals";
 import type { SessionModel } from "./model";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 import type { SessionPanel } from "./panel";
-import type { MessageQueue } from "./queue";
+import type { SessionQueue } from "./queue";
 
 /** Those that may change the folder's files. */
 const WORKING_TOOLS = ["write", "edit", "bash", "agent", "codemode", TERMINAL_RUN_TOOL_NAME];
 
 /** The parts of a session that follow the runtime's events. */
-interface PumpedSession extends Pick<SessionCore, "mapper" | "publish"> {
+interface PumpedSession extends Pick<SessionHub, "mapper" | "publish"> {
   readonly approval: SessionApproval;
-  readonly conversation: ConversationState;
+  readonly conversation: SessionConversation;
   readonly files: SessionFiles;
   readonly goals: SessionGoals;
   readonly model: SessionModel;
   readonly panel: SessionPanel;
-  readonly queue: MessageQueue;
+  readonly queue: SessionQueue;
 }
 
 /** Publishes everything that one event of the runtime changes. */

@@ -4,11 +4,11 @@ import { sentencesOf, UserError } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
-import { tell } from "../../../shared/strings";
+import { inWords } from "../../../shared/strings";
 import { writtenMessage } from "../../conversation/message-text";
 import type { SessionExtensions } from "./extensions";
 import type { SessionGoals } from "./goals";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 interface Message {
   readonly text: string;
@@ -35,7 +35,7 @@ function joined(messages: readonly WrittenMessage[]): WrittenMessage {
   return { text, attachments: messages.flatMap((message) => message.attachments) };
 }
 
-export class MessageQueue {
+export class SessionQueue {
   private held: Message[] = [];
   /** Handed to the runtime, and not in the session's file yet. Oldest first. */
   private unsent: readonly Message[] = [];
@@ -43,7 +43,7 @@ export class MessageQueue {
   private isQuitting = false;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly goals: SessionGoals,
     private readonly extensions: SessionExtensions,
   ) {}
@@ -177,7 +177,7 @@ export class MessageQueue {
     try {
       await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
     } catch (error) {
-      this.session.notice("error", tell(sentencesOf(error), this.session.options.t));
+      this.session.notice("error", inWords(sentencesOf(error), this.session.options.t));
       message.onRefused?.();
     } finally {
       // Neither queued nor stored: it was refused, or a hook has dealt with it.

@@ -10,14 +10,14 @@ import type { SubagentLogs } from "../subagents";
 import { scopedTurns, type TurnChange, turnChanges } from "../turn-diff";
 import { type TurnHistory, undoPreview } from "../undo-preview";
 import type { SessionDesigns } from "./designs";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 
 /** Merely looking at such a path makes Windows sign in to the server that it names. */
 const NETWORK_PATH = /^[\\/]{2}|^[\\/]\?\?[\\/]/;
 
 export class SessionTurns {
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     private readonly designs: SessionDesigns,
     private readonly subagents: SubagentLogs,
   ) {}

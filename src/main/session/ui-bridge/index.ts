@@ -4,7 +4,7 @@ import { inspect } from "node:util";
 import { isSentence } from "@tolvan-ai/base";
 import { absentUser, currentTheme, type DialogOptions, type UIContext } from "@tolvan-ai/cli";
 import type { DecisionRecord, TerminalFeature } from "../../../shared/session";
-import { type Translate, tell } from "../../../shared/strings";
+import { inWords, type Translate } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import type { DecisionSpec } from "../decisions";
 import { approvalSpec } from "./approvals";
@@ -57,7 +57,7 @@ export function createDesktopUIContext(target: DesktopUITarget): UIContext {
     askQuestions: (request, opts) => ask(questionsSpec(request, decided), opts),
     approvePlan: (request, opts) => ask(planSpec(request, target.trusted), opts),
     notify(message, level) {
-      const text = Array.isArray(message) && message.every(isSentence) ? tell(message, target.t) : asText(message);
+      const text = Array.isArray(message) && message.every(isSentence) ? inWords(message, target.t) : asText(message);
       target.notify(text, LEVELS.find((known) => known === level) ?? "info");
     },
     setStatus: (key, text) => target.status(asText(key), text === undefined ? undefined : asText(text)),

@@ -2,6 +2,7 @@
 import { useCallback } from "react";
 import { DEFAULT_TRUST, type DefaultTrust, type FolderTrust, type TrustDecision } from "../../../shared/settings";
 import type { SettingsProject } from "../../../shared/settings-project";
+import { inWords, listInWords } from "../../../shared/strings";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Badge, Button, Dot, Empty, Note } from "../../ui";
@@ -48,7 +49,7 @@ export function TrustPage({ project, field }: SettingsPageProps) {
           <SettingsSection id="saved-trust" title={t("trust.saved")}>
             {data.decisions.length > 0 && <Decisions decisions={data.decisions} save={save} />}
             {data.decisions.length === 0 && data.error === null && <Empty>{t("trust.none")}</Empty>}
-            {data.error !== null && <Note kind="err">{data.error}</Note>}
+            {data.error !== null && <Note kind="err">{inWords(data.error, t)}</Note>}
             <FootNote>{t("trust.file", { file: data.file })}</FootNote>
           </SettingsSection>
         </>
@@ -83,9 +84,7 @@ function ProjectFolder({ project, state, defaultTrust, save }: ProjectFolderProp
           <p className="small dim" role="status">
             {stateText(state, defaultTrust, t)}
           </p>
-          {resources.length > 0 && (
-            <p className="help">{t("trust.resources", { list: resources.join(t("common.comma")) })}</p>
-          )}
+          {resources.length > 0 && <p className="help">{t("trust.resources", { list: listInWords(resources, t) })}</p>}
         </div>
         <Button disabled={own === true} onClick={() => save(folder, true)}>
           {t("trust.trust")}

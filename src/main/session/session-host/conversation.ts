@@ -14,12 +14,12 @@ import { SideTask } from "../side-task";
 import { SubagentLogs } from "../subagents";
 import { SessionComments } from "./comments";
 import { SessionDesigns } from "./designs";
-import type { SessionCore } from "./options";
+import type { SessionHub } from "./options";
 import type { SessionPanel } from "./panel";
-import type { MessageQueue } from "./queue";
+import type { SessionQueue } from "./queue";
 import { SessionTurns } from "./turns";
 
-export class ConversationState {
+export class SessionConversation {
   readonly mapper: TranscriptMapper;
   readonly subagents: SubagentLogs;
   readonly designs: SessionDesigns;
@@ -30,9 +30,9 @@ export class ConversationState {
   private side: SideTask | undefined;
 
   constructor(
-    private readonly session: SessionCore,
+    private readonly session: SessionHub,
     panel: SessionPanel,
-    queue: MessageQueue,
+    queue: SessionQueue,
   ) {
     this.images = new ImageStore(IMAGE_LIMIT, () => session.agent.sessionManager.getEntries());
     this.mapper = this.createMapper(() => session.agent);
