@@ -266,6 +266,23 @@ describe("stopping", () => {
     expect(server.requests[1]?.messages[1]?.text).toBe("Half ");
   });
 
+  test("leaves what is queued to the next message, which goes behind it", async () => {
+    const rig = await testRig();
+    const hold = createHold();
+    rig.server.reply({ text: "never", hold }, "All read.");
+    void rig.session.prompt("go");
+    await hold.reached;
+    await rig.session.prompt("later", { streamingBehavior: "followUp" });
+    await rig.session.prompt("older", { streamingBehavior: "steer" });
+    await rig.session.abort();
+
+    await rig.session.prompt("newer");
+
+    const messages = ["user: older", "user: later", "user: newer", "assistant: All read."];
+    expect(conversationOf(rig).slice(2)).toEqual(messages);
+    expect(rig.session.getQueue()).toEqual({ steering: [], followUp: [] });
+  });
+
   test("is not undone by what ends in the background later", async () => {
     const rig = await testRig();
     const [search, endless] = [createHold(), createHold()];

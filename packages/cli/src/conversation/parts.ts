@@ -43,8 +43,8 @@ export interface ModelRequest {
 
 export interface ConversationHooks {
   beforeFirstMessage(): void;
-  /** Gives messages to stand after the one that started the run. */
-  afterFirstMessage(prompt: string): Promise<CustomMessageInput[]>;
+  /** Gives messages to stand after those that started the run. */
+  afterFirstMessage(prompt: string, turnId: string | undefined): Promise<CustomMessageInput[]>;
   afterReply(request: ModelRequest, reply: AssistantMessage): void;
   afterTurn(reply: AssistantMessage): void;
   beforeSettled(turnId: string): Promise<void>;
