@@ -62,6 +62,7 @@ test("the keys walk, fold, label and copy; Escape undoes one thing at a time", a
   await page.type(" quick way ");
   await page.press("Enter");
   await page.see({ text: "[quick way]" });
+  await page.see({ text: /Fixed\..*current/, selector: "[role=option]" });
   expect(await focused(app)).toBe("Entries");
   await page.click({ text: "Label times" });
   await page.click({ text: "Logged.", selector: ROWS }, { count: 2 });

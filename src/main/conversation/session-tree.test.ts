@@ -23,6 +23,7 @@ test("every branch is listed depth first, each entry in one line", () => {
 
   expect(readTree(manager, settings)).toMatchObject({
     leafId,
+    currentId: manager.getBranch().at(-2)?.id,
     entries: [
       { kind: "user", parentId: null, text: `Look at ${"x".repeat(292)}`, label: null, labelAt: null },
       { kind: "assistant", text: null, ending: null, error: null, label: "here", labelAt: expect.any(Number) },

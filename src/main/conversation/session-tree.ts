@@ -21,7 +21,7 @@ const ARGUMENTS_TEXT = 40;
 type Calls = ReadonlyMap<string, Pick<ToolCallPart, "name" | "arguments">>;
 
 export function readTree(
-  manager: Pick<SessionManager, "getCwd" | "getTree" | "getLeafId">,
+  manager: Pick<SessionManager, "getCwd" | "getTree" | "getLeafId" | "getCurrentId">,
   { filter, skipSummaryQuestion }: Pick<SessionTree, "filter" | "skipSummaryQuestion">,
 ): SessionTree {
   const cwd = manager.getCwd();
@@ -42,7 +42,7 @@ export function readTree(
     });
     stack.push(...node.children.toReversed());
   }
-  return { entries, leafId: manager.getLeafId(), filter, skipSummaryQuestion };
+  return { entries, leafId: manager.getLeafId(), currentId: manager.getCurrentId(), filter, skipSummaryQuestion };
 }
 
 function callsOf(entry: SessionEntry): ToolCallPart[] {

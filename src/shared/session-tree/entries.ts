@@ -37,6 +37,8 @@ export interface SessionTree {
   /** Depth first: each entry is followed by the subtrees of its children. */
   readonly entries: readonly TreeEntry[];
   readonly leafId: string | null;
+  /** Where the session stands: the leaf, or what was said before the notes that end in it, which mostly are no rows. */
+  readonly currentId: string | null;
   /** The filter that the view starts with. */
   readonly filter: TreeFilter;
   readonly skipSummaryQuestion: boolean;

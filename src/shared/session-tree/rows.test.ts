@@ -9,7 +9,7 @@ function treeOf(links: string, leafId: string | null, contents: Record<string, T
     const content = contents[id] ?? { kind: "user", text: `said ${id}` };
     return { ...content, id, parentId: link.slice(0, -1) || null, label: null, labelAt: null };
   });
-  return { entries, leafId, filter: "default", skipSummaryQuestion: false };
+  return { entries, leafId, currentId: leafId, filter: "default", skipSummaryQuestion: false };
 }
 
 function rowsOf(tree: SessionTree, view: Partial<TreeViewSettings> = {}) {

@@ -21,7 +21,7 @@ export function treeRows(tree: SessionTree, { filter, search, folded }: TreeView
   const nearest = new Map<string | null, string | null>();
   for (const entry of preOrder(tree.entries, path, folded)) {
     const parentId = nearest.get(entry.parentId) ?? null;
-    const shown = isListed(entry, tree.leafId) && passes(entry, filter) && matches(entry, words);
+    const shown = isListed(entry, tree.currentId) && passes(entry, filter) && matches(entry, words);
     nearest.set(entry.id, shown ? entry.id : parentId);
     if (shown) rows.push({ entry, parentId, onPath: path.has(entry.id), folded: folded.has(entry.id) });
   }
@@ -54,8 +54,8 @@ function* preOrder(entries: readonly TreeEntry[], path: ReadonlySet<string>, fol
 }
 
 /** A reply that only called tools is told by the rows of their results. */
-function isListed(entry: TreeEntry, leafId: string | null): entry is ListedEntry {
-  if (entry.kind === "assistant") return entry.id === leafId || entry.text !== null || entry.ending !== null;
+function isListed(entry: TreeEntry, currentId: string | null): entry is ListedEntry {
+  if (entry.kind === "assistant") return entry.id === currentId || entry.text !== null || entry.ending !== null;
   return entry.kind !== "usage";
 }
 

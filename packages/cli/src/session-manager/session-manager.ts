@@ -181,6 +181,11 @@ export class SessionManager {
     return this.branch.at(-1);
   }
 
+  /** The entry at which the conversation stands. Behind it, there may be notes down to the leaf. */
+  getCurrentId(): string | null {
+    return this.branch.findLast(({ type }) => !NOTES.includes(type))?.id ?? null;
+  }
+
   getEntry(id: string): SessionEntry | undefined {
     return this.entries.get(id);
   }

@@ -20,7 +20,7 @@ interface SelectedCardProps {
 export function SelectedCard({ entry, session, labeling, onLabeling }: SelectedCardProps) {
   const t = useT();
   const { role, text } = rowText(entry, t);
-  const leaf = entry.id === session.tree?.leafId;
+  const here = entry.id === session.tree?.currentId;
   const moving = session.moving !== null;
   const choice: StringKey = entry.kind === "user" ? "tree.resend" : "tree.continue";
   return (
@@ -38,8 +38,8 @@ export function SelectedCard({ entry, session, labeling, onLabeling }: SelectedC
         {text}
       </p>
       <div className="tree-cards-buttons">
-        <Button variant="strong" disabled={leaf || moving} onClick={() => session.choose(entry)}>
-          {t(leaf ? "tree.here" : choice)}
+        <Button variant="strong" disabled={here || moving} onClick={() => session.choose(entry)}>
+          {t(here ? "tree.here" : choice)}
         </Button>
         <Button disabled={moving} onClick={() => session.fork(entry)}>
           {t("tree.fork")}

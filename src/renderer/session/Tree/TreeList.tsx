@@ -23,13 +23,14 @@ interface TreeListProps extends RowHandlers {
   readonly rows: readonly TreeViewRow[];
   /** The index of the current row. */
   readonly current: number;
-  readonly leafId: string | null;
+  /** Where the session stands. */
+  readonly hereId: string | null;
   readonly labelTimes: boolean;
   readonly empty: string;
   readonly onKeyDown: (event: KeyboardEvent) => void;
 }
 
-export function TreeList({ ref, rows, current, leafId, labelTimes, empty, onKeyDown, ...handlers }: TreeListProps) {
+export function TreeList({ ref, rows, current, hereId, labelTimes, empty, onKeyDown, ...handlers }: TreeListProps) {
   const t = useT();
   const [top, setTop] = useState(0);
   const currentId = rows[current]?.entry.id;
@@ -67,7 +68,7 @@ export function TreeList({ ref, rows, current, leafId, labelTimes, empty, onKeyD
                 index={index}
                 count={rows.length}
                 selected={index === current}
-                leaf={row.entry.id === leafId}
+                here={row.entry.id === hereId}
                 labelTimes={labelTimes}
                 {...handlers}
               />
@@ -84,11 +85,11 @@ interface TreeLineProps extends RowHandlers {
   readonly index: number;
   readonly count: number;
   readonly selected: boolean;
-  readonly leaf: boolean;
+  readonly here: boolean;
   readonly labelTimes: boolean;
 }
 
-function TreeLine({ row, index, count, selected, leaf, labelTimes, onSelect, onChoose, onFold }: TreeLineProps) {
+function TreeLine({ row, index, count, selected, here, labelTimes, onSelect, onChoose, onFold }: TreeLineProps) {
   const t = useT();
   const { entry } = row;
   const { role, text } = rowText(entry, t);
@@ -116,7 +117,7 @@ function TreeLine({ row, index, count, selected, leaf, labelTimes, onSelect, onC
       {labelTimes && entry.label !== null && entry.labelAt !== null && (
         <span className="fig">{labelTime(entry.labelAt, Date.now())}</span>
       )}
-      {leaf && <Badge>{t("tree.current")}</Badge>}
+      {here && <Badge>{t("tree.current")}</Badge>}
     </div>
   );
 }

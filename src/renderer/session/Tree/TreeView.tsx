@@ -127,7 +127,7 @@ export function TreeView({ sessionId, onLeave }: TreeViewProps) {
             ref={list}
             rows={rows}
             current={index}
-            leafId={tree?.leafId ?? null}
+            hereId={tree?.currentId ?? null}
             labelTimes={labelTimes}
             empty={t(tree ? "tree.none" : "tree.loading")}
             onKeyDown={onListKey}

@@ -41,7 +41,7 @@ export function useTree(sessionId: string, onLeave: (message: WrittenMessage) =>
 
   function choose({ id }: ListedEntry): void {
     if (!tree || moving) return;
-    const here = id === tree.leafId;
+    const here = id === tree.currentId;
     setNote(here ? "tree.here" : null);
     setAsked(here || tree.skipSummaryQuestion ? null : id);
     if (!here && tree.skipSummaryQuestion) void move(id, { kind: "none" });
