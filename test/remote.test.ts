@@ -15,7 +15,7 @@ import { writeFiles } from "../src/testing/folders";
 import { writeScript } from "../src/testing/git";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel } from "../src/testing/panes";
-import { serverAsking, sshTest, testSshd } from "../src/testing/remote";
+import { serverAsking, sshTerminalTest, sshTest, testSshd } from "../src/testing/remote";
 import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 import { makeKey, type Sshd } from "../src/testing/sshd";
 import { storeSession } from "../src/testing/stored-session";
@@ -116,7 +116,7 @@ function terminalShows({ page }: RunningApp, text: string) {
   return expect.poll(async () => (await page.texts(".xterm-rows")).join().replaceAll("\u00a0", " ")).toContain(text);
 }
 
-sshTest(
+sshTerminalTest(
   "a folder behind a jump host is a project like any other, also after the link was cut",
   { timeout: 180_000 },
   async () => {

@@ -15,7 +15,7 @@ import { EVERYTHING } from "../src/testing/mcp-servers";
 import { openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel, panelTab, popOut } from "../src/testing/panes";
 import { startDriven } from "../src/testing/program";
-import { sshTest, testSshd } from "../src/testing/remote";
+import { sshTerminalTest, sshTest, testSshd } from "../src/testing/remote";
 import { addSession, DIALOG, row } from "../src/testing/sidebar";
 import { makeKey, SSH_USER, type Sshd } from "../src/testing/sshd";
 
@@ -174,7 +174,7 @@ sshTest(
   },
 );
 
-sshTest("with everything open, a delete, a quit and a kill leave nothing behind", LONG, async ({ skip }) => {
+sshTerminalTest("with everything open, a delete, a quit and a kill leave nothing behind", LONG, async ({ skip }) => {
   skip(process.platform !== "linux");
   allowErrors(LOST);
   const [sshd, site] = await Promise.all([testSshd(), serveSite()]);

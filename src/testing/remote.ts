@@ -9,10 +9,14 @@ import { type Endpoint, SshConnection, type SshConnectionOptions } from "../main
 import { SshMachine } from "../main/remote/ssh-machine";
 import type { MachineAsk, PromptAnswer } from "../shared/servers";
 import { tempFolder } from "./folders";
-import { HAS_SSHD, makeKey, SSH_USER, type Sshd, type SshdOptions, startSshd } from "./sshd";
+import { HAS_SSHD, HAS_TERMINALS, makeKey, SSH_USER, type Sshd, type SshdOptions, startSshd } from "./sshd";
+
+const LACKS_SERVER = !HAS_SSHD && process.env["CI"] !== "true";
 
 /** Skipped where there is no such server, except in CI, where that is a failure. */
-export const sshTest = test.skipIf(!HAS_SSHD && process.env["CI"] !== "true");
+export const sshTest = test.skipIf(LACKS_SERVER);
+/** For one that opens a terminal on it. */
+export const sshTerminalTest = test.skipIf(LACKS_SERVER || !HAS_TERMINALS);
 
 export async function testSshd(options?: SshdOptions): Promise<Sshd> {
   const sshd = await startSshd(options);

@@ -22,6 +22,11 @@ const SFTP_SERVER = findFile(
 
 export const HAS_SSHD = Boolean(SSHD && SFTP_SERVER);
 export const SSH_USER = userInfo().username;
+/** Without root's rights the server opens none where the system, as in some containers, does not give them to "tty". */
+export const HAS_TERMINALS =
+  process.getuid?.() === 0 ||
+  process.platform !== "linux" ||
+  / devpts \S*gid=/.test(readFileSync("/proc/mounts", "utf8"));
 
 /** Makes the key file, and gives the line of its public half. */
 export function makeKey(file: string, { type = "ed25519", passphrase = "" } = {}): string {

@@ -236,11 +236,11 @@ test("an address that refuses summaries and streams is asked for neither again",
   server.respond(({ body }) => {
     if (JSON.stringify(body["reasoning"]).includes("summary")) return refuse("generate reasoning summaries");
     if (body["stream"]) return refuse("stream this model");
-    // A whole reply may take longer than a stream is ever silent.
-    return { text: "Fine.", delayMs: server.requests.length > 3 ? 1100 : 0 };
+    return { text: "Fine.", delayMs: 200 };
   });
-  const options = { thinkingLevel: "high", idleTimeoutMs: 1000 } as const;
-  for (let round = 0; round < 2; round++) expect(textOf(await ask(options))).toBe("Fine.");
+  expect(textOf(await ask({ thinkingLevel: "high" }))).toBe("Fine.");
+  // A whole reply may take longer than a stream is ever silent.
+  expect(textOf(await ask({ thinkingLevel: "high", idleTimeoutMs: 100 }))).toBe("Fine.");
   expect(server.requests).toHaveLength(4);
 });
 

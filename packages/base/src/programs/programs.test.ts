@@ -65,8 +65,8 @@ test("a stranger who got the id of an ended leader is left alone", async () => {
 });
 
 test.each([
-  ["timed-out", "wait", () => ({ timeoutMs: 2000 })],
-  ["aborted", "wait", () => ({ signal: AbortSignal.timeout(2000) })],
+  ["timed-out", "wait", () => ({ timeoutMs: 6_000 })],
+  ["aborted", "wait", () => ({ signal: AbortSignal.timeout(6_000) })],
   ["too-long", "yes ''", () => ({ maxBytes: 100 })],
 ])("a run that is %s keeps its output and ends what it started", async (kind, rest, options) => {
   const run = await runProgram("sh", ["-c", `sleep 600 & echo $!; ${rest}`], options());

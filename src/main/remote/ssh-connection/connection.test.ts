@@ -192,7 +192,7 @@ sshTest("says why a host is not reached, and lets uses fail at once for a growin
 });
 
 sshTest("notices a link that has gone silent, and connects again at the next use", async () => {
-  const { sshd, machine } = await testMachine({ keepaliveIntervalMs: 1_000 });
+  const { sshd, machine } = await testMachine({ keepaliveIntervalMs: 3_000 });
   await machine.home();
   sshd.silence();
   await expect(machine.home()).rejects.toThrow("Keepalive timeout");

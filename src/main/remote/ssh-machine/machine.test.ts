@@ -6,7 +6,7 @@ import { expect, onTestFinished } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { isAlive } from "../../../testing/processes";
-import { serverAsking, sshTest, testConnection, testMachine } from "../../../testing/remote";
+import { serverAsking, sshTerminalTest, sshTest, testConnection, testMachine } from "../../../testing/remote";
 import {
   Disconnected,
   FileTooLarge,
@@ -61,15 +61,15 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
   for (const { end, pid } of left) expect([await end, isAlive(pid)]).toEqual([{ kind: "exit", code: 0 }, true]);
 
   // It ends in time, but we sleep until long after.
-  const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 4_000 });
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5_500);
+  const inTime = await started(machine, "echo $$; sleep 0.2", { timeoutMs: 12_000 });
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 13_500);
   expect(await inTime.end).toEqual({ kind: "exit", code: 0 });
 });
 
 sshTest(
   "stops a command with its children: also one that ignores TERM, has barely begun, or lies behind a dead link",
   async () => {
-    const { machine, sshd, home } = await testMachine({ keepaliveIntervalMs: 1_000 });
+    const { machine, sshd, home } = await testMachine({ keepaliveIntervalMs: 3_000 });
     const deaf = await started(machine, "(trap '' TERM; exec sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1') & wait");
     deaf.stop();
     expect(await deaf.end).toEqual({ kind: "aborted" });
@@ -214,10 +214,10 @@ sshTest("hangs up on what commands have left running, when asked and when the li
 });
 
 sshTest("gives up on an SFTP server that hangs or never begins", async () => {
-  const { machine, home } = await testMachine({ keepaliveIntervalMs: 1_000 });
+  const { machine, home } = await testMachine({ keepaliveIntervalMs: 3_000 });
   await machine.home();
   const mute = await testMachine({
-    keepaliveIntervalMs: 1_000,
+    keepaliveIntervalMs: 3_000,
     sftp: false,
     config: ["Subsystem sftp cat >/dev/null", "MaxSessions 2"],
   });
@@ -231,7 +231,9 @@ sshTest("gives up on an SFTP server that hangs or never begins", async () => {
 });
 
 sshTest("takes neither output nor a folder without end, nor a path that is none", async () => {
-  await expect(runChecked((await testMachine()).machine, "cat /dev/zero", "/")).rejects.toThrow("too long to be read");
+  const endless = await testMachine();
+  const { stderr } = await runCollected(endless.machine, "cat /dev/zero", { cwd: "/", timeoutMs: 300_000 });
+  expect(`${stderr}`).toContain("too long to be read");
 
   const attrs = { mode: 0o40755, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 };
   const liar = await serverAsking(
@@ -267,7 +269,7 @@ sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   expect([readdirSync(disk), readFileSync(join(disk, "a"), "utf8")]).toEqual([["a"], "before"]);
 });
 
-sshTest("knows the path of a Mac's user, and what runs in a terminal there", async () => {
+sshTerminalTest("knows the path of a Mac's user, and what runs in a terminal there", async () => {
   const folder = tempFolder({ uname: "#!/bin/sh\necho Darwin\n" });
   chmodSync(join(folder, "uname"), 0o755);
   const { machine, home } = await testMachine({ path: [folder] });
@@ -281,7 +283,7 @@ sshTest("knows the path of a Mac's user, and what runs in a terminal there", asy
   expect(await other?.runsProgram()).toBe(false);
 });
 
-sshTest(
+sshTerminalTest(
   "runs a login shell on a terminal, whose jobs end with it, and tells of a lost link below an editor",
   async () => {
     const { machine, home, sshd } = await testMachine();

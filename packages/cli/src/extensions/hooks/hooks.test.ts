@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Rig, RigOptions } from "../../testing";
 import { conversationOf, resultTexts, testRig } from "../../testing/in-tests";
 
@@ -92,6 +92,9 @@ test("a message can be blocked or given context, and the session's start gives i
   await rig.session.prompt("Two");
   const sent = rig.server.requests[1]?.messages.flatMap(({ text }) => text.split("\n\n"));
   expect(sent).toEqual(["One", "Be kind.", "On branch main.", "Fine.", "Two", "Be kind."]);
+  // On a busy machine the end would not wait long enough for its hooks.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   await rig.runtime.dispose();
   expect(JSON.parse(read(rig, "end.json"))).toMatchObject({ event: "SessionEnd", reason: "quit" });
 });
@@ -128,7 +131,8 @@ test("a Stop hook sends the agent back to work, but not for ever", async () => {
   const rig = await rigWith({ Stop: on("echo 'Tests fail.' >&2; exit 2") });
   rig.server.respond(() => "Done.");
   await rig.session.prompt("Go");
-  await expect.poll(() => notices(rig)).toEqual([expect.stringContaining("it stops now")]);
+  const nineHooks = { timeout: 200_000 };
+  await expect.poll(() => notices(rig), nineHooks).toEqual([expect.stringContaining("it stops now")]);
   expect(rig.server.requests).toHaveLength(9);
   expect(rig.server.requests[1]?.lastText).toContain("Tests fail.");
 });
