@@ -262,6 +262,7 @@ test("exports are read by other programs, and a deck is presented until its sess
   const shown =
     "[typeof tolvan, Math.round(document.body.getBoundingClientRect().width), document.querySelector('[data-tolvan-shown] h1').offsetWidth]";
   await expect.poll(() => talk.evaluate(shown)).toEqual(["undefined", 1600, 960]);
+  await talk.press("Control+K", "Control+N"); // not for the window behind, where the next talk begins
   for (const [key, title] of [
     ["End", "Three"],
     ["ArrowRight", "Three"],

@@ -69,7 +69,7 @@ export interface Shell {
   createView(options: { profile: string | null }): PageView;
   /** A page that is shown nowhere. It loads addresses of the registered schemes, and nothing else. */
   createDrawing(options: { size: Size; scale: number }): Drawing;
-  /** The one profile of the browse engine, which lasts; its name begins with "persist:". Asking for it starts nothing. */
+  /** The browse engine's one profile, which lasts; its name begins with "persist:". Asking for it starts nothing. */
   profile(name: string): Profile;
 
   /** The application menu; setting replaces it whole. */
@@ -455,7 +455,8 @@ export interface MenuItem {
   accelerator?: string;
   /** The accelerator is printed, not registered. */
   shownOnly?: boolean;
-  click?: () => void;
+  /** Gets the window whose menu or keys have chosen the item; null after the tray's, where no window has the focus. */
+  click?: (window: AppWindow | null) => void;
 }
 
 export interface TrayOptions {

@@ -42,7 +42,7 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge, mak
     shell.menu = buildMenu(language, shell.facts, {
       newWindow: () => windows.openMainWindow(),
       settings: (page) => windows.showMainWindow({ kind: "settings", page }),
-      sendCommand: (command) => windows.sendCommand(command),
+      sendCommand: (command, window) => windows.sendCommand(command, window),
       openWebsite: site ? () => system.openIfWeb(site) : undefined,
     });
   }

@@ -6,7 +6,7 @@ import type { WindowCommand } from "../../shared/window";
 export interface MenuActions {
   newWindow(): void;
   settings(page: "general" | "about" | "report"): void;
-  sendCommand(command: WindowCommand): void;
+  sendCommand(command: WindowCommand, window: AppWindow): void;
   /** Absent while there is no web site. */
   readonly openWebsite: (() => void) | undefined;
 }
@@ -25,11 +25,13 @@ export function buildMenu(
   const mac = platform === "darwin";
   const label = (key: StringKey) => translate(language, key);
   const role = (role: MenuRole, key: StringKey): MenuItem => ({ role, label: label(key) });
-  const action = (key: StringKey, click: () => void, accelerator?: string): MenuItem => ({
+  const action = (key: StringKey, click: NonNullable<MenuItem["click"]>, accelerator?: string): MenuItem => ({
     label: label(key),
     click,
     ...(accelerator && { accelerator }),
   });
+  const command = (key: StringKey, kind: "new-session" | "search" | "import", accelerator?: string) =>
+    action(key, (window) => window && actions.sendCommand({ kind }, window), accelerator);
   const settings = action("menu.settings", () => actions.settings("general"), "CmdOrCtrl+,");
 
   const app = [
@@ -44,11 +46,11 @@ export function buildMenu(
     role("quit", "menu.app.quit"),
   ];
   const file = [
-    action("menu.file.newSession", () => actions.sendCommand({ kind: "new-session" }), "CmdOrCtrl+N"),
+    command("menu.file.newSession", "new-session", "CmdOrCtrl+N"),
     action("menu.file.newWindow", () => actions.newWindow(), "CmdOrCtrl+Shift+N"),
     SEPARATOR,
-    action("menu.file.search", () => actions.sendCommand({ kind: "search" }), "CmdOrCtrl+K"),
-    action("menu.file.import", () => actions.sendCommand({ kind: "import" })),
+    command("menu.file.search", "search", "CmdOrCtrl+K"),
+    command("menu.file.import", "import"),
     ...only(!mac, SEPARATOR, settings),
     SEPARATOR,
     role("close-window", "menu.file.closeWindow"),

@@ -153,10 +153,9 @@ export class Windows {
     if (command) this.sendCommand(command, window);
   }
 
-  /** To the window given, else the focused one, else the first. */
-  sendCommand(command: WindowCommand, to?: AppWindow): void {
-    const window = to ?? this.options.shell.focusedWindow() ?? this.options.shell.windows()[0];
-    if (window) this.streams.get(window.page.id)?.commands.send(command);
+  /** An auxiliary window takes none. */
+  sendCommand(command: WindowCommand, to: AppWindow): void {
+    this.streams.get(to.page.id)?.commands.send(command);
   }
 
   sendToAll(command: WindowCommand): void {

@@ -56,7 +56,7 @@ export class Menus {
     try {
       if (item.role === "quit") this.options.quit();
       else if (item.role && window) playRole(item.role, window);
-      else item.click?.();
+      else item.click?.(window);
     } catch (error) {
       logAs(`The menu item "${item.label ?? item.role}" failed`)(error);
     }
