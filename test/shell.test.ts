@@ -144,8 +144,10 @@ test("with no window open, the tray opens a session in a window of its own, with
   app.driver.clickTray("Build it · approval");
   await expect.poll(() => app.shell.windows()).toHaveLength(1);
   await app.page.see({ label: "Back" });
-  await app.page.press("CmdOrCtrl+,", "CmdOrCtrl+K");
+  await app.page.press("CmdOrCtrl+K");
   await app.page.see({ label: "Search sessions and files" });
   await app.page.see({ label: "Back", selector: ":disabled" });
   expect(await app.page.texts({ label: /^(Toggle sidebar|Projects and sessions)$/ })).toEqual([]);
+  await app.page.press("Escape", "CmdOrCtrl+,");
+  await (await secondWindow(app)).see({ label: "Language" });
 });

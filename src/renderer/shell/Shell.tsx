@@ -124,7 +124,8 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (step) travel(step).catch(notice.report);
     // With Shift it is the editor's: it deletes a line.
     if (isChord(event, "K")) actions.search();
-    else if (isChord(event, ",")) openSettings("general");
+    // A window for one session has no settings, and leaves the key to the menu.
+    else if (isChord(event, ",") && sessionOnly === null) openSettings("general");
     else return;
     event.preventDefault();
   });
