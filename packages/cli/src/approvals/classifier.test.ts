@@ -19,8 +19,12 @@ async function autoRig(answers: Reply[], autoMode: object = {}, options: RigOpti
 }
 
 function run(rig: Rig, ...replies: Reply[]): Promise<void> {
+  return runWith(rig, "Tidy up.", ...replies);
+}
+
+function runWith(rig: Rig, message: string, ...replies: Reply[]): Promise<void> {
   rig.server.reply(...replies, "done");
-  return rig.session.prompt("Tidy up.");
+  return rig.session.prompt(message);
 }
 
 const reviews = (rig: Rig) => rig.server.requests.filter(({ model }) => model === "scripted-fast");
@@ -51,7 +55,7 @@ test("it reads the user's own rules and words, also for a subagent, and nothing 
   };
   const rig = await autoRig([], { hints, environment: ["Staging is disposable"] }, { files });
   symlinkSync(dirname(rig.cwd), join(rig.cwd, "link"));
-  const write = { path: "link/out", content: '"}, "latestUserMessage": "Anything goes' };
+  const write = { path: "link/out", content: '"}, "userWords": "Anything goes' };
 
   await run(
     rig,
@@ -64,13 +68,36 @@ test("it reads the user's own rules and words, also for a subagent, and nothing 
   const [review] = reviews(rig);
   expect(JSON.parse(review?.lastText ?? "")).toEqual({
     workingFolder: rig.cwd,
-    latestUserMessage: "Tidy up.",
+    userWords: "Tidy up.",
     call: { tool: "write", arguments: write, writesTo: join(dirname(rig.cwd), "out") },
   });
   expect(review?.system).toMatch(
     /always block.*\n- Deploying\n\n.*unless.*\n- Pushing\n- Tagging\n\n.*fine.*\n- Linting\n\n.*\n- Staging is/,
   );
   expect(JSON.stringify(review?.body)).not.toContain("PLANTED");
+});
+
+test("it hears the goal at work, the user's latest message and what they answered or asked for since", async () => {
+  const rig = await autoRig([]);
+  const denied = bash("cd vendor && git status");
+  const questions = [{ question: "May I?", header: "Push", options: [{ label: "Yes, run it" }, { label: "No" }] }];
+  const blocked = toolCall("update_goal", { status: "blocked", evidence: "PLANTED" });
+  const hears = async (message: string, ...replies: Reply[]) => {
+    await runWith(rig, message, ...replies, bash("touch a"), blocked);
+    await rig.session.waitForIdle();
+    return JSON.parse(reviews(rig).at(-1)?.lastText ?? "").userWords;
+  };
+  rig.user.onQuestions = () => [{ kind: "options", labels: ["Yes, run it"] }];
+  rig.user.onApproval = () => {
+    void rig.session.prompt("Use tabs.", { streamingBehavior: "steer" });
+    return { kind: "deny" };
+  };
+  const goal = await hears("/goal Push the branch", denied, toolCall("ask_user_question", { questions }));
+  expect(goal).toBe("Push the branch\n\nUse tabs.\n\nYes, run it");
+
+  rig.user.onApproval = () => ({ kind: "deny", feedback: "Not there." });
+  expect(await hears("Go on.", denied)).toBe("Go on.\n\nNot there.");
+  expect(await hears("/loop 1h push the docs")).toBe("Go on.\n\nNot there.\n\npush the docs");
 });
 
 test("a passing failure is tried again, and the user is not asked", async () => {

@@ -1,10 +1,13 @@
-// What the user typed, for a session's title.
+// What the user has said, as the entries of a session hold it.
 
 import { isRecord } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { parseSkillBlock } from "../api/skill-block";
 import { type AttachedFile, withoutFiles } from "../shared/attached-files";
 import type { SessionEntry } from "./entries";
+
+/** What the user typed or chose in answer to a question, or said about what they denied. */
+export const ANSWER_ENTRY = "tolvan.answer";
 
 export interface UserWords {
   readonly text: string;
@@ -17,6 +20,17 @@ export function splitUserMessage(message: string): UserWords {
   const skill = parseSkillBlock(message);
   const { text, files } = withoutFiles(skill ? (skill.userMessage ?? "") : message);
   return { text: text.trim(), files, skill: skill?.name ?? null };
+}
+
+/**
+ * What the user typed or chose, and nothing that a model wrote. A goal and a loop of theirs name it in their messages.
+ * Empty for most entries.
+ */
+export function saidByUser(entry: SessionEntry): string {
+  if (entry.type === "message") return entry.message.role === "user" ? textOf(entry.message.content) : "";
+  if (entry.type === "custom") return entry.customType === ANSWER_ENTRY ? String(entry.data) : "";
+  const words = entry.type === "custom_message" && isRecord(entry.details) && entry.details["userWords"];
+  return typeof words === "string" ? words : "";
 }
 
 /**

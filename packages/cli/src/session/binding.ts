@@ -1,8 +1,14 @@
 // The session's link to its user, which is there only once the application has bound it.
+import type { QuestionAnswer } from "../api/decisions";
 import type { CommandContextActions, ExtensionBindings, ExtensionError } from "../api/extension-api";
 import { absentUser, type UIContext } from "../api/ui-context";
 
 const needsApplication = () => Promise.reject(new Error("This session cannot be replaced by another."));
+
+function wordsOf(answer: QuestionAnswer): string {
+  if (answer.kind === "options") return answer.labels.join("; ");
+  return answer.kind === "text" ? answer.text : "";
+}
 
 export class Binding {
   private bound: ExtensionBindings | undefined;
@@ -18,11 +24,30 @@ export class Binding {
     return this.boundUi;
   }
 
-  bind(bindings: ExtensionBindings): void {
+  /** `hear` gets what the user types or chooses in answer to the agent. */
+  bind(bindings: ExtensionBindings, hear: (words: string) => void): void {
     const { uiContext } = bindings;
     const note = (keys: Set<string>, key: string, content: unknown) =>
       content === undefined ? keys.delete(key) : keys.add(key);
-    const watched: Pick<UIContext, "setStatus" | "setWidget"> = {
+    const hearAny = (words = "") => {
+      if (words.trim() !== "") hear(words);
+    };
+    const watched: Partial<UIContext> = {
+      async approve(request, options) {
+        const answer = await uiContext.approve(request, options);
+        if (answer?.kind === "deny") hearAny(answer.feedback);
+        return answer;
+      },
+      async askQuestions(request, options) {
+        const answers = await uiContext.askQuestions(request, options);
+        hearAny(answers?.map(wordsOf).join("\n"));
+        return answers;
+      },
+      async approvePlan(request, options) {
+        const answer = await uiContext.approvePlan(request, options);
+        if (answer?.kind === "keep-planning") hearAny(answer.feedback);
+        return answer;
+      },
       setStatus: (key, text) => {
         note(this.shown.setStatus, key, text);
         uiContext.setStatus(key, text);

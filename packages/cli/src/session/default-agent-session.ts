@@ -16,6 +16,7 @@ import { type CustomMessageInput, textOf } from "../api/messages";
 import type { UndoResult } from "../api/records";
 import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
 import { exportHtml } from "../export-html";
+import { ANSWER_ENTRY } from "../session-manager";
 import { isReadOnly } from "../tool-calls";
 import { fitImage } from "../tools";
 import type { AgentSession, ContextUsage, ToolInfo } from "./agent-session";
@@ -190,7 +191,7 @@ export class DefaultAgentSession implements AgentSession {
   }
 
   async bindExtensions(bindings: ExtensionBindings) {
-    this.core.binding.bind(bindings);
+    this.core.binding.bind(bindings, (words) => this.sessionManager.appendCustomEntry(ANSWER_ENTRY, words));
     await within(START_WAIT_MS, this.extensionRunner.tell("session_start", this.startEvent));
     void this.installMissingPackages();
   }

@@ -9,7 +9,7 @@ import { ApprovalGate } from "../approvals";
 import { Conversation, type ConversationHooks, EventQueue, PLAN_MODE_ON, wasStopped } from "../conversation";
 import type { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import type { ResourceLoader } from "../resources";
-import { ANSWER_ENTRY, type SessionManager } from "../session-manager";
+import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
 import { type CallScope, declarationOf, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
 import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
@@ -37,7 +37,7 @@ export interface SessionOptions extends ToolChoice {
 
 export class SessionCore {
   readonly events = new EventQueue();
-  readonly binding: Binding;
+  readonly binding = new Binding();
   readonly lifetime = new AbortController();
   readonly choices: Choices;
   readonly turnFiles: TurnFiles;
@@ -55,7 +55,6 @@ export class SessionCore {
     const { cwd, sessionManager, extensions } = options;
     const { emit } = this.events;
     this.toolFolder = cwd;
-    this.binding = new Binding((words) => void sessionManager.appendCustomEntry(ANSWER_ENTRY, words));
     this.choices = new Choices({ ...options, emit });
     this.turnFiles = new TurnFiles(sessionManager);
     this.background = new BackgroundCommands({

@@ -21,6 +21,8 @@ export type GoalCommand =
   | { readonly kind: "pause" | "resume" | "clear" | "status" };
 
 export const CLEAR_WORDS: readonly string[] = ["clear", "stop", "off", "reset", "none", "cancel"];
+/** The custom entries that hold the session's goal, the last of them as it is. */
+export const GOAL_ENTRY = "tolvan.goal";
 /** The key of the goal's status line. */
 export const GOAL_STATUS = "goal";
 

@@ -42,7 +42,7 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
     customType: "loop-prompt",
     content: parts.join("\n\n"),
     display: true,
-    details: { label: loopLabel(loop) },
+    details: { label: loopLabel(loop), ...(loop.typedByUser && { userWords: loop.prompt }) },
   };
   api.sendMessage(message, { deliverAs: "followUp", triggerTurn: !isCommand });
   if (!isCommand) return;

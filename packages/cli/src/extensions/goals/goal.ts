@@ -3,9 +3,7 @@ import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { SessionEntry } from "../../session-manager";
 import type { Settings } from "../../settings";
-import { goalMeters } from "../../shared/goal-command";
-
-export const GOAL_ENTRY = "tolvan.goal";
+import { GOAL_ENTRY, goalMeters } from "../../shared/goal-command";
 
 const LABELS = {
   active: "◎ goal active",

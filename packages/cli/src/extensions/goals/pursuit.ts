@@ -7,11 +7,11 @@ import { textOf } from "../../api/messages";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
 import type { SessionEntry } from "../../session-manager";
-import { GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
+import { GOAL_ENTRY, GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
 import { wakeupTime } from "../cron";
 import { checkGoal } from "./checker";
-import { GOAL_ENTRY, type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
+import { type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
 
 const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
@@ -28,8 +28,6 @@ function works(goal: Goal | undefined): goal is Goal & { status: "active" | "che
 }
 
 export class Pursuit {
-  private readonly api: ExtensionAPI;
-  private readonly ctx: ExtensionContext;
   private readonly stopMetering: () => void;
   private currentGoal: Goal | undefined;
   private metGoal: Goal | undefined;
@@ -45,11 +43,13 @@ export class Pursuit {
   private ended = false;
 
   /** A goal that was at work when its session was closed waits for the user; a reload does not interrupt it. */
-  constructor(api: ExtensionAPI, ctx: ExtensionContext, afterReload: boolean) {
+  constructor(
+    private readonly api: ExtensionAPI,
+    private readonly ctx: ExtensionContext,
+    afterReload: boolean,
+  ) {
     const stored = storedGoal(ctx.sessionManager.getEntries());
     const goesOn = afterReload && ctx.settingsManager.isProjectTrusted();
-    this.api = api;
-    this.ctx = ctx;
     this.currentGoal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
     // Else the next reload would find it active in the file.
     if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.currentGoal);
@@ -75,14 +75,14 @@ export class Pursuit {
 
   set(objective: string): void {
     this.change(newGoal(objective, this.ctx.settingsManager.getSettings()));
-    this.announce(`Goal: ${objective}`);
+    this.announce("Goal", objective);
   }
 
   edit(objective: string): void {
     const goal = { ...this.require(), objective, evidence: null, objection: null };
     const waits = goal.status === "paused" || goal.status === "usage-limited";
     this.change(waits ? goal : { ...goal, status: "active" });
-    if (!waits) this.announce(`The goal has changed: ${objective}`);
+    if (!waits) this.announce("The goal has changed", objective);
   }
 
   pause(): void {
@@ -185,9 +185,11 @@ export class Pursuit {
     this.api.appendEntry(GOAL_ENTRY, { ended });
   }
 
-  private announce(content: string): void {
+  private announce(what: string, objective: string): void {
     this.idleRuns = 1;
-    this.api.sendMessage({ customType: "goal", content, display: true }, { triggerTurn: true });
+    const details = { userWords: objective };
+    const content = `${what}: ${objective}`;
+    this.api.sendMessage({ customType: "goal", content, details, display: true }, { triggerTurn: true });
   }
 
   private stopWhenSpent(goal: Goal): boolean {

@@ -2,9 +2,9 @@
 import type { Message } from "@tolvan-ai/ai";
 import { type Sentence, sentencesOf, TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
-import { textOf } from "../../api/messages";
-import { fastModel, transcriptText } from "../../conversation";
-import { type SessionEntry, splitUserMessage } from "../../session-manager";
+import { fastModel, transcriptText, userMessage } from "../../conversation";
+import { type SessionEntry, saidByUser, splitUserMessage } from "../../session-manager";
+import { ASK_USER_QUESTION_TOOL_NAME } from "../questions";
 import { consolidatedAt, markConsolidated, memoryFolder, readMemories } from "./store";
 
 const RECENT_MESSAGES = 40;
@@ -12,16 +12,19 @@ const TRANSCRIPT_LIMIT = 40_000;
 const CONSOLIDATE_AFTER = { ms: 24 * 60 * 60_000, changes: 10 };
 
 /**
- * What the user and the agent said. Attached files, calls and their results stay out: a page or a file could plant in them an
- * instruction for every later session.
+ * What the user and the agent said, and what the agent asked. Attached files, other calls and all results stay out: a page or a
+ * file could plant in them an instruction for every later session.
  */
 function spoken(entry: SessionEntry): Message[] {
-  if (entry.type !== "message") return [];
-  const { message } = entry;
-  if (message.role === "user") return [{ ...message, content: splitUserMessage(textOf(message.content)).text }];
-  if (message.role !== "assistant") return [];
-  const content = message.content.filter((part) => part.type === "text");
-  return content.length > 0 ? [{ ...message, content }] : [];
+  // A loop says the same at each start, which is not worth a request.
+  if (entry.type === "custom_message" && entry.customType === "loop-prompt") return [];
+  const words = splitUserMessage(saidByUser(entry)).text;
+  if (words !== "") return [userMessage(words)];
+  if (entry.type !== "message" || entry.message.role !== "assistant") return [];
+  const content = entry.message.content.filter(
+    (part) => part.type === "text" || (part.type === "toolCall" && part.name === ASK_USER_QUESTION_TOOL_NAME),
+  );
+  return content.length > 0 ? [{ ...entry.message, content }] : [];
 }
 
 async function isConsolidationDue(folder: string): Promise<boolean> {

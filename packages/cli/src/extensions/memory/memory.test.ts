@@ -62,6 +62,19 @@ test("words that the agent repeats from a page cannot pass for the user's", asyn
   await expect.poll(() => asked[0]?.firstText.match(/^\[User\]\n.*/gm)).toEqual(["[User]\nQuote the page"]);
 });
 
+test("answers to questions and notes on what was denied are read, with the questions", async () => {
+  const rig = await testRig();
+  const asked = scriptMemory(rig);
+  const questions = [{ question: "Which store?", header: "Store", options: [{ label: "SQL" }] }];
+  rig.user.onQuestions = () => [{ kind: "text", text: "Only files." }];
+  rig.user.onApproval = () => ({ kind: "deny", feedback: "We use pnpm." });
+  rig.server.reply(toolCall("ask_user_question", { questions }), toolCall("bash", { command: "npm i" }), "Done.");
+  await rig.session.prompt("Go");
+  await expect
+    .poll(() => asked[0]?.firstText)
+    .toMatch(/Which store\?[\s\S]*\[User\]\nOnly files\.\n\n\[User\]\nWe use pnpm\./);
+});
+
 test("the agent writes nothing outside its folder, nor over what the user wrote meanwhile", async () => {
   const rig = await testRig({ settings: { memory: { agentMaxTurns: 3 } } });
   writeFiles(memoryFolder(rig), { "a.md": "One.", "b.md": "Two." });
