@@ -1,5 +1,6 @@
 import { once } from "@tolvan-ai/base/portable";
 import { useEffect, useState } from "react";
+import { TENTHS } from "../shared/figures";
 import type { StringKey, Translate } from "../shared/strings";
 
 export const MINUTE = 60_000;
@@ -27,7 +28,7 @@ export function ago(time: number, now: number, t: Translate): string {
 
 /** How long something took: "0.4s", "1m 12s", "2h 5m". */
 export function duration(ms: number, t: Translate): string {
-  if (ms < 1000) return t("time.seconds", { count: (Math.max(0, ms) / 1000).toFixed(1) });
+  if (ms < 1000) return t("time.seconds", { count: TENTHS.format(Math.max(0, ms) / 1000) });
   const seconds = Math.round(ms / 1000);
   if (seconds < 60) return t("time.seconds", { count: seconds });
   const minutes = Math.floor(seconds / 60);

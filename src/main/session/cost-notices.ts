@@ -1,6 +1,7 @@
 // Tells of costs that the conversation itself does not show: a prompt that missed the provider's cache, a compaction.
 import type { Usage } from "@tolvan-ai/ai";
 import type { SessionEntry } from "@tolvan-ai/cli";
+import { CENTS, FINE } from "../../shared/figures";
 import type { Translate } from "../../shared/strings";
 
 /** Providers cache in blocks, and not the last messages: less than this is no miss. */
@@ -11,7 +12,7 @@ const promptTokens = ({ input, cacheRead, cacheWrite }: Usage) => input + cacheR
 function figures(tokens: number, { cost }: Usage, t: Translate): string {
   const count = tokens.toLocaleString("en-US");
   if (cost.total === 0) return t("notice.costTokens", { count });
-  return t("notice.costPriced", { count, cost: `$${cost.total.toFixed(cost.total < 0.01 ? 4 : 2)}` });
+  return t("notice.costPriced", { count, cost: `$${(cost.total < 0.01 ? FINE : CENTS).format(cost.total)}` });
 }
 
 /** What the last compaction of a branch took. */

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback } from "react";
+import { TENTHS } from "../../shared/figures";
 import type { SessionDetails } from "../../shared/session-details";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
@@ -99,6 +100,7 @@ function Line({ name, value }: { name: ReactNode; value: ReactNode }) {
 }
 
 function tokenCount(count: number): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
-  return count >= 1000 ? `${(count / 1000).toFixed(count >= 10_000 ? 0 : 1)}k` : String(count);
+  if (count >= 1_000_000) return `${TENTHS.format(count / 1_000_000)}M`;
+  if (count >= 10_000) return `${Math.round(count / 1000)}k`;
+  return count >= 1000 ? `${TENTHS.format(count / 1000)}k` : String(count);
 }

@@ -1,4 +1,5 @@
 // How the page words models, the same way everywhere.
+import { CENTS, SHORT_CENTS, SHORT_TENTHS } from "../../shared/figures";
 import { type ModelRef, type ModelView, THINKING_LEVELS, type ThinkingLevel } from "../../shared/models";
 import type { CacheWarming } from "../../shared/session-details";
 import type { StringKey, Translate } from "../../shared/strings";
@@ -48,15 +49,15 @@ export function modelControlText(model: ModelView, level: ThinkingLevel | null |
 }
 
 export function contextText(tokens: number): string {
-  return tokens >= 1_000_000 ? `${Number((tokens / 1_000_000).toFixed(1))}M` : `${Math.round(tokens / 1000)}k`;
+  return tokens >= 1_000_000 ? `${SHORT_TENTHS.format(tokens / 1_000_000)}M` : `${Math.round(tokens / 1000)}k`;
 }
 
 export function priceText(price: ModelView["price"]): string {
-  return price ? [price.input, price.output].map((amount) => Number(amount.toFixed(2))).join(" / ") : "—";
+  return price ? [price.input, price.output].map((amount) => SHORT_CENTS.format(amount)).join(" / ") : "—";
 }
 
 export function usd(amount: number): string {
-  return `$${amount.toFixed(2)}`;
+  return `$${CENTS.format(amount)}`;
 }
 
 export function cacheWarmingText({ mode, state }: CacheWarming, now: number, t: Translate): string {

@@ -1,4 +1,5 @@
 // What a run used, as one line and as the rows of its card.
+import { CENTS, FINE, SHORT_CENTS, SHORT_TENTHS, TENTHS } from "../../shared/figures";
 import type { Translate } from "../../shared/strings";
 import type { RunModel, RunTokens, RunUsageRecord } from "../../shared/transcript";
 import { thinkingName } from "../models/model-text";
@@ -6,12 +7,7 @@ import { duration } from "../time";
 
 type UsageRow = readonly [label: string, value: string];
 
-// Unlike `toFixed`, these round the decimal number: an exact half goes up.
 const FULL = new Intl.NumberFormat("en-US");
-const upTo = (digits: number) => new Intl.NumberFormat("en-US", { maximumFractionDigits: digits, useGrouping: false });
-const exactly = (digits: number) =>
-  new Intl.NumberFormat("en-US", { minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false });
-const [THOUSANDS, MILLIONS, TENTHS, CENTS, FINE] = [upTo(1), upTo(2), exactly(1), exactly(2), exactly(4)];
 
 /** Writes a count out in full, with commas whatever the interface language. */
 export function fullCount(count: number): string {
@@ -20,7 +16,7 @@ export function fullCount(count: number): string {
 
 function shortCount(count: number): string {
   if (count < 1000) return String(count);
-  return count < 1_000_000 ? `${THOUSANDS.format(count / 1000)}k` : `${MILLIONS.format(count / 1_000_000)}M`;
+  return count < 1_000_000 ? `${SHORT_TENTHS.format(count / 1000)}k` : `${SHORT_CENTS.format(count / 1_000_000)}M`;
 }
 
 function levelOf({ thinking }: RunModel, t: Translate): string | null {
