@@ -133,6 +133,23 @@ test("keys, the pointer, lists, files and sizes reach the page as a user's would
   await expect.poll(() => value("innerWidth")).toBe(paneWidth);
 });
 
+test("a text is submitted once the page has taken it in, and counts as shown as it is drawn or written", async () => {
+  const { call, refs, value } = await agentAt({
+    "/": `<script>let held</script><form onsubmit="event.preventDefault(); out.textContent = 'Found ' + held">
+      <input aria-label=Search oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
+      <input id=day type=date aria-label=Day value=2024-01-02>
+      <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>`,
+  });
+  const ref = await refs();
+  await call("browser_type", { ref: `[${ref("Search")}]`, text: "plum", submit: true });
+  expect(await call("browser_wait", { text: "Found plum" })).toContain("showed after");
+  expect(await call("browser_type", { ref: ref("Day"), text: "tomorrow" })).toContain("of the form “2024-05-31”");
+  expect(await value("day.value")).toBe("2024-01-02");
+  for (const text_gone of ["Saving all", "SAVING ALL"])
+    expect(await call("browser_wait", { text_gone, timeout: 1 })).toContain("still shows after");
+  expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”.");
+});
+
 test("keys stop at a secret field that takes the focus, and one inside a component counts as a sign-in", async () => {
   const { app, call, refs, value, finish, local, tabs } = await agentAt({
     "/": `<input aria-label=Name onkeydown="pin.hidden = false; pin.focus(); setTimeout(() => pin.hidden = true, 300)">

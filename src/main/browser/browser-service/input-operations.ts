@@ -41,7 +41,7 @@ export class InputOperations {
     const tab = await use(this.tabs, call, this.t("browser.activity.hover"));
     requireApproval(tab, call);
     const answer = await agent(tab, "point", ref, this.t("browser.mark.hover"));
-    if (answer.kind !== "point") return refused(tab, ref, answer);
+    if (answer.kind !== "point") return refused(tab, answer);
     await cdp(tab, "Input.dispatchMouseEvent", { type: "mouseMoved", x: answer.x, y: answer.y });
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
   }
@@ -50,7 +50,7 @@ export class InputOperations {
     const tab = await use(this.tabs, call, this.t("browser.activity.press", { keys }));
     this.requireOnScreen(tab, "key presses");
     const answer = await agent(tab, "keys", ref, this.t("browser.mark.press"));
-    if (answer.kind !== "ready") return refused(tab, ref ?? "", answer);
+    if (answer.kind !== "ready") return refused(tab, answer);
     let blocked = false;
     try {
       for (const event of events) await cdp(tab, "Input.dispatchKeyEvent", event);
@@ -64,7 +64,7 @@ export class InputOperations {
   async selectOption(call: AgentCall, ref: string, values: readonly string[]): Promise<SelectOutcome> {
     const tab = await use(this.tabs, call, this.t("browser.activity.select"));
     const answer = await agent(tab, "select", ref, values, this.t("browser.mark.select"));
-    if (answer.kind !== "selected") return refused(tab, ref, answer);
+    if (answer.kind !== "selected") return refused(tab, answer);
     return { kind: "selected", tab: tab.id, target: answer.target, chosen: answer.chosen, page: await settle(tab) };
   }
 
@@ -125,10 +125,10 @@ export class InputOperations {
     const tab = await use(this.tabs, call, this.t("browser.activity.upload"));
     const nonce = randomUUID();
     const answer = await agent(tab, "fileInput", ref, files.length, nonce, this.t("browser.mark.upload"));
-    if (answer.kind !== "marked") return refused(tab, ref, answer);
+    if (answer.kind !== "marked") return refused(tab, answer);
     const found = await cdp(tab, "Runtime.evaluate", { expression: markedInputScript(nonce), ...UPLOAD_GROUP });
     const objectId = stringField(field(found, "result"), "objectId");
-    if (!objectId) return refused(tab, ref, { kind: "missing" });
+    if (!objectId) return refused(tab, { kind: "missing", ref });
     try {
       await cdp(tab, "DOM.setFileInputFiles", { files, objectId });
     } finally {
@@ -141,7 +141,7 @@ export class InputOperations {
     const tab = await use(this.tabs, call, this.t("browser.activity.drag"));
     this.requireOnScreen(tab, "drags");
     const start = await agent(tab, "point", from, this.t("browser.mark.drag"));
-    if (start.kind !== "point") return refused(tab, from, start);
+    if (start.kind !== "point") return refused(tab, start);
     // A page's own drag and drop is then handed to the debugger, not to the system.
     const drag: { data?: unknown } = {};
     const stop = (await tab.debugger()).onEvent((method, params) => {
@@ -153,7 +153,7 @@ export class InputOperations {
       const end = await agent(tab, "point", to, this.t("browser.mark.drop"));
       if (end.kind !== "point") {
         await letGo(tab, start, drag.data, ["dragCancel"]);
-        return refused(tab, to, end);
+        return refused(tab, end);
       }
       for (let step = 1; step <= DRAG_STEPS; step++) {
         const along = (axis: "x" | "y") => start[axis] + ((end[axis] - start[axis]) * step) / DRAG_STEPS;

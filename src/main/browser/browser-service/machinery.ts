@@ -74,7 +74,7 @@ export async function agent<Method extends keyof PageAgent>(
   ...args: Parameters<PageAgent[Method]>
 ): Promise<ReturnType<PageAgent[Method]>> {
   // As after the user's own click, the page may then open a window or begin a download.
-  const asUser = method === "click" || method === "type";
+  const asUser = method === "click" || method === "type" || method === "submit";
   const call = tab.page.evaluateIsolated(AGENT_WORLD, agentScript(method, args), { asUser });
   // The script is ours, and no script of the page reaches its world.
   return (await withTimeout(tab, call)) as ReturnType<PageAgent[Method]>;
@@ -103,7 +103,7 @@ export async function cdp(tab: BrowserTab, method: string, params?: object): Pro
 export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
   await sleep(NAVIGATION_START_MS);
   // One that comes late is known of by the time that the page has answered.
-  if (!tab.busy && !tab.asking) await within(LATE_START_MS, agent(tab, "fields")).catch(() => {});
+  if (!tab.busy && !tab.asking) await within(LATE_START_MS, agent(tab, "target", "")).catch(() => {});
   return pageState(tab, await tab.loadingStopped(NAVIGATION_TIMEOUT_MS));
 }
 
@@ -119,6 +119,6 @@ export async function pageState(tab: BrowserTab, finished: boolean): Promise<Bro
   return { url, title: page.title, loading: !finished, failed, blocked, opened, signIn };
 }
 
-export function refused(tab: BrowserTab, ref: string, refusal: Refusal): Refused {
-  return { kind: "refused", tab: tab.id, ref, refusal };
+export function refused(tab: BrowserTab, refusal: Refusal): Refused {
+  return { kind: "refused", tab: tab.id, refusal };
 }

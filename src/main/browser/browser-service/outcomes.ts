@@ -39,7 +39,7 @@ export interface BrowserPageState {
 type InTab<Kind extends string, More = unknown> = { readonly kind: Kind; readonly tab: string } & Readonly<More>;
 type Done<Kind extends string, More = unknown> = InTab<Kind, { page: BrowserPageState } & More>;
 
-export type Refused = InTab<"refused", { ref: string; refusal: Refusal }>;
+export type Refused = InTab<"refused", { refusal: Refusal }>;
 
 export type OpenPageOutcome =
   | Done<"opened", { server: DevServerState | null }>

@@ -1,4 +1,5 @@
 // The agent opens pages, reads them and their logs, clicks and types.
+import { setTimeout as sleep } from "node:timers/promises";
 import { within } from "@tolvan-ai/base";
 import type { DevServerState } from "../../../shared/dev-servers";
 import { stringField } from "../../base/fields";
@@ -36,6 +37,8 @@ const READ_LIMIT = 12_000;
 const SCREENSHOT_WIDTH = 1_280;
 const FRAME_PATIENCE_MS = 5_000;
 const NAMING_PATIENCE_MS = 1_000;
+/** A few frames. Until a page has drawn what was typed, its handlers may hold the old text. */
+const REDRAW_MS = 100;
 /** The arguments that name an element of the page. */
 const REFERENCES = ["ref", "from", "to"];
 
@@ -52,8 +55,8 @@ export class PageOperations {
     const named: Record<string, string> = {};
     for (const name of REFERENCES) {
       const ref = stringField(args, name);
-      const target = ref && (await within(NAMING_PATIENCE_MS, agent(tab, "target", ref)).catch(() => null));
-      if (target) named[name] = `${elementText(target)} (${ref})`;
+      const answer = ref ? await within(NAMING_PATIENCE_MS, agent(tab, "target", ref)).catch(() => null) : null;
+      if (answer?.kind === "found") named[name] = `${elementText(answer.target)} (${ref})`;
     }
     return { ...args, ...named, page: tab.state.url };
   }
@@ -91,7 +94,7 @@ export class PageOperations {
     const { t } = this.context;
     const tab = await use(this.tabs, call, t("browser.activity.click"));
     const answer = await agent(tab, "click", ref, t("browser.mark.click"));
-    if (answer.kind !== "clicked") return refused(tab, ref, answer);
+    if (answer.kind !== "clicked") return refused(tab, answer);
     tab.control.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
   }
@@ -99,9 +102,14 @@ export class PageOperations {
   async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<ActOutcome> {
     const { t } = this.context;
     const tab = await use(this.tabs, call, t("browser.activity.type"));
-    const answer = await agent(tab, "type", ref, text, submit, t("browser.mark.type"));
-    if (answer.kind !== "typed") return refused(tab, ref, answer);
+    const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
+    if (answer.kind !== "typed") return refused(tab, answer);
     tab.control.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
+    if (submit) {
+      await sleep(REDRAW_MS);
+      const submitted = await agent(tab, "submit", ref);
+      if (submitted.kind !== "submitted") return refused(tab, submitted);
+    }
     const page = await (submit ? settle(tab) : pageState(tab, true));
     return { kind: "done", tab: tab.id, target: answer.target, page };
   }

@@ -227,11 +227,12 @@ function quoted(labels: readonly string[]): string {
   return labels.map((label) => `“${label}”`).join(", ");
 }
 
-function refusedResult({ tab, ref, refusal }: Refused): ToolResult {
+function refusedResult({ tab, refusal }: Refused): ToolResult {
   if (refusal.kind !== "missing") return failure(refusalText(refusal), { tab, target: stepTarget(refusal.target) });
-  return failure(`No element [${ref}] on the page: it changed since you read it. Read it again with browser_read.`, {
-    tab,
-  });
+  return failure(
+    `No element [${refusal.ref}] on the page: it changed since you read it. Read it again with browser_read.`,
+    { tab },
+  );
 }
 
 function refusalText(refusal: Exclude<Refusal, { kind: "missing" }>): string {
@@ -239,6 +240,8 @@ function refusalText(refusal: Exclude<Refusal, { kind: "missing" }>): string {
   switch (refusal.kind) {
     case "covered":
       return `${elementText(refusal.by)} covers the middle of ${element}, so the pointer would reach it instead. Close or move what covers it first.`;
+    case "other-form":
+      return `${element} takes only text of the form “${refusal.example}”. It still holds what it held.`;
     case "frame":
       return `The focus is inside ${element}, a frame Tolvan does not read. Press keys on an element of the page instead.`;
     case "no-option":

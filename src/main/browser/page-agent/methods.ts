@@ -31,10 +31,11 @@ export type PageCondition =
 type About<Kind extends string, More = unknown> = { readonly kind: Kind; readonly target: ElementTarget } & More;
 
 export type Refusal =
-  | { readonly kind: "missing" }
+  | { readonly kind: "missing"; readonly ref: string }
   | About<"disabled" | "secret" | "not-editable" | "hidden" | "not-focusable" | "frame">
   | About<"not-select" | "one-option" | "not-file" | "one-file">
   | About<"covered", { readonly by: ElementTarget }>
+  | About<"other-form", { readonly example: string }>
   | About<"no-option", { readonly value: string; readonly options: readonly string[] }>;
 
 /** `mark` is the label that shows the user where the agent acted. */
@@ -42,8 +43,7 @@ export interface PageAgent {
   /** Numbers the elements anew: the references of an earlier read are forgotten. */
   read(limit: number): PageRead;
   fields(): FieldFacts[];
-  /** What a reference stands for; null for one that no longer does. */
-  target(ref: string): ElementTarget | null;
+  target(ref: string): About<"found"> | Refusal;
   /** Whether code in the page could get at a secret field that shows, or at a hidden one that is filled in. */
   reachesSecret(): boolean;
   /** Draws what stands in this document's secret fields as dots, until it is called with false. */
@@ -51,7 +51,9 @@ export interface PageAgent {
   /** Settles once those dots have been drawn; never in a frame that is out of sight. */
   masksDrawn(): Promise<void>;
   click(ref: string, mark: string): About<"clicked"> | Refusal;
-  type(ref: string, text: string, submit: boolean, mark: string): About<"typed"> | Refusal;
+  type(ref: string, text: string, mark: string): About<"typed"> | Refusal;
+  /** Sends the field's form, or presses Enter in it. */
+  submit(ref: string): About<"submitted"> | Refusal;
   /** Where in the viewport the pointer reaches the element. */
   point(ref: string, mark: string): About<"point", { readonly x: number; readonly y: number }> | Refusal;
   /** Until `keysDone`, no key reaches a secret field. */

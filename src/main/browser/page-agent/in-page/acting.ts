@@ -5,6 +5,17 @@ import { bringIntoView, markElement } from "./mark";
 
 const NO_TYPING = /^(checkbox|radio|submit|button|reset|file|image|range|color)$/;
 const LISTED_OPTIONS = 30;
+/** For the inputs that take text of one form only, and lose what they hold to any other. */
+const EXAMPLES = new Map([
+  ["date", "2024-05-31"],
+  ["time", "14:30"],
+  ["datetime-local", "2024-05-31T14:30"],
+  ["month", "2024-05"],
+  ["week", "2024-W22"],
+  ["number", "12.5"],
+]);
+
+const ENTER = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true };
 
 export function click(element: Element, mark: string): "disabled" | "clicked" {
   if (element.matches(':disabled, [aria-disabled="true"]')) return "disabled";
@@ -19,24 +30,27 @@ export function click(element: Element, mark: string): "disabled" | "clicked" {
   return "clicked";
 }
 
-export function type(
-  element: Element,
-  text: string,
-  submit: boolean,
-  mark: string,
-): "secret" | "not-editable" | "typed" {
-  if (isSecret(element)) return "secret";
-  if (!takesTyping(element)) return "not-editable";
+export function type(element: Element, text: string, mark: string) {
+  if (isSecret(element)) return { kind: "secret" } as const;
+  if (!takesTyping(element)) return { kind: "not-editable" } as const;
   bringIntoView(element);
   element.focus({ preventScroll: true });
-  if (focused() !== element) return "not-editable";
+  if (focused() !== element) return { kind: "not-editable" } as const;
   // The page has heard of the focus, and may have changed the field.
-  if (isSecret(element)) return "secret";
+  if (isSecret(element)) return { kind: "secret" } as const;
+  const example = neededForm(element, text);
+  if (example) return { kind: "other-form", example } as const;
   replaceText(element, text);
   fire(element, "change");
   markElement(element, mark);
-  if (submit) submitFrom(element);
-  return "typed";
+  return { kind: "typed" } as const;
+}
+
+export function submit(element: Element): "secret" | "submitted" {
+  if (isSecret(element)) return "secret";
+  if (element instanceof HTMLInputElement && element.form) element.form.requestSubmit();
+  else for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, ENTER));
+  return "submitted";
 }
 
 export function point(element: Element, mark: string) {
@@ -107,6 +121,15 @@ function takesTyping(element: Element): element is HTMLElement {
   return !NO_TYPING.test(element.type) && !element.readOnly && !element.disabled;
 }
 
+/** An example of the one form that the field takes, unless the text has it. */
+function neededForm(element: Element, text: string): string | undefined {
+  if (!(element instanceof HTMLInputElement) || text === "") return undefined;
+  const probe = document.createElement("input");
+  probe.type = element.type;
+  probe.value = text;
+  return probe.value === "" ? EXAMPLES.get(element.type) : undefined;
+}
+
 function replaceText(element: HTMLElement, text: string): void {
   if (takesText(element)) element.select();
   else getSelection()?.selectAllChildren(element);
@@ -115,23 +138,6 @@ function replaceText(element: HTMLElement, text: string): void {
   if (takesText(element)) element.value = text;
   else element.textContent = text;
   fire(element, "input");
-}
-
-function submitFrom(element: HTMLElement): void {
-  if (element instanceof HTMLInputElement && element.form) {
-    element.form.requestSubmit();
-    return;
-  }
-  const enter = {
-    key: "Enter",
-    code: "Enter",
-    keyCode: 13,
-    which: 13,
-    bubbles: true,
-    cancelable: true,
-    composed: true,
-  };
-  for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, enter));
 }
 
 function hitAt(x: number, y: number): Element | null {

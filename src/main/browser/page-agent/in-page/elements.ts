@@ -14,6 +14,9 @@ const TAG_ROLES = new Map([
 
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
+/** While many controls are named, the labels of each. */
+let labels: Map<Element, HTMLLabelElement[]> | undefined;
+
 export function clean(text: string | null | undefined): string {
   return (text ?? "").replace(/\s+/g, " ").trim();
 }
@@ -65,8 +68,22 @@ export function isSecret(element: Element): boolean {
   return isSecretField(factsOf(element, nameOf(element)));
 }
 
+/** For work that changes nothing on the page: the engine searches the whole of it for the labels of a single control. */
+export function namingMany<Value>(work: () => Value): Value {
+  labels = new Map();
+  for (const root of roots())
+    for (const label of root.querySelectorAll("label"))
+      if (label.control) labels.set(label.control, [...(labels.get(label.control) ?? []), label]);
+  try {
+    return work();
+  } finally {
+    labels = undefined;
+  }
+}
+
 export function fields(): FieldFacts[] {
-  return [...roots()].flatMap((root) => [...root.querySelectorAll(FIELDS)].map((one) => factsOf(one, nameOf(one))));
+  const all = [...roots()].flatMap((root) => [...root.querySelectorAll(FIELDS)]);
+  return namingMany(() => all.map((one) => factsOf(one, nameOf(one))));
 }
 
 export function renderedText(element: Element): string {
@@ -130,8 +147,9 @@ function ownName(element: Element): string {
 }
 
 function controlName(control: Control): string | undefined {
-  const labels = clean([...(control.labels ?? [])].map(wholeText).join(" "));
-  if (labels) return labels;
+  const own = labels ? labels.get(control) : control.labels;
+  const label = clean([...(own ?? [])].map(wholeText).join(" "));
+  if (label) return label;
   if (/^(submit|button|reset)$/.test(control.type)) return clean(control.value);
   return clean(control.getAttribute("placeholder")) || undefined;
 }

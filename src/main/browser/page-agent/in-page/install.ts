@@ -1,6 +1,6 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
 import type { ElementTarget, PageAgent } from "../methods";
-import { click, markFileInput, point, select, type } from "./acting";
+import { click, markFileInput, point, select, submit, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
@@ -10,9 +10,11 @@ function createAgent(): PageAgent {
   let references = new Map<string, Element>();
   const guard = new KeyGuard();
 
-  function actOn<Outcome>(ref: string, act: (element: Element, target: ElementTarget) => Outcome) {
+  function actOn<Outcome>(given: string, act: (element: Element, target: ElementTarget) => Outcome) {
+    // The read shows references in brackets, and many models copy those too.
+    const ref = given.replace(/^\[|]$/g, "");
     const element = references.get(ref);
-    return element?.isConnected ? act(element, targetOf(element)) : ({ kind: "missing" } as const);
+    return element?.isConnected ? act(element, targetOf(element)) : ({ kind: "missing", ref } as const);
   }
 
   return {
@@ -21,17 +23,14 @@ function createAgent(): PageAgent {
       return readPage(references, limit);
     },
     fields,
-    target(ref) {
-      const element = references.get(ref);
-      return element?.isConnected ? targetOf(element) : null;
-    },
+    target: (ref) => actOn(ref, (_element, target) => ({ kind: "found", target })),
     reachesSecret,
     maskSecrets,
     masksDrawn,
     check,
     click: (ref, mark) => actOn(ref, (element, target) => ({ kind: click(element, mark), target })),
-    type: (ref, text, submit, mark) =>
-      actOn(ref, (element, target) => ({ kind: type(element, text, submit, mark), target })),
+    type: (ref, text, mark) => actOn(ref, (element, target) => ({ ...type(element, text, mark), target })),
+    submit: (ref) => actOn(ref, (element, target) => ({ kind: submit(element), target })),
     point: (ref, mark) => actOn(ref, (element, target) => ({ ...point(element, mark), target })),
     select: (ref, values, mark) => actOn(ref, (element, target) => ({ ...select(element, values, mark), target })),
     fileInput: (ref, files, nonce, mark) =>

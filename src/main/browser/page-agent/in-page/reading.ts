@@ -8,23 +8,25 @@ import {
   isControl,
   isSecret,
   isVisible,
+  namingMany,
   renderedText,
-  roots,
   short,
   targetOf,
 } from "./elements";
 
 const SKIPPED = new Set(["script", "style", "noscript", "template", "head", "iframe", "svg", "canvas"]);
-const ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "menuitem", "option", "textbox", "combobox"];
+const ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "menuitem", "option", "textbox"];
 const ACTIONABLE = [
   'a[href], button, input:not([type="hidden" i]), select, textarea, summary',
   '[contenteditable=""], [contenteditable="true"]',
   ...ROLES.map((role) => `[role="${role}"]`),
+  // Some libraries give the role to the box around the field.
+  '[role="combobox"]:not(:has(input))',
 ].join(", ");
 
 /** Fills `references` with every element that can be acted on, also those past the limit. */
 export function readPage(references: Map<string, Element>, limit: number): PageRead {
-  const lines = pageLines(references);
+  const lines = namingMany(() => pageLines(references));
   let length = 0;
   const cut = lines.findIndex((line) => {
     length += line.length + 1;
@@ -49,12 +51,11 @@ function verdict(met: boolean) {
   return { kind: met ? "met" : "unmet" } as const;
 }
 
+/** As it is drawn, or as the read tells it: capitals and gaps may differ, and only the second sees into components. */
 function showsText(text: string): boolean {
+  const wanted = clean(text);
   // biome-ignore lint/performance/useDomNodeTextContent: the text must show
-  if (document.body?.innerText.includes(text)) return true;
-  // The body's text leaves out what components draw.
-  const [, components] = roots();
-  return components !== undefined && pageLines(new Map(), false).some((line) => line.includes(text));
+  return clean(document.body?.innerText).includes(wanted) || pageLines(new Map(), false).join(" ").includes(wanted);
 }
 
 /** Without `marked`, only the words: no references, roles or values. */
@@ -116,7 +117,7 @@ function stateOf(element: Element): string {
     if (isSecret(element)) return " (a password or code field: the user types it, never Tolvan)";
     return `${heldBy(element)}${element.disabled ? " (disabled)" : ""}`;
   }
-  if (element instanceof HTMLAnchorElement) {
+  if (element instanceof HTMLAnchorElement && element.href) {
     const here = `${location.origin}/`;
     return ` → ${element.href.startsWith(here) ? element.href.slice(here.length - 1) : element.href}`;
   }

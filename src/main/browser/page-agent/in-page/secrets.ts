@@ -1,5 +1,5 @@
 // Keeps what stands in secret fields from the agent's code and from its screenshots.
-import { isSecret, isVisible, roots } from "./elements";
+import { isSecret, isVisible, namingMany, roots } from "./elements";
 
 const MASK = "-webkit-text-security";
 
@@ -12,7 +12,8 @@ function findAll<Found extends Element>(of: Document, selector: string): Found[]
 }
 
 function secretFields(of = document): HTMLInputElement[] {
-  return findAll<HTMLInputElement>(of, 'input:not([type="hidden" i]), textarea').filter(isSecret);
+  const all = findAll<HTMLInputElement>(of, 'input:not([type="hidden" i]), textarea');
+  return namingMany(() => all.filter(isSecret));
 }
 
 /** Also in the frames that the page's scripts can reach, whose elements are instances of no class of this window. */
