@@ -123,9 +123,9 @@ function Result({
   );
   return (
     <Item icon={icon} end={end} {...option}>
-      <b>{match.title ?? t("session.untitled")}</b>
-      <span className="search-palette-excerpt small faint">
-        · {match.excerpt ? `“${match.excerpt}”` : t("search.matchedTitle")}
+      <span className="search-palette-session">
+        <b className="cut">{match.title ?? t("session.untitled")}</b>
+        <span className="cut small faint">· {match.excerpt ? `“${match.excerpt}”` : t("search.matchedTitle")}</span>
       </span>
     </Item>
   );
