@@ -1,5 +1,6 @@
 // What the agent is made of, as the pages see it: packages and their resources, MCP servers, hooks, and the files that
 // instruct it.
+import type { Sentence } from "@tolvan-ai/base/portable";
 import type { HookRow, McpServer, McpServerSpec } from "@tolvan-ai/cli";
 import type { ResourceKind, ResourceScope } from "@tolvan-ai/cli/resource-kinds";
 import type { ExtensionIssue } from "./session";
@@ -100,7 +101,7 @@ export interface ExtensionsView {
   readonly issues: readonly ExtensionIssue[];
   readonly offline: boolean;
   /** Why a settings file could not be read: the lists above then lack what it declares. */
-  readonly errors: readonly string[];
+  readonly errors: readonly Sentence[];
 }
 
 export const MCP_EXPOSURES = ["codemode", "deferred", "direct", "hidden"] as const;
@@ -139,7 +140,7 @@ export interface HooksView {
   readonly disabled: boolean;
   readonly userFile: string;
   readonly project: ProjectFile | null;
-  readonly warnings: readonly string[];
+  readonly warnings: readonly Sentence[];
 }
 
 export interface InstructionFile {

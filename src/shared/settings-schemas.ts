@@ -1,5 +1,6 @@
 // The shape of every setting, of the desktop and of those shared with the agent, and of one change to it.
 import { Type } from "@sinclair/typebox";
+import type { Sentence } from "@tolvan-ai/base/portable";
 import { oneOf, orNull, text, variant, whole, YesNo } from "./schema";
 import {
   ACCENTS,
@@ -129,7 +130,7 @@ export interface SharedSettingsView {
   readonly project: (ProjectRef & { readonly file: string }) | null;
   /** The editor that the agent's own terminal program would start. */
   readonly editor: string | null;
-  readonly errors: readonly string[];
+  readonly errors: readonly Sentence[];
 }
 
 /** What the desktop writes is narrower than what it reads. Null removes a setting. */

@@ -3,8 +3,8 @@ import { mkdirSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { errorCode, errorMessage, isMissing, isRecord, parseJson, TaskQueues } from "./portable";
-import { FileRefusedError, readTextFileSync } from "./read-file";
+import { errorCode, errorMessage, isMissing, isRecord, parseJson, TaskQueues, UserError } from "./portable";
+import { readTextFileSync } from "./read-file";
 import { writeFileAtomicSync } from "./write-file";
 
 type JsonObject = Record<string, unknown>;
@@ -21,8 +21,8 @@ const changes = new TaskQueues();
 export function readJsonObject(path: string): JsonObject {
   const text = readText(path);
   if (text.trim() === "") return {};
-  const value = parse(path, text);
-  if (!isRecord(value)) throw new Error(`${path} is not a JSON object.`);
+  const value = parseJson(text, path);
+  if (!isRecord(value)) throw new UserError({ key: "failure.notJsonObject", values: { path } });
   return value;
 }
 
@@ -31,16 +31,7 @@ function readText(path: string): string {
     return readTextFileSync(path);
   } catch (error) {
     if (isMissing(error)) return "";
-    if (error instanceof FileRefusedError) throw error;
-    throw new Error(`${path} could not be read: ${errorMessage(error)}`);
-  }
-}
-
-function parse(path: string, text: string): unknown {
-  try {
-    return parseJson(text);
-  } catch (error) {
-    throw new Error(`${path} is ${errorMessage(error)}.`);
+    throw error;
   }
 }
 

@@ -42,7 +42,7 @@ test("fails every change to a broken file, also beside a read, and none once it 
   const change = () => settings.change({ key: "retry", value: false });
   expect(await Promise.allSettled([change(), settings.read(null), change()])).toMatchObject([
     { status: "rejected" },
-    { value: { errors: [expect.stringContaining("not valid JSON")] } },
+    { value: { errors: [{ key: "failure.notJsonAt" }] } },
     { status: "rejected" },
   ]);
   writeFiles(agentDir, { "settings.json": "{}" });
@@ -95,7 +95,9 @@ test("takes values of a wrong shape as unset, and shows an untrusted project's w
     },
   });
   expect([false, true].map((trusted) => settings.editorSetting({ ...project, trusted }))).toEqual(["mine", "theirs"]);
-  expect((await settings.read(projectWith("[", true))).errors).toEqual([expect.stringContaining(".tolvan")]);
+  expect((await settings.read(projectWith("[", true))).errors).toMatchObject([
+    { values: { path: expect.stringContaining(".tolvan") } },
+  ]);
 });
 
 test("reads the auto-approve rules from the user's file alone, and the approval mode from both", async () => {

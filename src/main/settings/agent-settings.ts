@@ -1,6 +1,6 @@
 // The agent's settings files, through the runtime's settings manager.
 import { join } from "node:path";
-import { TaskQueue } from "@tolvan-ai/base";
+import { type Sentence, sentencesOf, TaskQueue, UserError } from "@tolvan-ai/base";
 import { SettingsManager } from "@tolvan-ai/cli";
 
 export function userSettingsFile(agentDir: string): string {
@@ -24,6 +24,11 @@ export function projectSettings(folder: string, agentDir: string): SettingsManag
   return SettingsManager.create(folder, agentDir, { projectTrusted: true });
 }
 
+/** What is wrong with the manager's files. Each fault is told once. */
+export function takeProblems(manager: SettingsManager): Sentence[] {
+  return manager.drainErrors().flatMap(({ error }) => sentencesOf(error));
+}
+
 /**
  * Runs one manager's operations one after another. It collects its problems in one list, from which an operation
  * running in between would take those of a failed write.
@@ -34,16 +39,16 @@ export class SettingsQueue {
   constructor(readonly manager: SettingsManager) {}
 
   /** Reads the files again; answers what is wrong with them. */
-  reload(): Promise<string[]> {
-    return this.afterReload(async () => this.takeProblems());
+  reload(): Promise<readonly Sentence[]> {
+    return this.afterReload(async () => takeProblems(this.manager));
   }
 
   change(apply: (manager: SettingsManager) => void): Promise<void> {
     return this.afterReload(async () => {
       apply(this.manager);
       await this.manager.flush();
-      const problems = this.takeProblems();
-      if (problems.length > 0) throw new Error(problems.join("\n"));
+      const problems = takeProblems(this.manager);
+      if (problems.length > 0) throw new UserError(...problems);
     });
   }
 
@@ -54,9 +59,5 @@ export class SettingsQueue {
       await this.manager.reload();
       return work();
     });
-  }
-
-  private takeProblems(): string[] {
-    return this.manager.drainErrors().map(({ error }) => error.message);
   }
 }

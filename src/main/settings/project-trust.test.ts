@@ -80,8 +80,8 @@ test("trusts a pull request's checkout only by a decision for that very folder",
 test("reports a broken trust file, trusts nothing by it and does not overwrite it", () => {
   const { trust, agentDir, folder } = setUp();
   writeFiles(agentDir, { "trust.json": "[]" });
-  const error = `${join(agentDir, "trust.json")} is not a JSON object.`;
-  expect(() => trust.decide(folder, "trust")).toThrow(error);
+  expect(() => trust.decide(folder, "trust")).toThrow("trust.json is not a JSON object.");
+  const error = [{ key: "failure.notJsonObject" }];
   expect(trust.overview(folder)).toMatchObject({ error, decisions: [], current: { trusted: false, saved: null } });
 });
 
@@ -93,6 +93,6 @@ test("our own write saves a folder's trust, but not where that would vouch for m
   await trust.keepThroughWrite(plain);
   await expect(trust.keepThroughWrite(folder)).rejects.toThrow("is not trusted");
   for (const wide of [home, repo.root])
-    await expect(trust.keepThroughWrite(wide)).rejects.toThrow(`Trust ${wide} first.`);
+    await expect(trust.keepThroughWrite(wide)).rejects.toThrow(`${wide} is trusted only because it holds nothing`);
   expect(trust.overview(null).decisions).toEqual([{ path: plain, trusted: true }]);
 });

@@ -1,6 +1,6 @@
 // Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
 import { join, resolve } from "node:path";
-import { errorMessage, readJsonObject, samePath, UserError } from "@tolvan-ai/base";
+import { readJsonObject, samePath, sentencesOf, UserError } from "@tolvan-ai/base";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
@@ -62,7 +62,7 @@ export class ProjectTrust {
       getProjectTrustParentPath(join(folder, "any")) === undefined || repositoryNamesPrograms(folder);
     const mustAsk = !this.vouchedFor(folder) && (await reachesFurther());
     if (!this.trusted(folder)) throw new UserError({ key: "failure.untrustedSettings", values: { folder } });
-    if (mustAsk) throw new Error(`Project settings load only in a trusted folder. Trust ${folder} first.`);
+    if (mustAsk) throw new UserError({ key: "failure.trustByWord", values: { folder } });
     if (!this.vouchedFor(folder)) this.save(folder, true);
   }
 
@@ -99,7 +99,7 @@ export class ProjectTrust {
     try {
       return { ...overview, decisions: savedDecisions(file) };
     } catch (error) {
-      return { ...overview, error: errorMessage(error) };
+      return { ...overview, error: sentencesOf(error) };
     }
   }
 

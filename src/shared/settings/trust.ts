@@ -1,4 +1,5 @@
 // Which folders may load resources of their own.
+import type { Sentence } from "@tolvan-ai/base/portable";
 
 export const DEFAULT_TRUST = ["ask", "always", "never"] as const;
 /** "session" and "deny-session" hold until the app quits; the others are saved. */
@@ -17,7 +18,7 @@ export interface ProjectRef {
 
 export interface TrustPrompt {
   readonly folder: string;
-  readonly resources: readonly string[];
+  readonly resources: readonly Sentence[];
   /** The folder that may be trusted instead. */
   readonly parent: string | null;
 }
@@ -33,7 +34,7 @@ export interface FolderTrust {
   /** Whether an answer of this app run decides. */
   readonly thisRun: boolean;
   readonly saved: (TrustDecision & { readonly own: boolean }) | null;
-  readonly resources: readonly string[];
+  readonly resources: readonly Sentence[];
   /** A pull request's checkout: neither a parent's decision nor the default trusts it. */
   readonly pullRequest: boolean;
 }
@@ -44,5 +45,5 @@ export interface TrustOverview {
   readonly decisions: readonly TrustDecision[];
   readonly file: string;
   /** Why the file could not be listed. */
-  readonly error: string | null;
+  readonly error: readonly Sentence[] | null;
 }

@@ -2475,11 +2475,12 @@ export const en = addSentences({
   "failure.notPullRequest": '"{reference}" is not a pull request number or URL.',
   "failure.projectFolder": "{path} is a project's folder.",
   "failure.defaultFolder": "{path} is a default folder; its sessions are listed under Default.",
-  "failure.folderGone": "The folder {folder} no longer exists.",
   "failure.notSessionLine": "{file} is not a session file: a line is not JSON.",
   "failure.ownDataFolder": "Choose a folder outside Tolvan's own data folder.",
   "failure.cannotWriteIn": "Tolvan cannot write in {folder}.",
   "failure.untrustedSettings": "{folder} is not trusted, so its project settings do not load.",
+  "failure.trustByWord":
+    "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",
   "failure.packageBusy": "Wait until {source} is done.",
   "failure.notWebAddress": '"{text}" is not a web address.',
   "failure.onlyWebPages": "Only http and https pages open in the browser, not {protocol}",

@@ -1,17 +1,21 @@
 // JSON texts. A byte-order mark, which some editors add, is passed over.
-import { errorMessage } from "./user-error";
+import { errorMessage, UserError } from "./user-error";
 
 const BYTE_ORDER_MARK = /^\uFEFF/;
 
-/** The value of a JSON text. Its failure names only the line: the parser's own quotes text, which may be a key. */
-export function parseJson(text: string): unknown {
+/**
+ * The value of a JSON text, which may be that of a file. Its failure names only the line: the parser's own quotes text,
+ * which may be a key.
+ */
+export function parseJson(text: string, path?: string): unknown {
   const json = text.replace(BYTE_ORDER_MARK, "");
   try {
     return JSON.parse(json);
   } catch (error) {
     const position = /at position (\d+)/.exec(errorMessage(error))?.[1];
-    const line = position === undefined ? "" : ` (line ${json.slice(0, Number(position)).split("\n").length})`;
-    throw new Error(`not valid JSON${line}`);
+    const line = position && json.slice(0, Number(position)).split("\n").length;
+    if (path === undefined) throw new Error(`not valid JSON${line ? ` (line ${line})` : ""}`);
+    throw new UserError({ key: line ? "failure.notJsonAt" : "failure.notJson", values: { path, line } });
   }
 }
 

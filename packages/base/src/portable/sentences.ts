@@ -10,6 +10,9 @@ export const BASE_SENTENCES = {
   "failure.diskFault": "The disk failed to read or write {path}.",
   "failure.tooManyOpen": "Too many files are open on this computer. Close some programs, then try again.",
   "failure.nothingThere": "{path} does not exist.",
+  "failure.notJson": "{path} is not valid JSON.",
+  "failure.notJsonAt": "{path} is not valid JSON (line {line}).",
+  "failure.notJsonObject": "{path} is not a JSON object.",
 };
 
 /** English by key: this table, and those of the packages and the interface that have loaded. */

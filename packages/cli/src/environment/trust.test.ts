@@ -79,7 +79,7 @@ test("only what can run or steer needs trust", () => {
     ".tolvan/settings.json",
     ".tolvan/agents",
     ".lsp.json",
-    "project packages",
-    "full access for new sessions",
+    { key: "trust.projectPackages" },
+    { key: "trust.fullAccess" },
   ]);
 });

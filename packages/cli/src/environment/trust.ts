@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import { comparablePath, readJsonObject, updateJsonFileSync } from "@tolvan-ai/base";
+import { comparablePath, readJsonObject, type Sentence, updateJsonFileSync } from "@tolvan-ai/base";
 import { RESOURCE_KINDS } from "../shared/resource-kinds";
 import { PROJECT_DIR } from "./places";
 
@@ -85,12 +85,12 @@ export class ProjectTrustStore {
   }
 }
 
-export function findTrustRequiringProjectResources(folder: string): string[] {
-  const found = NEEDS_TRUST.filter((path) => existsSync(join(folder, path)));
+export function findTrustRequiringProjectResources(folder: string): Sentence[] {
+  const found: Sentence[] = NEEDS_TRUST.filter((path) => existsSync(join(folder, path)));
   const { packages, approvalMode } = projectSettings(folder);
-  if (Array.isArray(packages) && packages.length > 0) found.push("project packages");
+  if (Array.isArray(packages) && packages.length > 0) found.push({ key: "trust.projectPackages" });
   // The user would else learn of it from what was done unasked.
-  if (approvalMode === "yolo") found.push("full access for new sessions");
+  if (approvalMode === "yolo") found.push({ key: "trust.fullAccess" });
   return found;
 }
 

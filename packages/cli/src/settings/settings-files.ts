@@ -147,7 +147,11 @@ export class SettingsFiles {
   private report(scope: SettingsScope, failure: unknown, keptLast = false): void {
     const message = errorMessage(failure);
     if (this.errors.some((known) => known.scope === scope && known.error.message === message)) return;
-    this.errors.push({ scope, error: new Error(message), ...(keptLast && { keptLast }) });
+    this.errors.push({
+      scope,
+      error: failure instanceof Error ? failure : new Error(message),
+      ...(keptLast && { keptLast }),
+    });
   }
 }
 

@@ -90,8 +90,8 @@ test("a file that does not parse is reported once and never overwritten, and the
   await settings.reload();
   settings.setTransport("sse");
   await settings.flush();
-  expect(settings.drainErrors()).toEqual([
-    { scope: "global", error: new Error(`${userFile} is not valid JSON (line 3).`), keptLast: true },
+  expect(settings.drainErrors()).toMatchObject([
+    { scope: "global", error: { message: `${userFile} is not valid JSON (line 3).` }, keptLast: true },
   ]);
   expect([settings.drainErrors(), settings.getTransport(), settings.getOutputPad()]).toEqual([[], "auto", 0]);
   expect(readFileSync(userFile, "utf8")).toBe('{\n"theme": "dark",\n}');

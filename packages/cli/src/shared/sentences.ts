@@ -13,6 +13,8 @@ export const CLI_SENTENCES = addSentences({
   "failure.nothingToFork": "This session has not been saved yet. Send a message before forking it.",
   "failure.notSession": "{file} is not a session file.",
   "failure.newerSession": "{file} was written by a newer version of Tolvan; update Tolvan to open it.",
+  "trust.projectPackages": "project packages",
+  "trust.fullAccess": "full access for new sessions",
   "failure.goalEmpty": "Say what the goal is: /goal set <objective>.",
   "failure.goalUntrusted": "Goals are only available in trusted folders.",
   "failure.goalTooLong": "An objective has at most 10,000 characters.",

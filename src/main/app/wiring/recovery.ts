@@ -2,10 +2,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { Value } from "@sinclair/typebox/value";
-import { errorMessage, readJsonObject, samePath } from "@tolvan-ai/base";
+import { readJsonObject, samePath, sentencesOf } from "@tolvan-ai/base";
 import { damagedSessionFiles } from "@tolvan-ai/cli";
 import { type KeptDraft, KeptDraftSchema } from "../../../shared/ipc";
 import type { WrittenMessage } from "../../../shared/session";
+import { inWords } from "../../../shared/strings";
 import { dataLayout, LOCATION_FILE, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
@@ -76,7 +77,7 @@ function agentNotices({ agentDir, t }: Frame): string[] {
       readJsonObject(join(agentDir, name));
       return [];
     } catch (error) {
-      return [t("recovery.agentFile", { error: errorMessage(error) })];
+      return [t("recovery.agentFile", { error: inWords(sentencesOf(error), t) })];
     }
   });
 }

@@ -113,6 +113,6 @@ test("what is refused, or changes nothing, is neither written nor reloaded", asy
     expect(readFileSync(join(agentDir, "settings.json"), "utf8")).toBe(text);
   }
   writeFiles(agentDir, { "settings.json": "{" });
-  expect((await extensions.read(null)).errors).toEqual([expect.stringContaining("is not valid JSON")]);
+  expect((await extensions.read(null)).errors).toMatchObject([{ key: "failure.notJsonAt" }]);
   expect(reloads).toEqual([]);
 });

@@ -22,7 +22,7 @@ import type {
 import type { ExtensionIssue } from "../../../shared/session";
 import type { ProjectRef } from "../../../shared/settings";
 import { Stream } from "../../base/streams";
-import { projectSettingsFile, userSettingsFile } from "../../settings/agent-settings";
+import { projectSettingsFile, takeProblems, userSettingsFile } from "../../settings/agent-settings";
 import { setPackageSwitches, setSwitch } from "./switches";
 import { belongsTo, describePackage, readBuiltins, readPrompts, readSkills } from "./views";
 
@@ -63,7 +63,7 @@ export class Extensions {
       prompts: readPrompts(resolved.prompts),
       issues: issues(project?.folder ?? null),
       offline: isOffline(),
-      errors: problemsOf(settings),
+      errors: takeProblems(settings),
     };
   }
 
@@ -165,8 +165,8 @@ export class Extensions {
     const changed = await packages.inTurn(scope, async () => {
       if (!edit(settings, await packages.resolve())) return false;
       await settings.flush();
-      const problems = problemsOf(settings);
-      if (problems.length > 0) throw new Error(problems.join("\n"));
+      const problems = takeProblems(settings);
+      if (problems.length > 0) throw new UserError(...problems);
       return true;
     });
     if (changed) await this.options.reload(folder);
@@ -210,8 +210,4 @@ function localSource(source: string, project: Project): string {
   if (isAbsolute(source) || source.startsWith("~")) return source;
   if (!project) throw new Error(`Give the full path of ${source}, or open a project it is relative to.`);
   return resolve(project.folder, source);
-}
-
-function problemsOf(settings: SettingsManager): string[] {
-  return [...new Set(settings.drainErrors().map(({ error }) => error.message))];
 }

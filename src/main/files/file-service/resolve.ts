@@ -29,7 +29,7 @@ export async function resolveInside(folder: string, input: string): Promise<Reso
 /** The same for a path at which nothing need be yet. The folder itself must be there: it or its disk may be away. */
 export async function resolveNew(folder: string, input: string): Promise<ResolvedPath> {
   const root = await realpath(folder).catch(() => {
-    throw new UserError({ key: "failure.folderGone", values: { folder } });
+    throw new UserError({ key: "recovery.folderGone", values: { folder } });
   });
   return placeIn(root, realPath(resolve(root, input)), input);
 }

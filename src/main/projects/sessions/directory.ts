@@ -317,14 +317,14 @@ export class SessionDirectory {
     if (canRunIn(workspace, workspace.folder)) return workspace;
     // The windows still list it as it was.
     this.stream.publishAll();
-    throw new UserError({ key: "failure.folderGone", values: { folder: workspace.folder } });
+    throw new UserError({ key: "recovery.folderGone", values: { folder: workspace.folder } });
   }
 
   /** Whether a stored session's folder is gone. An open session cannot be moved, so for that it is a failure. */
   private async needsFolder(id: string): Promise<boolean> {
     const { workspaceId, cwd } = this.locate(id);
     if (canRunIn(await this.prepare(workspaceId), cwd)) return false;
-    if (this.host.isOpen(id)) throw new UserError({ key: "failure.folderGone", values: { folder: cwd } });
+    if (this.host.isOpen(id)) throw new UserError({ key: "recovery.folderGone", values: { folder: cwd } });
     return true;
   }
 

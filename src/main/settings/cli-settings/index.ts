@@ -1,7 +1,7 @@
 // The settings shared with the agent, as the settings pages read and change them.
 
 import { Value } from "@sinclair/typebox/value";
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, sentencesOf } from "@tolvan-ai/base";
 import { SettingsManager } from "@tolvan-ai/cli";
 import type { ProjectRef } from "../../../shared/settings";
 import type { SharedChange, SharedKey, SharedSettingsView, SharedValue } from "../../../shared/settings-schemas";
@@ -27,7 +27,7 @@ export class CliSettings {
       userFile: userSettingsFile(this.agentDir),
       project: project && { ...project, file: projectSettingsFile(project.folder) },
       editor: this.applying(project).getExternalEditorCommand() ?? null,
-      errors: [...new Set([...userErrors, ...projectErrors.map(({ error }) => error.message)])],
+      errors: [...userErrors, ...projectErrors.flatMap(({ error }) => sentencesOf(error))],
     };
   }
 
