@@ -150,6 +150,27 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
   expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”.");
 });
 
+test("the agent hears of a dialog that the user cancelled, or that nobody saw, and waits for no open one", async () => {
+  const { app, call, refs, sessionId } = await agentAt({
+    "/": `<button onclick="document.title = confirm('Really?')">Delete</button>`,
+  });
+  const ref = (await refs())("Delete");
+  const answer = async (button: string) => (await app.driver.overlay(app.window)).click({ text: button });
+  const clicked = call("browser_click", { ref });
+  await answer("Cancel");
+  expect(await clicked).toContain("the dialog “Really?”, and the user cancelled it.");
+
+  await (await app.driver.view(app.window)).click("button");
+  await app.driver.overlay(app.window);
+  const start = performance.now();
+  expect(await call("browser_read")).toContain("shows a dialog and stands still");
+  expect(performance.now() - start).toBeLessThan(15_000);
+  await answer("OK");
+
+  await app.request("browser.newTab", { sessionId });
+  expect(await call("browser_click", { ref })).toContain("the dialog “Really?”, which nobody saw");
+});
+
 test("keys stop at a secret field that takes the focus, and one inside a component counts as a sign-in", async () => {
   const { app, call, refs, value, finish, local, tabs } = await agentAt({
     "/": `<input aria-label=Name onkeydown="pin.hidden = false; pin.focus(); setTimeout(() => pin.hidden = true, 300)">

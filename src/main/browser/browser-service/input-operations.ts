@@ -7,7 +7,7 @@ import type { Translate } from "../../../shared/strings";
 import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
 import { isSignInPage, markedInputScript } from "../page-agent";
-import { agent, cdp, pageState, refused, SilentPage, settle, stillLoading, use } from "./machinery";
+import { agent, cdp, pageState, refused, SilentPage, settle, stillLoading, use, usePage } from "./machinery";
 import type {
   ActOutcome,
   AgentCall,
@@ -38,7 +38,7 @@ export class InputOperations {
   ) {}
 
   async hover(call: AgentCall, ref: string): Promise<ActOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.hover"));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.hover"));
     requireApproval(tab, call);
     const answer = await agent(tab, "point", ref, this.t("browser.mark.hover"));
     if (answer.kind !== "point") return refused(tab, answer);
@@ -47,7 +47,7 @@ export class InputOperations {
   }
 
   async press(call: AgentCall, keys: string, events: readonly KeyEvent[], ref: string | null): Promise<PressOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.press", { keys }));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.press", { keys }));
     this.requireOnScreen(tab, "key presses");
     const answer = await agent(tab, "keys", ref, this.t("browser.mark.press"));
     if (answer.kind !== "ready") return refused(tab, answer);
@@ -62,14 +62,15 @@ export class InputOperations {
   }
 
   async selectOption(call: AgentCall, ref: string, values: readonly string[]): Promise<SelectOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.select"));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.select"));
     const answer = await agent(tab, "select", ref, values, this.t("browser.mark.select"));
     if (answer.kind !== "selected") return refused(tab, answer);
     return { kind: "selected", tab: tab.id, target: answer.target, chosen: answer.chosen, page: await settle(tab) };
   }
 
   async wait(call: AgentCall, condition: WaitCondition, timeoutSeconds: number): Promise<WaitOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.wait", { what: awaited(condition) }));
+    const take = condition.kind === "seconds" ? use : usePage;
+    const tab = await take(this.tabs, call, this.t("browser.activity.wait", { what: awaited(condition) }));
     const ended = async (kind: "met" | "timeout", seconds: number) =>
       ({ kind, tab: tab.id, seconds, page: await pageState(tab, true) }) as const;
     if (condition.kind === "seconds") {
@@ -93,7 +94,7 @@ export class InputOperations {
   }
 
   async evaluate(call: AgentCall, expression: string): Promise<EvaluateOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.evaluate"));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.evaluate"));
     const signIn = tab.isLocal && (isSignInPage(await agent(tab, "fields")) || (await agent(tab, "reachesSecret")));
     // Code that is sent while the page leaves would run in the next document, which nobody has looked at.
     if (tab.leaving) throw stillLoading(tab);
@@ -122,7 +123,7 @@ export class InputOperations {
 
   /** `files` are full paths. */
   async upload(call: AgentCall, ref: string, files: readonly string[]): Promise<ActOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.upload"));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.upload"));
     const nonce = randomUUID();
     const answer = await agent(tab, "fileInput", ref, files.length, nonce, this.t("browser.mark.upload"));
     if (answer.kind !== "marked") return refused(tab, answer);
@@ -138,7 +139,7 @@ export class InputOperations {
   }
 
   async drag(call: AgentCall, from: string, to: string): Promise<DragOutcome> {
-    const tab = await use(this.tabs, call, this.t("browser.activity.drag"));
+    const tab = await usePage(this.tabs, call, this.t("browser.activity.drag"));
     this.requireOnScreen(tab, "drags");
     const start = await agent(tab, "point", from, this.t("browser.mark.drag"));
     if (start.kind !== "point") return refused(tab, start);

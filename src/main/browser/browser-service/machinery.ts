@@ -29,6 +29,13 @@ export async function use(tabs: BrowserTabs, call: AgentCall, activity: string):
   return tab;
 }
 
+/** The same for an operation that needs the page's answer. */
+export async function usePage(...call: Parameters<typeof use>): Promise<BrowserTab> {
+  const tab = await use(...call);
+  if (tab.standsStill) throw heldByDialog(tab);
+  return tab;
+}
+
 /** A new window opens unguarded, for the user. A link with a target must not get the agent past the question. */
 async function askAbout(tabs: BrowserTabs, tab: BrowserTab, signal: AbortSignal): Promise<void> {
   await tab.loadingStopped(NAVIGATION_TIMEOUT_MS);
@@ -50,12 +57,15 @@ export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>):
     throw sentence ? new Error(sentence, { cause }) : cause;
   });
   if (answer) return answer[0];
-  // Told to try again, the model would click a second time what has worked.
-  if (tab.asking)
-    throw new SilentPage(
-      `The page in tab ${tab.id} shows a dialog and stands still until the user answers it. Do not repeat what opened it: ask the user to answer, then read the page with browser_read.`,
-    );
+  if (tab.asking !== undefined) throw heldByDialog(tab);
   throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
+}
+
+/** Told to try again, the model would click a second time what has worked. */
+function heldByDialog({ id }: BrowserTab): SilentPage {
+  return new SilentPage(
+    `The page in tab ${id} shows a dialog and stands still until the user answers it. Do not repeat what opened it: ask the user to answer, then read the page with browser_read.`,
+  );
 }
 
 function whyUnanswered({ id, closed, detached, navigation }: BrowserTab, message: string): string | undefined {
@@ -103,20 +113,21 @@ export async function cdp(tab: BrowserTab, method: string, params?: object): Pro
 export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
   await sleep(NAVIGATION_START_MS);
   // One that comes late is known of by the time that the page has answered.
-  if (!tab.busy && !tab.asking) await within(LATE_START_MS, agent(tab, "target", "")).catch(() => {});
+  if (!tab.busy && tab.asking === undefined) await within(LATE_START_MS, agent(tab, "target", "")).catch(() => {});
   return pageState(tab, await tab.loadingStopped(NAVIGATION_TIMEOUT_MS));
 }
 
 export async function pageState(tab: BrowserTab, finished: boolean): Promise<BrowserPageState> {
-  const { page, navigation, news } = tab;
-  const { blocked = null, opened = null } = news;
-  tab.news = {};
+  const { page, navigation } = tab;
   // While a server keeps the next document waiting, no question gets through to the page.
-  const fields = navigation.kind === "page" ? await agent(tab, "fields").catch(() => []) : [];
+  const answers = navigation.kind === "page" && !tab.standsStill;
+  const fields = answers ? await agent(tab, "fields").catch(() => []) : [];
+  const { blocked = null, opened = null, cancelled = null } = tab.news;
+  tab.news = {};
   const url = tab.state.url ?? page.address;
   const failed = navigation.kind === "error" ? navigation.reason : null;
   const signIn = tab.control.stopAtSignIn(url, isSignInPage(fields));
-  return { url, title: page.title, loading: !finished, failed, blocked, opened, signIn };
+  return { url, title: page.title, loading: !finished, failed, blocked, opened, cancelled, signIn };
 }
 
 export function refused(tab: BrowserTab, refusal: Refusal): Refused {

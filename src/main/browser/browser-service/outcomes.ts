@@ -21,6 +21,12 @@ export type OpenTarget =
 export type HistoryAction = "back" | "forward" | "reload";
 export type WaitCondition = PageCondition | { readonly kind: "seconds"; readonly seconds: number };
 
+/** `seen`: by the user, who has then cancelled it. */
+export interface CancelledDialog {
+  readonly message: string;
+  readonly seen: boolean;
+}
+
 /** The page after an operation. */
 export interface BrowserPageState {
   readonly url: string;
@@ -32,6 +38,8 @@ export interface BrowserPageState {
   readonly blocked: string | null;
   /** The tab that the page opened since then. */
   readonly opened: string | null;
+  /** The latest since then. */
+  readonly cancelled: CancelledDialog | null;
   /** This very state stopped the agent at a sign-in page. */
   readonly signIn: boolean;
 }

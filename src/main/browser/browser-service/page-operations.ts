@@ -16,6 +16,7 @@ import {
   SilentPage,
   settle,
   use,
+  usePage,
   withTimeout,
 } from "./machinery";
 import type { BrowserSessionContext } from "./options";
@@ -84,7 +85,7 @@ export class PageOperations {
   }
 
   async read(call: AgentCall): Promise<ReadOutcome> {
-    const tab = await use(this.tabs, call, this.context.t("browser.activity.read"));
+    const tab = await usePage(this.tabs, call, this.context.t("browser.activity.read"));
     const read = await agent(tab, "read", READ_LIMIT);
     const url = tab.page.address;
     return { tab: tab.id, url, read, signIn: tab.control.stopAtSignIn(url, isSignInPage(read.fields)) };
@@ -92,7 +93,7 @@ export class PageOperations {
 
   async click(call: AgentCall, ref: string): Promise<ActOutcome> {
     const { t } = this.context;
-    const tab = await use(this.tabs, call, t("browser.activity.click"));
+    const tab = await usePage(this.tabs, call, t("browser.activity.click"));
     const answer = await agent(tab, "click", ref, t("browser.mark.click"));
     if (answer.kind !== "clicked") return refused(tab, answer);
     tab.control.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
@@ -101,7 +102,7 @@ export class PageOperations {
 
   async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<ActOutcome> {
     const { t } = this.context;
-    const tab = await use(this.tabs, call, t("browser.activity.type"));
+    const tab = await usePage(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
     if (answer.kind !== "typed") return refused(tab, answer);
     tab.control.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
@@ -115,7 +116,7 @@ export class PageOperations {
   }
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {
-    const tab = await use(this.tabs, call, this.context.t("browser.activity.screenshot"));
+    const tab = await usePage(this.tabs, call, this.context.t("browser.activity.screenshot"));
     try {
       await Promise.all([agent(tab, "maskSecrets", true), maskFrames(tab, this.tabs.secrets.anyTyped)]);
       return { tab: tab.id, png: Buffer.from(await capture(tab)).toString("base64") };

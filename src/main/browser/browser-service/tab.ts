@@ -5,14 +5,16 @@ import { errorMessage, within } from "@tolvan-ai/base";
 import type { BrowseEvent, BrowserPage, DebuggerSession, KeyPress, Navigation, PageView } from "desktop-shell";
 import type { BrowserTabState } from "../../../shared/browser";
 import { unreachable } from "../../../shared/unreachable";
+import { field, stringField } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
 import { SECRET_WATCH } from "../page-agent";
 import { isLocalPage, needsApproval, webPage } from "../site-approval";
 import { TabControl } from "./control";
-import type { HistoryAction } from "./outcomes";
+import type { CancelledDialog, HistoryAction } from "./outcomes";
 
 const LOAD_TIMEOUT_MS = 30_000;
 const BLANK = "about:blank";
+const DIALOG_LIMIT = 1_000;
 
 type Driver = "user" | "tolvan";
 
@@ -25,6 +27,8 @@ interface TabOptions {
   readonly id: string;
   readonly title: string;
   createView(use: "page" | "devtools"): PageView;
+  /** Whether the user sees its page. */
+  isShown(): boolean;
   /** Those of the workspace. */
   allowedSites(): readonly string[];
   onNewWindow(url: URL, driver: Driver): void;
@@ -41,16 +45,16 @@ export class BrowserTab {
   view: PageView | undefined;
   devtools: PageView | undefined;
   navigation: TabNavigation = { kind: "blank" };
-  /** Since the agent was told last: the address that the guard refused, and the tab that the page opened. */
-  news: { blocked?: string; opened?: string } = {};
+  /** Since the agent was told last: what the guard refused, the tab that the page opened, its dialog without an OK. */
+  news: { blocked?: string; opened?: string; cancelled?: CancelledDialog } = {};
   /** Why the debugger let go of the page. */
   detached: string | undefined;
   /** Whether the agent gave the page a size of its own. */
   resized = false;
   /** A page opened it while the agent drove that, so nobody has chosen its site. */
   unasked = false;
-  /** An `alert` or its like holds the page until it is answered. */
-  asking = false;
+  /** The text of an `alert` or its like, which holds the page until it is answered. */
+  asking: string | undefined;
   closed = false;
   private debuggerSession: Promise<DebuggerSession> | undefined;
   /** The user began the load under way, so its redirects are not the agent's doing. */
@@ -148,6 +152,11 @@ export class BrowserTab {
     return this.navigation.kind === "leaving";
   }
 
+  /** Its dialog waits for the user. One that nobody sees is cancelled in a moment. */
+  get standsStill(): boolean {
+    return this.asking !== undefined && this.options.isShown();
+  }
+
   /** It loads, or is about to: the engine tells of the one a moment after the other. */
   get busy(): boolean {
     return this.leaving || this.state.loading;
@@ -203,11 +212,19 @@ export class BrowserTab {
       this.detached = reason;
     });
     session.onEvent((method, params) => {
-      if (method.startsWith("Page.javascriptDialog")) this.asking = method === "Page.javascriptDialogOpening";
+      if (method === "Page.javascriptDialogOpening")
+        this.asking = (stringField(params, "message") ?? "").slice(0, DIALOG_LIMIT);
+      else if (method === "Page.javascriptDialogClosed") this.noteAnswer(field(params, "result") === true);
       else this.recorder.handle(method, params);
     });
     await Promise.all(["Runtime", "Log", "Network", "Page"].map((domain) => session.send(`${domain}.enable`)));
     return session;
+  }
+
+  private noteAnswer(confirmed: boolean): void {
+    const { asking } = this;
+    if (asking && !confirmed) this.news.cancelled = { message: asking, seen: this.options.isShown() };
+    this.asking = undefined;
   }
 
   private follow(event: BrowseEvent): void {

@@ -57,6 +57,7 @@ export class BrowserTabs {
         this.placement.park(view);
         return view;
       },
+      isShown: () => this.placement.shows(tab.view),
       allowedSites: () => app.allowedSites(context.workspaceId),
       onNewWindow: (url, driver) => {
         const opened = this.create();

@@ -207,13 +207,15 @@ function pageLine(page: BrowserPageState): string {
   return `The page is now “${page.title}” (${page.url}).${pageNotes(page)}`;
 }
 
-function pageNotes({ failed, loading, blocked, opened }: BrowserPageState): string {
+function pageNotes({ failed, loading, blocked, opened, cancelled }: BrowserPageState): string {
   const notes = [
     failed === null
       ? loading && "The page is still loading."
       : `The page failed to load: ${failed.replace(/\.$/, "")}.`,
     blocked !== null &&
       `The page tried to go to ${blocked}, a site the user has not allowed, and stayed here. Open it with browser_open to ask the user.`,
+    cancelled !== null &&
+      `The page showed the dialog “${cancelled.message}”, ${cancelled.seen ? "and the user cancelled it." : "which nobody saw, so it closed as if cancelled. A question can be answered only while the user sees the tab."}`,
     opened !== null && `The page opened another one in a new tab, ${opened}. Give that as tab to go on there.`,
   ];
   return notes.map((note) => (note ? `\n${note}` : "")).join("");
