@@ -71,4 +71,5 @@ export interface QuestionsRequest {
 }
 
 export type QuestionAnswer =
-  { kind: "options"; labels: string[] } | { kind: "text"; text: string } | { kind: "no-preference" };
+  /** `timedOut`: the recommended one, taken because the user did not answer in time. */
+  { kind: "options"; labels: string[]; timedOut?: true } | { kind: "text"; text: string } | { kind: "no-preference" };

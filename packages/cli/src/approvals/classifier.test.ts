@@ -95,6 +95,9 @@ test("it hears the goal at work, the user's latest message and what they answere
   const goal = await hears("/goal Push the branch", denied, toolCall("ask_user_question", { questions }));
   expect(goal).toBe("Push the branch\n\nUse tabs.\n\nYes, run it");
 
+  rig.user.onQuestions = () => [{ kind: "options", labels: ["Yes, run it"], timedOut: true }];
+  expect(await hears("Go on.", toolCall("ask_user_question", { questions }))).toBe("Go on.");
+
   rig.user.onApproval = () => ({ kind: "deny", feedback: "Not there." });
   expect(await hears("Go on.", denied)).toBe("Go on.\n\nNot there.");
   expect(await hears("/loop 1h push the docs")).toBe("Go on.\n\nNot there.\n\npush the docs");

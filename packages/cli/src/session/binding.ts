@@ -5,8 +5,9 @@ import { absentUser, type UIContext } from "../api/ui-context";
 
 const needsApplication = () => Promise.reject(new Error("This session cannot be replaced by another."));
 
+/** Without an option that was taken for them: the model wrote it and recommended it, and nobody chose it. */
 function wordsOf(answer: QuestionAnswer): string {
-  if (answer.kind === "options") return answer.labels.join("; ");
+  if (answer.kind === "options") return answer.timedOut ? "" : answer.labels.join("; ");
   return answer.kind === "text" ? answer.text : "";
 }
 

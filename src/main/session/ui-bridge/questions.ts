@@ -34,7 +34,7 @@ function answersTo(questions: readonly Question[], given: DecisionAnswer): (agen
 
 function recommendedAnswer({ options, recommended }: Question): agent.QuestionAnswer | undefined {
   const option = recommended === null ? undefined : options[recommended];
-  return option && { kind: "options", labels: [option.label] };
+  return option && { kind: "options", labels: [option.label], timedOut: true };
 }
 
 function fitting(question: Question, answer: QuestionAnswer | undefined): agent.QuestionAnswer | undefined {

@@ -99,7 +99,12 @@ test.each<[string, Ask, DecisionAnswer, unknown]>([
   ["too many answers", question(), answers(labels("A"), labels("A")), MISFIT],
   ["a written answer", question(), answers({ kind: "text", text: " C " }), [{ kind: "text", text: "C" }]],
   ["a blank answer", question(), answers({ kind: "text", text: " " }), MISFIT],
-  ["the recommended option", question({ recommended: 1 }), { kind: "recommended", seconds: 30 }, [labels("B")]],
+  [
+    "the recommended option",
+    question({ recommended: 1 }),
+    { kind: "recommended", seconds: 30 },
+    [{ ...labels("B"), timedOut: true }],
+  ],
   ["a recommendation that is not there", question({ recommended: 2 }), { kind: "recommended", seconds: 30 }, MISFIT],
 ])("answering with %s", async (_name, ask, answer, expected) => {
   const { ui, queue } = bridge(false);
