@@ -39,8 +39,9 @@ function scopeUnder(host: SubagentHost, caller: CallScope, task: SubagentTask, s
   const candidates = () => (toolNames && !caller.parentCallId ? host.reachableTools() : caller.tools());
   // People write the names in either case, and a subagent without tools only talks.
   const given = toolNames && new Set(toolNames.map((name) => name.toLowerCase()));
-  const isGiven = ({ definition: { name, standsInFor = name, reservedFor } }: Tool) =>
-    reservedFor !== "session" && (!given || given.has(name.toLowerCase()) || given.has(standsInFor));
+  const isGiven = ({ definition: { name, standsInFor = name, companionOf = [], reservedFor } }: Tool) =>
+    reservedFor !== "session" &&
+    (!given || [name.toLowerCase(), standsInFor, ...companionOf].some((each) => given.has(each)));
   const thinkingLevel = fitThinkingLevel(model, caller.context.thinkingLevel);
   const controls = {
     ...controlsOf(caller.context),

@@ -4,12 +4,10 @@ import { StringDecoder } from "node:string_decoder";
 import type { AgentSessionEvent } from "../api/events";
 import type { CustomMessageInput } from "../api/messages";
 import type { BackgroundCommandRecord } from "../api/records";
-import { CommandOutput, type OutputView, Tail } from "./output";
+import { type OutputView, Tail } from "./output";
 import { execFailureText } from "./process";
+import { KEPT_BYTES, type RunningCommand } from "./running-command";
 import { throttle } from "./throttle";
-
-// 65,536 characters of any script, which is what the desktop shows.
-const KEPT_BYTES = 4 * 65_536;
 
 export interface BackgroundCommandsOptions {
   emit(event: Extract<AgentSessionEvent, { type: `background_command_${string}` }>): void;
@@ -17,14 +15,9 @@ export interface BackgroundCommandsOptions {
   notify(message: CustomMessageInput, options: { triggerTurn: boolean }): void;
 }
 
-type Run = (onData: (chunk: Buffer) => void, signal: AbortSignal) => Promise<{ exitCode: number | null }>;
-
 interface Job {
   record: BackgroundCommandRecord;
-  /** What the agent has not read yet. */
-  unread: CommandOutput;
-  readonly kept: Tail;
-  readonly stop: AbortController;
+  readonly running: RunningCommand;
   ended?: Promise<void>;
 }
 
@@ -40,26 +33,16 @@ export class BackgroundCommands {
 
   constructor(private readonly options: BackgroundCommandsOptions) {}
 
-  start(command: string, shell: BackgroundCommandRecord["shell"], run: Run): string {
+  /** Gives the id by which the command is known from now on. */
+  add(running: RunningCommand): string {
     // Not counted up: a reopened conversation still names the ids of its earlier commands.
     const id = `cmd-${randomBytes(3).toString("hex")}`;
-    const record: BackgroundCommandRecord = {
-      id,
-      command,
-      shell,
-      status: "running",
-      exitCode: null,
-      startedAt: Date.now(),
-    };
-    const job: Job = {
-      record,
-      unread: new CommandOutput(shell),
-      kept: new Tail(KEPT_BYTES),
-      stop: new AbortController(),
-    };
+    const { command, shell, startedAt } = running;
+    const record: BackgroundCommandRecord = { id, command, shell, status: "running", exitCode: null, startedAt };
+    const job: Job = { record, running };
     this.jobs.set(id, job);
     this.options.emit({ type: "background_command_start", command: record });
-    job.ended = this.follow(job, run).catch((error) => console.error(`Failed to report the end of ${id}`, error));
+    job.ended = this.follow(job).catch((error) => console.error(`Failed to report the end of ${id}`, error));
     return id;
   }
 
@@ -69,31 +52,27 @@ export class BackgroundCommands {
 
   /** The end of all its output, as the command wrote it. */
   readOutput(id: string): string | undefined {
-    return this.jobs.get(id)?.kept.text();
+    return this.jobs.get(id)?.running.kept.text();
   }
 
   /** The output since the last call. */
   takeUnread(id: string): { record: BackgroundCommandRecord; output: OutputView } | undefined {
     const job = this.jobs.get(id);
-    if (!job) return undefined;
-    const { record, unread } = job;
-    job.unread = new CommandOutput(record.shell);
-    unread.close();
-    return { record, output: unread.report() };
+    return job && { record: job.record, output: job.running.takeUnread() };
   }
 
   /** False when it is not running. */
   async stop(id: string): Promise<boolean> {
     const job = this.jobs.get(id);
     if (job?.record.status !== "running") return false;
-    job.stop.abort();
+    job.running.stop.abort();
     await job.ended;
     return true;
   }
 
   async stopByUser(id: string): Promise<boolean> {
     const job = this.jobs.get(id);
-    if (!job || job.stop.signal.aborted || !(await this.stop(id))) return false;
+    if (!job || job.running.stop.signal.aborted || !(await this.stop(id))) return false;
     this.notify(job.record, `The user stopped background command ${id}.`, false);
     return true;
   }
@@ -108,8 +87,9 @@ export class BackgroundCommands {
     await Promise.all([...stopped, ...this.leftBehind.splice(0).map((end) => end())]);
   }
 
-  private async follow(job: Job, run: Run): Promise<void> {
-    const { id } = job.record;
+  private async follow(job: Job): Promise<void> {
+    const { running, record } = job;
+    const { id } = record;
     const decoder = new StringDecoder();
     let untold = new Tail(KEPT_BYTES);
     const tell = () => {
@@ -118,20 +98,19 @@ export class BackgroundCommands {
       if (chunk !== "") this.options.emit({ type: "background_command_output", id, chunk });
     };
     const telling = throttle(tell);
-    const onData = (chunk: Buffer) => {
-      for (const taker of [job.unread, job.kept, untold]) taker.push(chunk);
+    running.onData = (chunk) => {
+      untold.push(chunk);
       telling.request();
     };
-    const end = await run(onData, job.stop.signal).then(
+    const end = await running.ended.then(
       ({ exitCode }) => (exitCode === null ? { error: "A signal ended it." } : { exitCode }),
       (error) => ({ error: execFailureText(error) }),
     );
     telling.cancel();
     tell();
-    job.unread.close();
-    const wasStopped = job.stop.signal.aborted;
+    const wasStopped = running.stop.signal.aborted;
     job.record = {
-      ...job.record,
+      ...record,
       endedAt: Date.now(),
       ...(wasStopped ? { status: "stopped" } : { status: "exited", ...end }),
     };

@@ -9,7 +9,7 @@ import { exists } from "./files";
 const QUIET_MS = 500;
 const MAX_QUIET_WAITS = 4;
 const LATEST_START_MS = 5_000;
-const MAX_TIMER_MS = 2 ** 31 - 1;
+export const MAX_TIMER_MS = 2 ** 31 - 1;
 
 // Node gives a child sockets, which Linux cannot open again as /dev/stdout or /dev/stderr, as many scripts do. This
 // puts one real pipe in between, which also keeps the order of output and errors. Descriptor 3 closes with the start of

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { existsSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import { isAlive } from "../../../../src/testing/processes";
@@ -106,7 +107,7 @@ function inBackground() {
     run.abort();
     return background.list().at(-1)?.id ?? "";
   };
-  return { background, emit, notify, start, go: () => callTool(tool, { command: "touch go" }) };
+  return { background, emit, notify, tool, start, go: () => callTool(tool, { command: "touch go" }) };
 }
 
 test("a background command outlives its run, gives each piece of output once and tells the agent of its end", async () => {
@@ -123,6 +124,29 @@ test("a background command outlives its run, gives each piece of output once and
   expect(await unread()).toMatch(/^second\n\n.* ended with code 4\.$/);
   const events = emit.mock.calls.map(([event]) => ("chunk" in event ? event.chunk : event.command.status));
   expect(events).toEqual(["running", "first\n", "second\n", "exited"]);
+});
+
+test("a command that takes too long goes on in the background, where a stop of the run leaves it alone", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { background, notify, tool, go } = inBackground();
+  const command = "echo first; until [ -e go ]; do sleep 0.02; done; echo second";
+  const run = new AbortController();
+  const wrote = createHold();
+  const waiting = callTool(tool, { command, timeout: 300 }, { signal: run.signal, onUpdate: wrote.release });
+  await wrote.wait();
+  await vi.advanceTimersByTimeAsync(299_000);
+  expect(background.list()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  vi.useRealTimers();
+  run.abort();
+  const { text, isError } = await waiting;
+  const [{ id } = { id: "" }] = background.list();
+  expect([text, isError]).toEqual([expect.stringMatching(`^first\n\n.*background with the id ${id}\\.`), undefined]);
+  await go();
+  await expect.poll(() => notify.mock.calls).toMatchObject([[{ details: { command, exitCode: 0 } }, {}]]);
+  expect(background.takeUnread(id)?.output.text).toBe("second");
+  expect(background.readOutput(id)).toBe("first\nsecond\n");
 });
 
 test("the agent hears of a stop only when it was the user's, and not at once", async () => {

@@ -1,16 +1,20 @@
 // The tools "bash" and "powershell".
 import { Type } from "@sinclair/typebox";
+import { within } from "@tolvan-ai/base";
 import type { ToolResult } from "../api/records";
 import { defineTool, type ToolContext, type ToolDefinition, textResult } from "../api/tool-definition";
 import { getPowerShellConfig, getShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
-import { CommandOutput } from "./output";
-import { type BashOperations, execFailureText, runShell } from "./process";
+import { type BashOperations, execFailureText, MAX_TIMER_MS, runShell } from "./process";
 import { pathWithRipgrep } from "./ripgrep";
+import { RunningCommand } from "./running-command";
 import { throttle } from "./throttle";
 import { DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize } from "./truncate";
 
 const POWERSHELL_IN_UTF8 = "[Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)";
+
+/** How long a call waits, unless its time-out is longer, before it leaves the command to the background. */
+const PATIENCE_SECONDS = 120;
 
 const SEARCH_GUIDELINE =
   "rg is always on the commands' PATH: search with `rg -n pattern`, and list files with `rg --files -g glob`.";
@@ -22,7 +26,6 @@ export interface ShellToolOptions {
 }
 
 type Shell = "bash" | "powershell";
-type Run = (onData: (chunk: Buffer) => void, signal: AbortSignal) => ReturnType<BashOperations["exec"]>;
 
 function localOperations(name: Shell, { settingsManager }: ToolContext): BashOperations {
   const { shell, args } = name === "bash" ? getShellConfig(settingsManager.getShellPath()) : getPowerShellConfig();
@@ -51,28 +54,41 @@ function exitFailure({ exitCode }: { exitCode: number | null }): string | undefi
   return exitCode === null ? "Command was ended by a signal" : `Command exited with code ${exitCode}`;
 }
 
-async function runToEnd(
-  name: Shell,
-  run: Run,
-  signal: AbortSignal,
-  onUpdate: (partial: ToolResult) => void,
-): Promise<ToolResult> {
-  const output = new CommandOutput(name);
-  const updates = throttle(() => {
-    const { text, details } = output.view();
-    onUpdate(textResult(text, details));
-  });
-  const onData = (chunk: Buffer) => {
-    output.push(chunk);
-    updates.request();
-  };
-  const failure = await run(onData, signal).then(exitFailure, execFailureText);
-  updates.cancel();
-  output.close();
-  const { text, details } = output.report();
+/** The background is the session's, which alone hears of an end there. */
+function inBackground(id: string, { subagentId }: ToolContext): string {
+  const end = subagentId ? "Look with bash_output before you finish." : "You will be told when it ends.";
+  return `in the background with the id ${id}. ${end}`;
+}
+
+/** False when the command takes longer. A stop of the run ends it only until then. */
+async function endsWithin(seconds: number, running: RunningCommand, signal: AbortSignal): Promise<boolean> {
+  const stop = () => running.stop.abort();
+  if (signal.aborted) stop();
+  signal.addEventListener("abort", stop);
+  const ended = running.ended.then(
+    () => true,
+    () => true,
+  );
+  const isOver = await within(Math.min(seconds * 1000, MAX_TIMER_MS), ended);
+  signal.removeEventListener("abort", stop);
+  return isOver ?? signal.aborted;
+}
+
+async function resultOf(running: RunningCommand): Promise<ToolResult> {
+  const failure = await running.ended.then(exitFailure, execFailureText);
+  const { text, details } = running.takeUnread();
   if (failure === undefined) return textResult(text || "(no output)", details);
   // The transcript reads the outcome from this last line.
   return { ...textResult(text ? `${text}\n\n${failure}` : failure, details), isError: true };
+}
+
+function resultSoFar(running: RunningCommand, id: string, ctx: ToolContext): ToolResult {
+  const { text, details } = running.takeUnread();
+  const seconds = Math.round((Date.now() - running.startedAt) / 1000);
+  const state = `This still runs after ${seconds} seconds and goes on ${inBackground(id, ctx)} If it waits for input, none will come: end it with task_stop.`;
+  const result = textResult(text ? `${text}\n\n${state}` : state, { ...details, id });
+  // A script would take the output for all of it.
+  return ctx.inScript ? { ...result, isError: true } : result;
 }
 
 function createShellTool(name: Shell, label: string, cwd: string, options: ShellToolOptions): ToolDefinition {
@@ -83,8 +99,9 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       `Run a ${label} command in the working folder and get its output and errors. Each call starts a new shell, so ` +
       "the current folder and variables do not carry over. There is no terminal and no input: pass the options that " +
       `keep a program from asking or opening an editor. You get the last ${DEFAULT_MAX_LINES} lines or ` +
-      `${formatSize(DEFAULT_MAX_BYTES)}; a longer output is saved to a file that the result names. Without a timeout ` +
-      "the call waits until the command ends, so start servers and watchers with run_in_background.",
+      `${formatSize(DEFAULT_MAX_BYTES)}; a longer output is saved to a file that the result names. What ` +
+      `still runs after ${PATIENCE_SECONDS} seconds, or after a longer timeout, goes on in the background; start ` +
+      "servers and watchers there at once, with run_in_background.",
     promptSnippet: `Run a ${label} command`,
     promptGuidelines: [
       "Commands start in the working folder, so do not cd to it. Keep each plain enough for the user to judge at a glance, and change files with edit and write, which the user can review and undo.",
@@ -94,7 +111,12 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
     parameters: Type.Object({
       command: Type.String({ minLength: 1, description: "The command; it may have several lines" }),
       // Google's schemas know no "exclusiveMinimum".
-      timeout: Type.Optional(Type.Number({ minimum: 0.001, description: "Seconds after which it is stopped" })),
+      timeout: Type.Optional(
+        Type.Number({
+          minimum: 0.001,
+          description: `Seconds after which it is stopped; from ${PATIENCE_SECONDS} on, left to the background`,
+        }),
+      ),
       run_in_background: Type.Optional(
         Type.Boolean({
           description:
@@ -102,16 +124,32 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
         }),
       ),
     }),
-    async execute(_callId, { command, timeout, run_in_background }, signal, onUpdate, ctx) {
-      const operations = options.operations ?? localOperations(name, ctx);
-      const env = commandEnvironment(ctx);
-      const onLeftBehind = options.background?.endAtDisposal;
-      const run: Run = (onData, stop) =>
-        operations.exec(command, cwd, { onData, signal: stop, timeout, env, onLeftBehind });
-      if (!run_in_background) return runToEnd(name, run, signal, onUpdate);
-      if (!options.background) throw new Error("This session cannot run commands in the background.");
-      const id = options.background.start(command, name, run);
-      return textResult(`Started in the background with the id ${id}. You will be told when it ends.`, { id });
+    async execute(_callId, { command, timeout = 0, run_in_background }, signal, onUpdate, ctx) {
+      const { background, operations = localOperations(name, ctx) } = options;
+      if (run_in_background && !background) throw new Error("This session cannot run commands in the background.");
+      const goesOn = background && !run_in_background && timeout >= PATIENCE_SECONDS;
+      const running = new RunningCommand(command, name, (onData, stop) =>
+        operations.exec(command, cwd, {
+          onData,
+          signal: stop,
+          timeout: goesOn ? undefined : timeout,
+          env: commandEnvironment(ctx),
+          onLeftBehind: background?.endAtDisposal,
+        }),
+      );
+      if (run_in_background && background) {
+        const id = background.add(running);
+        return textResult(`Started ${inBackground(id, ctx)}`, { id });
+      }
+      const updates = throttle(() => {
+        const { text, details } = running.viewUnread();
+        onUpdate(textResult(text, details));
+      });
+      running.onData = updates.request;
+      const patience = background ? Math.max(PATIENCE_SECONDS, timeout) : Number.POSITIVE_INFINITY;
+      const isOver = await endsWithin(patience, running, signal);
+      updates.cancel();
+      return isOver || !background ? resultOf(running) : resultSoFar(running, background.add(running), ctx);
     },
   });
 }
