@@ -192,6 +192,16 @@ describe('"always"', () => {
     expect(await fates(rig, bash("echo b"))).toEqual(["mode"]);
   });
 
+  test("leaves the mode alone that the user chose while the question was open", async () => {
+    const rig = await testRig();
+    rig.user.onApproval = () => {
+      rig.session.setApprovalMode("plan");
+      return { kind: "always" };
+    };
+    await fates(rig, write("a"));
+    expect(rig.session.approvalMode).toBe("plan");
+  });
+
   test("withdraws the open questions that it answers too", async () => {
     const rig = await testRig();
     rig.user.onApproval = () => (rig.user.approvals.length === 2 ? { kind: "always" } : new Promise(() => {}));

@@ -137,9 +137,11 @@ describe("whole files and scopes", () => {
   test("takes a submodule that was just added out of the index only", async () => {
     const repo = tempRepository({ ".gitmodules": "" });
     repo.git("-c", "protocol.file.allow=always", "submodule", "add", "-q", tempRepository({ a: "1\n" }).root, "module");
-    repo.write({ "module/work": "mine" });
+    repo.git("config", "submodule.recurse", "true");
+    repo.write({ "module/a": "mine", "module/new": "mine" });
+    await service.revertAll(repo.root, UNSTAGED, []);
     await service.revertAll(repo.root, UNCOMMITTED, []);
-    expect([status(repo), repo.read("module/work")]).toEqual([["?? module/"], "mine"]);
+    expect([status(repo), repo.read("module/a"), repo.read("module/new")]).toEqual([["?? module/"], "mine", "mine"]);
   });
 
   test("brings nothing back over other work that has taken its place", async () => {

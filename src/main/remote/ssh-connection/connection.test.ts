@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { createServer, type Server } from "node:net";
 import { join } from "node:path";
+import ssh2 from "ssh2";
 import { expect, onTestFinished, vi } from "vitest";
 import type { PromptAnswer } from "../../../shared/servers";
 import { tempFolder } from "../../../testing/folders";
@@ -97,6 +98,29 @@ sshTest(
     );
   },
 );
+
+sshTest("parts with a server that shows another host key at a later exchange of keys", async () => {
+  const folder = tempFolder();
+  const [key, other] = ["a", "b"].map((name) => {
+    makeKey(join(folder, name));
+    return ssh2.utils.parseKey(readFileSync(join(folder, name)));
+  });
+  // The types know only keys that are yet to be read.
+  const hostKeys = [{ key: key as unknown as Buffer, passphrase: "" }];
+  const server = new ssh2.Server({ hostKeys }, (client) => {
+    client.on("authentication", (context) => context.accept()).on("error", () => {});
+    client.on("ready", () => {
+      Object.assign(key ?? {}, other);
+      client.rekey();
+    });
+  });
+  const endpoint = endpointOf(await listening(server as unknown as Server));
+  const { connection } = testConnection(endpoint, { answers: [ACCEPT] });
+  await connection.connect();
+  await expect
+    .poll(() => connection.state)
+    .toMatchObject({ kind: "disconnected", reason: expect.stringContaining("Host denied") });
+});
 
 sshTest("asks three times for a password, and for no passphrase that is of no use", async () => {
   const endpoint = await serverAsking((context) =>
