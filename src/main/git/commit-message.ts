@@ -1,5 +1,5 @@
 // Has a model draft a commit message, in one completion outside any conversation.
-import { type Model, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
+import { failureSentences, type Model, type ModelRuntime, uuidv7 } from "@tolvan-ai/ai";
 import { UserError } from "@tolvan-ai/base";
 import type { CommitChange } from "./git-service";
 
@@ -35,11 +35,9 @@ export async function draftCommitMessage(
     },
     { signal: signal ? AbortSignal.any([signal, timeout]) : timeout, cacheRetention: "none", sessionId: uuidv7() },
   );
-  if (reply.stopReason === "error" || reply.stopReason === "aborted") {
-    throw new Error(reply.errorMessage || `The commit message request ${reply.stopReason}.`);
-  }
+  if (reply.stopReason === "error") throw new UserError(...failureSentences(reply));
   const text = reply.content.map((part) => (part.type === "text" ? part.text : "")).join("");
   const message = withoutFence(text.trim());
-  if (message === "") throw new UserError({ key: "failure.noCommitMessage" });
+  if (message === "" || reply.stopReason === "aborted") throw new UserError({ key: "failure.noCommitMessage" });
   return message;
 }

@@ -107,7 +107,7 @@ describe("worktrees", () => {
       worktrees: [{ path, name: "busy", branch: "busy", changes: 2 }],
     });
     await expect(removeWorktree(root, path)).rejects.toThrow("modified or untracked");
-    await expect(removeWorktree(root, root)).rejects.toThrow("is not a worktree of this repository.");
+    await expect(removeWorktree(root, root)).rejects.toThrow("is not a worktree of");
     git("-C", path, "stash", "-u");
     git("-C", path, "switch", "-q", "--detach");
     git("-C", path, "commit", "-q", "--allow-empty", "-m", "On no branch");

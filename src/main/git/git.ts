@@ -208,7 +208,7 @@ export async function readWorktrees(folder: string): Promise<{ root: string | nu
 /** Removes a worktree and keeps its branch. Git refuses one that has changes. */
 export async function removeWorktree(folder: string, path: string, vouchedFor = NOBODY): Promise<void> {
   const row = (await readWorktrees(folder)).worktrees.find((worktree) => samePath(worktree.path, path));
-  if (!row) throw new Error(`${path} is not a worktree of this repository.`);
+  if (!row) throw new UserError({ key: "failure.notWorktree", values: { path, folder } });
   // Git first takes a status there.
   const options = await guard(row.path, "look", vouchedFor);
   await requireNoStrayCommits(row.path, options);

@@ -2468,6 +2468,7 @@ export const en = addSentences({
   "failure.noBranch": "There is no branch {branch}.",
   "failure.agentOnBranch":
     "An agent is at work on this folder's branch. Stop it first, or start the new session in a worktree.",
+  "failure.notWorktree": "{path} is not a worktree of {folder}.",
   "failure.otherRepository": "This pull request belongs to {wanted}, but this project's origin is {origin}.",
   "failure.strayCommits":
     "The last commits here are on no branch and would be left behind. Create a branch for them first.",

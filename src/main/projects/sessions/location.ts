@@ -1,4 +1,5 @@
 // Where a new session runs.
+import { UserError } from "@tolvan-ai/base";
 import { unreachable } from "../../../shared/unreachable";
 import type { RunLocation } from "../../../shared/workspaces";
 import type { Workspace } from "../../frame/store";
@@ -21,7 +22,7 @@ export async function locationFolder(
     case "worktree": {
       const { worktrees } = await readWorkspaceGit(folder);
       if (worktrees.some(({ path }) => path === location.path)) return location.path;
-      throw new Error(`${location.path} is not a worktree of ${folder}.`);
+      throw new UserError({ key: "failure.notWorktree", values: { path: location.path, folder } });
     }
     default:
       return unreachable(location);
