@@ -35,6 +35,12 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test("a terminal is refused in a folder that has gone, in the user's words", () => {
+  const shell = { kind: "login", file: "/bin/sh", args: [], commandArgs: [], name: "sh", label: "sh" } as const;
+  const options = { cwd: "/no-such-folder", cols: 80, rows: 24, env: process.env };
+  expect(() => spawnPty(shell, options)).toThrow("The folder /no-such-folder no longer exists.");
+});
+
 test("a terminal does not pass for the one in which the app was started", async () => {
   vi.stubEnv("TERM_PROGRAM", "Other_Terminal");
   onTestFinished(() => void vi.unstubAllEnvs());

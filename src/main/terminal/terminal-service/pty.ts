@@ -1,10 +1,10 @@
 // Programs on pseudo-terminals of this computer.
 
-import { readSync, writeSync } from "node:fs";
+import { existsSync, readSync, writeSync } from "node:fs";
 import { createRequire } from "node:module";
 import { Socket } from "node:net";
 import type * as NodePty from "@lydell/node-pty";
-import { adoptGroup, errorCode, keepFromPrograms, programOutput, withoutDescriptors } from "@tolvan-ai/base";
+import { adoptGroup, errorCode, keepFromPrograms, programOutput, UserError, withoutDescriptors } from "@tolvan-ai/base";
 import type { ShellEntry } from "../terminal-shells";
 
 /** A pseudo-terminal gives a flood in pieces of 4 KB; what follows a piece within this time travels as one. */
@@ -39,6 +39,8 @@ export interface SpawnOptions {
 export type TerminalSpawner = (shell: ShellEntry, options: SpawnOptions) => TerminalProcess;
 
 export function spawnPty(shell: ShellEntry, options: SpawnOptions): TerminalProcess {
+  const folder = options.cwd;
+  if (!existsSync(folder)) throw new UserError({ key: "recovery.folderGone", values: { folder } });
   // Loaded with the first tab; tabs open without waiting, so this cannot be an `import()`.
   const { spawn }: typeof NodePty = createRequire(import.meta.url)("@lydell/node-pty");
   const env = Object.fromEntries(Object.entries(options.env).filter(([name]) => !OTHER_TERMINALS.includes(name)));
