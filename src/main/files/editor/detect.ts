@@ -2,7 +2,7 @@
 import { findProgram, isProgram } from "@tolvan-ai/base";
 import { splitCommand } from "../../../shared/command-line";
 import type { EditorCandidate } from "../../../shared/files";
-import { programName, runsInTerminal } from "./programs";
+import { programName, runsInTerminal, TERMINAL_EDITORS } from "./programs";
 
 interface Family {
   readonly name: string;
@@ -79,8 +79,9 @@ const FAMILIES: readonly Family[] = [
   { name: "Notepad++", commands: ["notepad++"], paths: { win32: "%ProgramFiles%\\Notepad++\\notepad++.exe" } },
 ];
 
-function lastResort(platform: NodeJS.Platform): string {
-  return platform === "win32" ? "notepad" : "nano";
+function lastResort(platform: NodeJS.Platform, onPath: (program: string) => boolean): string {
+  if (platform === "win32") return "notepad";
+  return ["nano", ...TERMINAL_EDITORS].find(onPath) ?? "nano";
 }
 
 /** The editors found on this computer, the best first; never empty. */
@@ -99,7 +100,7 @@ export function detectEditors(
     .filter((command) => onPath(splitCommand(command)[0] ?? ""));
 
   const candidates = new Map<string, EditorCandidate>();
-  for (const command of [...installed, ...preferred, lastResort(platform)]) {
+  for (const command of [...installed, ...preferred, lastResort(platform, onPath)]) {
     const [program = "", ...args] = splitCommand(command);
     const key = programName(program);
     if (key === "" || candidates.has(key)) continue;
@@ -112,5 +113,5 @@ export function detectEditors(
 /** The command in force: the desktop's choice, else the one in the agent's settings, else the best one found. */
 export function chooseEditor(chosen: string, shared: () => string | undefined): string {
   const detected = () => detectEditors(process.platform, process.env)[0]?.command;
-  return chosen.trim() || shared()?.trim() || detected() || lastResort(process.platform);
+  return chosen.trim() || shared()?.trim() || detected() || "";
 }

@@ -63,6 +63,7 @@ describe("detecting editors", () => {
   test.each([
     ["linux", { PATH: "/a::/b", VISUAL: " nano -w", EDITOR: "gone" }, [zed, "/b/subl", "/a/nano"], ["subl", "nano -w"]],
     ["darwin", { PATH: "/a", EDITOR: "zed --wait" }, [zed, "/a/zed"], [`"${zed}"`, "nano"]],
+    ["linux", { PATH: "/a" }, ["/a/nvim", "/a/vi"], ["vi"]],
     [
       "win32",
       { PATH: "C:\\a;C:\\b", LOCALAPPDATA: "C:\\L" },

@@ -1,6 +1,6 @@
 // What is known about editors by the name of their program.
 
-const TERMINAL_EDITORS = ["vim", "vi", "nvim", "nano", "pico", "micro", "hx", "helix", "kak", "ne", "joe", "mg"];
+export const TERMINAL_EDITORS = ["vim", "vi", "nvim", "nano", "pico", "micro", "hx", "helix", "kak", "ne", "joe", "mg"];
 const EMACS = ["emacs", "emacsclient"];
 const EMACS_TERMINAL_FLAGS = ["-nw", "-t", "--tty", "--no-window-system"];
 
