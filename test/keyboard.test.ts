@@ -87,6 +87,7 @@ test("what the user opens takes the keyboard, and what closes hands it on", asyn
       await app.screenshots("close-terminal");
       await page.press("Enter");
       await page.gone("dialog");
+      await page.waitFor("document.activeElement.matches('.xterm textarea')");
       await page.click(".panel-tab[data-selected] .panel-tab-close");
       await page.click({ text: "Close", within: "dialog" });
     }

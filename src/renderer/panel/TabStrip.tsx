@@ -178,7 +178,11 @@ function Tab({ tab, focus, sessionId, panel, terminals, browser }: TabProps) {
       {asks && (
         <CloseQuestion
           name={look.title}
-          onKeep={() => setAsks(false)}
+          onKeep={() => {
+            setAsks(false);
+            // The closing dialog first gives the focus back to the ×.
+            queueMicrotask(focusPane);
+          }}
           onClose={() => {
             setAsks(false);
             close().catch(report);
