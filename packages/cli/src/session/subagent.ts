@@ -98,7 +98,7 @@ async function converse(
   if (end.outcome === "error")
     return { status: "failed", answer: `The subagent failed: ${end.lastReply?.errorMessage}` };
   if (end.outcome === "terminated")
-    return { status: "failed", answer: "The subagent stopped at a step that needs the user." };
+    return { status: "failed", answer: "One of the subagent's calls ended it before it could answer." };
   return { status: "completed", answer: textOf(end.lastReply?.content ?? "").trim() || "The subagent gave no answer." };
 }
 

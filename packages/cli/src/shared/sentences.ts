@@ -34,6 +34,7 @@ export const CLI_SENTENCES = addSentences({
   "notice.goalUnchecked": "The goal could not be checked, so it is paused.",
   "notice.goalMet": "The goal is complete.",
   "notice.goalNotMet": "The goal is not met yet.",
+  "notice.sameCall": "The agent was stopped: it made the same call {count} times, with the same result.",
   "notice.reloaded": "Reloaded extensions, skills, prompt templates, context files and settings.",
   "notice.noPlanMode": "Plan mode is not on.",
   "notice.mcpNone": "No MCP servers are configured.",

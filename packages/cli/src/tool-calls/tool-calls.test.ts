@@ -21,6 +21,29 @@ test("a second change of a file is asked about after the first has happened, wit
   expect(readFileSync(join(rig.cwd, "a.txt"), "utf8")).toBe("two");
 });
 
+test("a run that only repeats a call is warned and then ended; one with news in between is not", async () => {
+  const rig = await testRig({ settings: { approvalMode: "yolo" } });
+  const [missing, list] = [toolCall("read", { path: "missing" }), toolCall("ls")];
+  const write = (content: string) => toolCall("write", { path: "a.txt", content });
+  const working = [..."abcdefghijkl"].flatMap((content) => [missing, write(content)]);
+  rig.server.reply(
+    ...working,
+    "Done.",
+    ...Array<typeof missing>(12)
+      .fill(missing)
+      .flatMap((call) => [call, list]),
+  );
+  await rig.session.prompt("Go");
+  expect(resultTexts(rig).join("\n")).not.toContain("same result");
+
+  await rig.session.prompt("Go");
+  const repeated = resultTexts(rig).slice(working.length);
+  expect(repeated).toHaveLength(20);
+  expect(repeated.findIndex((text) => text.includes("same result 5 times"))).toBe(9);
+  expect(rig.eventsOf("agent_settled").at(-1)?.outcome).toBe("terminated");
+  expect(rig.user.notices).toMatchObject([{ message: expect.stringContaining("10 times") }]);
+});
+
 test("a command finds the packaged search program", async () => {
   const rig = await testRig({ settings: { approvalMode: "yolo" } });
   rig.server.reply(toolCall("bash", { command: 'PATH=$(echo "$PATH" | sed "s/.*://") rg --version' }), "Done.");

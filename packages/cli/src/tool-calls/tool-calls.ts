@@ -8,6 +8,7 @@ import { type ToolContext, textResult } from "../api/tool-definition";
 import type { DefaultExtensionRunner } from "../extension-host/extension-runner";
 import { fitImage, isOnOtherHost, resolveToolPath, throttle } from "../tools";
 import { checkArguments } from "./arguments";
+import { Repeats } from "./repeats";
 import { SCRIPT_TOOL, SEARCH_TOOL, type Tool } from "./toolbox";
 
 /** Whose calls these are: the session's own, or those of the subagent or script under `parentCallId`. */
@@ -105,6 +106,9 @@ export class ToolCalls {
   /** For each of the session's own calls that runs, the calls under it in the order of their starts; null until one ends. */
   private readonly nested = new Map<string, Map<string, NestedCallRecord | null>>();
 
+  /** By the signal of the run that makes the calls. */
+  private readonly repeats = new WeakMap<AbortSignal, Repeats>();
+
   constructor(private readonly options: ToolCallsOptions) {}
 
   async run(
@@ -144,9 +148,13 @@ export class ToolCalls {
     scope.emit({ type: "tool_execution_start", ...ids, toolName, args: call.arguments });
     const onUpdate = (partialResult: ToolResult) =>
       scope.emit({ type: "tool_execution_update", ...ids, partialResult });
-    const { result, ...timing }: Ending = skipped
+    const { result: given, ...timing }: Ending = skipped
       ? { result: failure("This call was not run: an earlier one ended the run.") }
       : await this.attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
+    // No model pays for what a script repeats.
+    const result = scope.context.inScript
+      ? given
+      : this.repeatsOf(signal, scope.context).mark(call, given, timing.durationMs);
     const { content, details, usage } = result;
     const output = { content, ...(details === undefined ? {} : { details }) };
     const isError = result.isError === true;
@@ -169,6 +177,12 @@ export class ToolCalls {
       ...timing,
     };
     return { message, terminate: result.terminate === true };
+  }
+
+  private repeatsOf(signal: AbortSignal, { ui }: ToolContext): Repeats {
+    const repeats = this.repeats.get(signal) ?? new Repeats(ui);
+    this.repeats.set(signal, repeats);
+    return repeats;
   }
 
   private async attempt(
