@@ -59,11 +59,7 @@ function othersWrote(file: string): string {
 const byId = (entries: readonly SessionEntry[]) => new Map(entries.map((entry) => [entry.id, entry]));
 
 export class SessionManager {
-  private readonly cwd: string;
-  /** Absent for a session in memory. */
-  private readonly sessionDir: string | undefined;
   private readonly listeners = new Set<(entry: SessionEntry) => void>();
-  private header: SessionHeader;
   private file: string | undefined;
   private openEnd: OpenEnd | undefined;
   /** The file's length, as this manager left it. */
@@ -76,11 +72,12 @@ export class SessionManager {
   private branchView: readonly SessionEntry[] | undefined;
   private entriesView: readonly SessionEntry[] | undefined;
 
-  private constructor(cwd: string, sessionDir: string | undefined, header = newHeader(cwd)) {
-    this.cwd = cwd;
-    this.sessionDir = sessionDir;
-    this.header = header;
-  }
+  private constructor(
+    private readonly cwd: string,
+    /** Absent for a session in memory. */
+    private readonly sessionDir: string | undefined,
+    private header = newHeader(cwd),
+  ) {}
 
   static create(cwd: string, sessionDir?: string): SessionManager {
     return new SessionManager(cwd, resolve(sessionDir ?? defaultSessionDir(cwd)));
