@@ -75,6 +75,6 @@ test("the question names what would stop", () => {
   expect(detail.split("\n")).toEqual([
     "2 sessions are running (New session, Fix); quitting stops them.",
     "Loops in Watch end and do not come back: they live only while the session is open.",
-    "An editor or another full-screen program runs in a terminal of Fix; quitting ends it, and its unsaved work is lost.",
+    "An editor or another full-screen program runs in a terminal of Fix; quitting ends it, and any unsaved work in it would be lost.",
   ]);
 });
