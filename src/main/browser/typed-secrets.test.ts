@@ -13,3 +13,17 @@ test.each([
   secrets.note("pasted-".repeat(2).slice(0, secret.length + 1));
   expect(secrets.hide(text)).toBe(told);
 });
+
+test("a secret that holds another is hidden whole", () => {
+  const secrets = new TypedSecrets();
+  for (const typed of ["ab12-cd34", "ab12"]) secrets.note(typed);
+  expect(secrets.hide("It was ab12-cd34.")).toBe("It was ….");
+});
+
+test("a page of this computer keeps its paths", () => {
+  const secrets = new TypedSecrets();
+  secrets.note("demo-shop");
+  const address = "http://localhost/demo-shop?p=demo-shop";
+  expect(secrets.hide(address, true)).toBe("http://localhost/demo-shop?p=…");
+  expect(secrets.hide(address)).toBe("http://localhost/…?p=…");
+});

@@ -8,7 +8,7 @@ const LONGEST = 500;
 /** Such as "admin" or "2026", which a page also uses for its own ends. */
 const EVERYDAY = /^([a-z]{1,8}|\d{1,5})$/i;
 
-function patternOf(secret: string): RegExp {
+function patternOf(secret: string, keepsPaths: boolean): RegExp {
   const inForm = new URLSearchParams({ "": secret }).toString().slice(1);
   const inJson = JSON.stringify(secret).slice(1, -1);
   const spellings = [
@@ -19,7 +19,9 @@ function patternOf(secret: string): RegExp {
     encodeURIComponent(Buffer.from(secret).toString()),
   ];
   const any = spellings.map((text) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")).join("|");
-  const before = EVERYDAY.test(secret) ? String.raw`(?<==|= \u201c|":\s?")` : String.raw`(?<![a-zA-Z\d])`;
+  const before = EVERYDAY.test(secret)
+    ? String.raw`(?<==|= \u201c|":\s?")`
+    : String.raw`(?<![a-zA-Z\d${keepsPaths ? "/" : ""}])`;
   return new RegExp(String.raw`${before}(${any})(?![a-zA-Z\d])`, "g");
 }
 
@@ -39,11 +41,14 @@ export class TypedSecrets {
     this.typed = [text, ...this.typed.slice(goesOn ? 1 : 0, MOST_KEPT - 1)];
   }
 
-  /** Also takes out what an address itself names a secret, whoever typed that. */
-  hide(text: string): string {
+  /**
+   * Also takes out what an address itself names a secret, whoever typed that. With `keepsPaths` it leaves the names in
+   * paths, for pages that nobody else serves: "demo-shop" may be a password there and a project as well.
+   */
+  hide(text: string, keepsPaths = false): string {
     return this.typed
       .filter(({ length }) => length >= SHORTEST)
       .sort((a, b) => b.length - a.length)
-      .reduce((rest, secret) => rest.replace(patternOf(secret), "…"), withoutSecrets(text));
+      .reduce((rest, secret) => rest.replace(patternOf(secret, keepsPaths), "…"), withoutSecrets(text));
   }
 }

@@ -134,7 +134,8 @@ export class PageOperations {
   async networkLog(call: AgentCall): Promise<LogOutcome<NetworkEntry>> {
     const tab = await use(this.tabs, call, this.context.t("browser.activity.network"));
     // Before they are filtered, or a secret could be found out letter by letter.
-    const entries = tab.recorder.current().network.map((one) => ({ ...one, url: this.tabs.secrets.hide(one.url) }));
+    const hide = (url: string) => this.tabs.secrets.hide(url, !this.isAbroad(call, call.subagentId));
+    const entries = tab.recorder.current().network.map((one) => ({ ...one, url: hide(one.url) }));
     return { tab: tab.id, entries, stopped: tab.detached ?? null };
   }
 

@@ -5,7 +5,7 @@ import type { DevServers } from "../dev-servers";
 import { webAddress } from "../site-approval";
 import { InputOperations } from "./input-operations";
 import type { BrowserAppOptions, BrowserSessionContext } from "./options";
-import type { HistoryAction } from "./outcomes";
+import type { AgentCall, HistoryAction } from "./outcomes";
 import { PageOperations } from "./page-operations";
 import { BrowserTabs } from "./tabs";
 
@@ -33,9 +33,9 @@ export class BrowserService {
     return this.tabs.describe(subagentId);
   }
 
-  /** The text as the model may read it. */
-  hideSecrets(text: string): string {
-    return this.tabs.secrets.hide(text);
+  /** The text as the model may read it after the call. */
+  hideSecrets(text: string, call: AgentCall): string {
+    return this.tabs.secrets.hide(text, !this.pages.isAbroad(call, call.subagentId));
   }
 
   place(window: AppWindow, bounds: BrowserBounds | null): void {

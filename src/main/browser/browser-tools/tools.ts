@@ -93,7 +93,7 @@ function browserTool<Fields extends TProperties>({ nature, parameters, subject, 
         const { subagentId } = ctx;
         const call = { tab: stringField(args, "tab"), subagentId, signal, approved: approved.get(args) };
         const result = await run(browser, call, args, ctx.cwd);
-        return censored(result, (text) => browser.hideSecrets(text));
+        return censored(result, (text) => browser.hideSecrets(text, call));
       },
     });
   };
