@@ -12,10 +12,7 @@ export type LaunchFileState =
   { readonly kind: "missing" } | { readonly kind: "loaded" } | { readonly kind: "invalid"; readonly error: string };
 
 export type DevServerStatus =
-  | { readonly kind: "stopped" }
-  | { readonly kind: "starting" }
-  /** `taken`: something answered on its port before it was started, and may be what answers there still. */
-  | { readonly kind: "running"; readonly taken?: true }
+  | { readonly kind: "stopped" | "starting" | "running" }
   /** The command ended by itself; `line` is the line of its output that says why. */
   | { readonly kind: "exited"; readonly code: number; readonly line: string | null };
 

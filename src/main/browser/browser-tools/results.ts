@@ -1,6 +1,5 @@
 // What the model reads after each operation, and the details by which the transcript labels the step.
 import { type ToolResult, textResult } from "@tolvan-ai/cli";
-import type { DevServerState } from "../../../shared/dev-servers";
 import { unreachable } from "../../../shared/unreachable";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import type {
@@ -52,7 +51,8 @@ export function openResult(outcome: OpenPageOutcome, tabList: string): ToolResul
   if (outcome.kind === "denied") return denied({ url: outcome.url });
   if (outcome.kind === "opened") {
     const { tab, page, server } = outcome;
-    const text = `${server ? serverNote(server) : ""}Opened ${page.url} in tab ${tab}: “${page.title}”.${pageNotes(page)}`;
+    const answers = server ? `The dev server ${server.name} answers on port ${server.port}. ` : "";
+    const text = `${answers}Opened ${page.url} in tab ${tab}: “${page.title}”.${pageNotes(page)}`;
     const started = server && { command: server.command, port: String(server.port) };
     return pageResult(text, page.signIn, { tab, url: page.url, ...started });
   }
@@ -70,11 +70,6 @@ export function openResult(outcome: OpenPageOutcome, tabList: string): ToolResul
     `The dev server ${name} ${end}. Its output is in the Terminal tab "${name}"; read it with terminal_read.\n${tabList}`,
     { server: name },
   );
-}
-
-function serverNote({ name, port, status }: DevServerState): string {
-  if (status.kind !== "running" || !status.taken) return `The dev server ${name} answers on port ${port}. `;
-  return `Port ${port} answered before the dev server ${name} was started, so this page may be another program's, such as the same server of another session. Its Terminal tab "${name}" says on which port it listens (terminal_read). `;
 }
 
 export function readResult({ tab, url, read: { title, text, more }, signIn }: ReadOutcome): ToolResult {

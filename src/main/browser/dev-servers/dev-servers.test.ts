@@ -5,7 +5,7 @@ import { freePort } from "../../../testing/free-port";
 import { testTerminals } from "../../../testing/terminals";
 import { writeFiles } from "../../../testing/write-files";
 import { DevServers } from ".";
-import { parseLaunch } from "./launch-file";
+import { parseLaunch } from "./launch-config";
 
 const PATIENT_MS = 30_000;
 /** Reserved, so nothing answers there. */
@@ -85,7 +85,7 @@ describe("dev servers", () => {
   });
 
   test.each([
-    [null, /^There is no .*launch\.json\.$/],
+    [null, /^There is no .*launch\.json\. .*background command/],
     [{ servers: [] }, /has no server named "api"\.$/],
     [{ servers: [web("x")] }, /has no server named "api"; it has web\.$/],
     [{ servers: [web("x"), web("y")] }, /is not valid: Two servers are named "web"\.$/],

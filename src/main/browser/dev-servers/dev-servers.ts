@@ -5,15 +5,13 @@ import { UserError } from "@tolvan-ai/base";
 import type { DevServerConfig, DevServerState, DevServerStatus, LaunchFileState } from "../../../shared/dev-servers";
 import type { TerminalOpener } from "../../../shared/terminals";
 import type { TerminalService } from "../../terminal/terminal-service";
-import { launchPath, NO_LAUNCH_FILE, readLaunchFile } from "./launch-file";
+import { launchPath, NO_LAUNCH_FILE, readLaunchFile } from "./launch-config";
 
 /** How long the agent waits for a server's port. */
 export const SERVER_TIMEOUT_SECONDS = 60;
 const POLL_MS = 500;
 const PROBE_TIMEOUT_MS = 1_000;
 const EXIT_LINES = 30;
-/** How long a command has to fail over a port that answered before it ran. */
-const TAKEN_PORT_MS = 8_000;
 
 export interface DevServersOptions {
   readonly cwd: () => string;
@@ -117,7 +115,6 @@ export class DevServers {
    */
   async start(name: string, openedBy: TerminalOpener, approved?: string | null): Promise<DevServerState> {
     await this.reload();
-    const taken = await probePort(this.config(name).port);
     // No waiting from here on, so that two starts that overlap open one tab.
     const server = this.config(name);
     const earlier = this.runs.get(name);
@@ -129,7 +126,7 @@ export class DevServers {
     const run: DevServerRun = { command: server.command, tabId: tab.id, status: { kind: "starting" }, stopping: false };
     this.runs.set(name, run);
     this.changed();
-    Promise.all([this.watchExit(run), this.watchPort(run, server.port, taken)]).catch((error: unknown) =>
+    Promise.all([this.watchExit(run), this.watchPort(run, server.port)]).catch((error: unknown) =>
       console.error(`Could not follow the dev server ${name}`, error),
     );
     return this.describe(server);
@@ -178,7 +175,7 @@ export class DevServers {
     if (server) return server;
     if (this.options.isRemote) throw new Error("Dev servers run on this computer only; this folder is on a server.");
     const path = launchPath(this.options.cwd());
-    if (file.kind === "missing") throw new Error(`There is no ${path}.`);
+    if (file.kind === "missing") throw new Error(`There is no ${path}. Start the server with a background command, then open its url.`);
     if (file.kind === "invalid")
       throw new UserError({ key: "failure.launchFileInvalid", values: { path, error: file.error } });
     const names = servers.map((other) => other.name).join(", ");
@@ -205,13 +202,11 @@ export class DevServers {
     this.changed();
   }
 
-  private async watchPort(run: DevServerRun, port: number, taken: boolean): Promise<void> {
-    // Another program's answer must not pass for this one's. A command that goes on all the same may stand in front of it.
-    if (taken) await pause(TAKEN_PORT_MS, undefined, { ref: false });
+  private async watchPort(run: DevServerRun, port: number): Promise<void> {
     const starting = () => run.status.kind === "starting";
     while (starting() && !(await probePort(port))) await pause(POLL_MS, undefined, { ref: false });
     if (!starting()) return;
-    run.status = { kind: "running", ...(taken && { taken }) };
+    run.status = { kind: "running" };
     this.changed();
   }
 

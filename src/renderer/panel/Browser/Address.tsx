@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useState } from "react";
 import { useT } from "../../i18n";
-import { readableAddress } from "./readable-address";
 
 interface AddressProps {
   readonly url: string | null;
@@ -32,7 +31,7 @@ export function Address({ url, onEnter, onLeave }: AddressProps) {
       spellCheck={false}
       autoComplete="off"
       maxLength={8192}
-      value={typed ?? readableAddress(url ?? "")}
+      value={typed ?? url ?? ""}
       onChange={(event) => setTyped(event.target.value)}
       // While the user looks something up in another window, the field stays the active element.
       onFocus={({ target }) => typed === null && target.select()}

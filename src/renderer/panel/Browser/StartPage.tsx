@@ -33,13 +33,7 @@ export function StartPage({ browser: { servers, launch }, ...props }: ServersPro
   const report = useReport();
   const { sessionId } = props;
   const failed = useEffectEvent(report);
-  useEffect(() => {
-    const read = () => void request("browser.servers", { sessionId }).catch(failed);
-    read();
-    // The launch file is written in another program.
-    window.addEventListener("focus", read);
-    return () => window.removeEventListener("focus", read);
-  }, [sessionId]);
+  useEffect(() => void request("browser.servers", { sessionId }).catch(failed), [sessionId]);
   return (
     <div className="browser-start scrolls">
       {(servers.length > 0 || launch.kind === "invalid") && (
@@ -65,8 +59,7 @@ function ServerRow({ sessionId, server, onOpen }: ServersProps & { server: DevSe
   const t = useT();
   const report = useReport();
   const { name, command, port, status } = server;
-  const taken = status.kind === "running" && status.taken === true;
-  const actions = taken ? [OUTPUT, ...ACTIONS.running] : ACTIONS[status.kind];
+  const actions = ACTIONS[status.kind];
   const line = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(" · ");
   return (
     <div className="browser-server">
@@ -79,8 +72,7 @@ function ServerRow({ sessionId, server, onOpen }: ServersProps & { server: DevSe
           <code className="small dim">
             {line(revealed(command), `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
           </code>
-        )}{" "}
-        {taken && <span className="small warn">{t("browser.portTaken", { port })}</span>}
+        )}
       </p>
       {actions.map((action) => (
         <Button
