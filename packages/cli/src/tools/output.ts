@@ -4,7 +4,8 @@ import { writeFile } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
 import type { ToolResult, Truncation } from "../api/records";
-import { countLineFeeds, DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED, truncateHead } from "./truncate";
+import { LineCutter, LONGEST_LINE } from "./long-lines";
+import { DEFAULT_MAX_BYTES, DEFAULT_MAX_LINES, formatSize, LINE_FEED, truncateHead } from "./truncate";
 import { wholeOutputPath } from "./whole-outputs";
 
 export const MAX_FILE_BYTES = 64 * 1024 ** 2;
@@ -58,9 +59,11 @@ export class Tail {
 }
 
 export class CommandOutput {
+  /** Of what is shown, which is all of it but the rest of long lines. */
   private readonly tail = new Tail(DEFAULT_MAX_BYTES);
+  private readonly cutter = new LineCutter();
   private bytes = 0;
-  private lineFeeds = 0;
+  private shownBytes = 0;
   private endsOpen = false;
   private path: string | undefined;
   private descriptor: number | undefined;
@@ -72,10 +75,11 @@ export class CommandOutput {
     if (chunk.length === 0) return;
     const wasWhole = this.isWhole();
     this.bytes += chunk.length;
-    this.lineFeeds += countLineFeeds(chunk);
+    const shown = this.cutter.push(chunk);
+    this.shownBytes += shown.length;
     this.endsOpen = chunk.at(-1) !== LINE_FEED;
     if (!this.isWhole()) this.save(wasWhole ? Buffer.concat([this.tail.bytes(), chunk]) : chunk, wasWhole);
-    this.tail.push(chunk);
+    this.tail.push(shown);
   }
 
   close(): void {
@@ -89,7 +93,7 @@ export class CommandOutput {
       .replace(/\r?\n$/, "")
       .split("\n");
     if (this.isWhole()) return { text: stripVTControlCharacters(lines.join("\n")) };
-    const startsInsideLine = this.bytes > DEFAULT_MAX_BYTES && lines.length > 1;
+    const startsInsideLine = this.shownBytes > DEFAULT_MAX_BYTES && lines.length > 1;
     const shown = lines.slice(Number(startsInsideLine)).slice(-DEFAULT_MAX_LINES);
     const text = shown.join("\n");
     const truncation = {
@@ -112,16 +116,17 @@ export class CommandOutput {
     const { outputLines, totalLines } = view.details.truncation;
     const saved = this.savedBytes < this.bytes ? `Its first ${formatSize(this.savedBytes)}` : "All of it";
     const where = this.path ? ` ${saved}: ${this.path}` : "";
-    const notice = `[Showing the end of the output: ${outputLines} of ${totalLines} lines, ${formatSize(this.bytes)} in all.${where}]`;
+    const cut = this.cutter.hasCut ? ` Lines are cut after ${LONGEST_LINE} characters.` : "";
+    const notice = `[Showing the end of the output: ${outputLines} of ${totalLines} lines, ${formatSize(this.bytes)} in all.${cut}${where}]`;
     return { ...view, text: `${view.text}\n\n${notice}` };
   }
 
   private lines(): number {
-    return this.lineFeeds + Number(this.endsOpen);
+    return this.cutter.lineFeeds + Number(this.endsOpen);
   }
 
   private isWhole(): boolean {
-    return this.bytes <= DEFAULT_MAX_BYTES && this.lines() <= DEFAULT_MAX_LINES;
+    return !this.cutter.hasCut && this.bytes <= DEFAULT_MAX_BYTES && this.lines() <= DEFAULT_MAX_LINES;
   }
 
   // Synchronous, so that a fast command waits for the disk and nothing piles up in between.

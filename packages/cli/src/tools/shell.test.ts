@@ -84,6 +84,16 @@ test("a long output gives its end, and the whole in a private file, which goes a
   await expect.poll(() => earlier.map(existsSync)).toEqual([true, false, false]);
 });
 
+test("one endless line hides none of the others, and is whole in the file", async () => {
+  const { text } = await bash(
+    "echo first; head -c 200000 /dev/zero | tr '\\0' x; echo; printf '字%.0s' $(seq 2000); echo; echo last",
+  );
+  const long = `${"x".repeat(2000)}... [truncated]`;
+  expect(text.split("\n").slice(0, 4)).toEqual(["first", long, "字".repeat(2000), "last"]);
+  expect(text).toContain("4 of 4 lines, 201.2KB in all. Lines are cut after 2000 characters. All of it: ");
+  expect(statSync(wholeOutput(text)).size).toBe(206_013);
+});
+
 test("a gigabyte of output fills neither the memory nor the disk", async () => {
   let mostBuffered = 0;
   const onUpdate = () => {
