@@ -45,8 +45,13 @@ test("a server's schema cannot hold the event loop, nor put off its check", asyn
   await expect(check("mcp__a__b", {}, { $async: true, required: ["id"] })).rejects.toThrow("required property 'id'");
 });
 
-test("our own tools refuse an argument that they do not have, at any depth, and name those that they have", async () => {
-  const args = { path: "a", constructor: 1, edits: [{ oldText: "a", newText: "b", replace_all: true }] };
+test("our own tools refuse an argument that they do not have, but for a remark, and name those that they have", async () => {
+  const args = {
+    path: "a",
+    description: "Rename a",
+    constructor: 1,
+    edits: [{ oldText: "a", newText: "b", replace_all: true }],
+  };
   await expect(checkArguments({ definition: createEditToolDefinition("/"), origin: "built-in" }, args)).rejects.toThrow(
     "- constructor: There is no such argument; there are path, edits\n- edits/0/replace_all: There is no such argument; there are oldText, newText",
   );

@@ -14,6 +14,8 @@ interface Problem {
 type Check = (args: unknown) => Problem[];
 
 const NO_SUCH_ARGUMENT = "There is no such argument";
+/** Words about a call, which some tool sets ask for. Without them it does the same. */
+const REMARK = /^(description|explanation|justification|purpose|reason|reasoning|summary|thoughts?|title)$/i;
 const MOST_PROBLEMS = 8;
 /** With "pattern" go the keywords under which a part that accepts more makes the whole accept less. */
 const PATTERN_KEYWORDS = ["pattern", "oneOf", "not", "if", "maxContains"];
@@ -95,6 +97,7 @@ function unknownArguments(schema: unknown, value: unknown, path = ""): Problem[]
   const message = `${NO_SUCH_ARGUMENT}; there are ${Object.keys(properties).join(", ") || "none"}`;
   return Object.entries(value).flatMap(([key, inner]) => {
     const known = ownValue(properties, key);
+    if (known === undefined && REMARK.test(key)) return [];
     return known === undefined
       ? [{ path: `${path}/${key}`, message }]
       : unknownArguments(known, inner, `${path}/${key}`);

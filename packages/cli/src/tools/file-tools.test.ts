@@ -58,6 +58,7 @@ describe("read", () => {
     await expect(read("a\0b")).rejects.toThrow("@f is a binary file.");
     await expect(read("a\nb", { offset: 3 })).rejects.toThrow("which has 2 lines");
     await expect(read("", { path: "no/file" })).rejects.toThrow(/^Path not found: no\/file$/);
+    await expect(read("", { path: "no/file:20:3" })).rejects.toThrow("Read no/file with offset=20.");
     const folder = tempFolder();
     execFileSync("mkfifo", [join(folder, "pipe")]);
     await expect(callTool(createReadToolDefinition(folder), { path: "pipe" })).rejects.toThrow("not a regular file");

@@ -49,8 +49,10 @@ export async function onPath<Result>(
 
 function failureText(error: unknown, path: string, absolute: string): string {
   switch (errorCode(error)) {
-    case "ENOENT":
-      return `Path not found: ${path}`;
+    case "ENOENT": {
+      const [, file, line] = /^(.+?):(\d+)/.exec(path) ?? [];
+      return `Path not found: ${path}${line ? `. Read ${file} with offset=${line}.` : ""}`;
+    }
     case "EISDIR":
       return `${path} is a folder, not a file.`;
     case "EEXIST":

@@ -46,6 +46,7 @@ function commandEnvironment({ sessionManager, model, thinkingLevel }: ToolContex
     TOLVAN_REASONING_LEVEL: thinkingLevel,
     // An editor would wait for keys that nobody can type. With this one, git takes its own text as it stands.
     GIT_EDITOR: "true",
+    NO_UPDATE_NOTIFIER: "1",
   };
 }
 

@@ -175,7 +175,8 @@ export class DevServers {
     if (server) return server;
     if (this.options.isRemote) throw new Error("Dev servers run on this computer only; this folder is on a server.");
     const path = launchPath(this.options.cwd());
-    if (file.kind === "missing") throw new Error(`There is no ${path}. Start the server with a background command, then open its url.`);
+    if (file.kind === "missing")
+      throw new Error(`There is no ${path}. Start the server with a background command, then open its url.`);
     if (file.kind === "invalid")
       throw new UserError({ key: "failure.launchFileInvalid", values: { path, error: file.error } });
     const names = servers.map((other) => other.name).join(", ");

@@ -21,6 +21,7 @@ const COMMAND_VARIABLES = [
   "TOLVAN_MODEL",
   "TOLVAN_REASONING_LEVEL",
   "GIT_EDITOR",
+  "NO_UPDATE_NOTIFIER",
 ];
 const IMAGE_TYPES = new Map([
   [".png", "image/png"],

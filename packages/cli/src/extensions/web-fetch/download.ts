@@ -8,6 +8,7 @@ const MAX_MEGABYTES = 10;
 const MAX_REDIRECTS = 10;
 const TIMEOUT_S = 60;
 const REDIRECTS = [301, 302, 303, 307, 308];
+const THIS_COMPUTER = /^(localhost|127\.[\d.]+|\[::1\])$/;
 const HEADERS = {
   "user-agent": `Mozilla/5.0 (compatible; Tolvan/${VERSION})`,
   accept: "text/markdown, text/html;q=0.9, */*;q=0.8",
@@ -56,7 +57,10 @@ export async function download(address: string, proxy: string | undefined, stop:
     const cause = error instanceof TypeError && error.cause ? error.cause : error;
     const reason = timeout.aborted ? `${url.host} did not answer within ${TIMEOUT_S} seconds.` : errorMessage(cause);
     const way = url === asked ? "" : `The page redirects to ${url.href}. `;
-    throw new Error(`${way}${reason || `${url.host} could not be reached.`}`);
+    // Where a page leads there, nothing invites to follow.
+    const isOwn = url === asked && THIS_COMPUTER.test(url.hostname);
+    const instead = isOwn ? " Use browser_open, or a command such as curl." : "";
+    throw new Error(`${way}${reason || `${url.host} could not be reached.`}${instead}`);
   }
   throw new Error(`${asked.href} redirects more than ${MAX_REDIRECTS} times.`);
 }

@@ -68,7 +68,7 @@ test("no address, redirect or answer of the name service leads to this computer 
   for (const [index, url] of urls.entries()) {
     expect(await resultOf(direct, "web_fetch", { url }), url).toMatch(/^error: \S+ is a private address/);
     const redirected = await resultOf(proxied, "web_fetch", { url: `${SITE}/${index}` });
-    expect(redirected, url).toMatch(/^error: The page redirects to .* is a private address/);
+    expect(redirected, url).toMatch(/^error: The page redirects to .* is a private address[^.]*\.$/);
   }
   expect(await resultOf(proxied, "web_fetch", { url: `${SITE}/file` })).toMatch(/^error: Only whole http/);
   // Past the proxy, a name that fails at its check must not get a second try.
