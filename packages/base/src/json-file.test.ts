@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   readFileSync,
@@ -11,9 +12,9 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
-import { readJsonObject, updateJsonFile, updateJsonFileSync } from "./json-file";
+import { readJsonObject, updateJsonFile, updateJsonFileSync, withFileLock } from "./json-file";
 
 test("waits for another program's lock and builds on what it wrote", async () => {
   const file = join(tempFolder(), "a.json");
@@ -36,4 +37,15 @@ test("takes over a dead program's lock, and keeps a link and the permissions", (
   updateJsonFileSync(link, (content) => Object.assign(content, { a: 1 }));
   expect([lstatSync(link).isSymbolicLink(), statSync(real).mode & 0o777]).toEqual([true, 0o640]);
   expect(readFileSync(real, "utf8")).toBe('{\n  "a": 1\n}\n');
+});
+
+test("leaves a lock that another program has taken over", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const file = join(tempFolder(), "a.json");
+  await withFileLock(file, async () => {
+    utimesSync(`${file}.lock`, 1, 1);
+    vi.advanceTimersByTime(10_000);
+  });
+  expect(existsSync(`${file}.lock`)).toBe(true);
 });

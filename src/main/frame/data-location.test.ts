@@ -49,13 +49,14 @@ test("a failed copy takes back what it added, runs on the source and is tried ag
   const { folder, source, start } = pendingMove();
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   onTestFinished(() => warn.mockRestore());
-  writeFiles(folder, { "desktop/a": "a file where a folder must go", "desktop/theirs": "" });
+  writeFiles(source.desktop, { "z/late": "" });
+  writeFiles(folder, { "desktop/z": "a file where a folder must go", "desktop/theirs": "" });
 
   expect(await start()).toEqual(source);
   expect(warn).toHaveBeenCalledWith(`The data could not be copied to ${folder}`, expect.any(Error));
-  expect(readdirSync(join(folder, "desktop"))).toEqual(["a", "theirs"]);
+  expect(readdirSync(join(folder, "desktop"))).toEqual(["theirs", "z"]);
 
-  rmSync(join(folder, "desktop/a"));
+  rmSync(join(folder, "desktop/z"));
   expect(await start()).toEqual(dataLayout(folder));
 });
 

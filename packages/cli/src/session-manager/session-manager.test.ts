@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { mountSmallDisk } from "../../../../src/testing/faults";
 import { tempFolder } from "../../../../src/testing/folders";
 import { textOf } from "../api/messages";
 import { formatSkillBlock } from "../api/skill-block";
@@ -155,6 +156,25 @@ test("two programs that write to one file lose nothing, and each hears of the ot
   const reopened = SessionManager.open(file);
   expect([said(reopened.getBranch()), reopened.getWarnings()]).toEqual([["one", "ours", "ours again"], []]);
   expect(reopened.getTree()[0]?.children).toHaveLength(2);
+});
+
+test("a cut last line goes only while it is the last", () => {
+  const { file } = stored("one");
+  appendFileSync(file, '{"type":"mess');
+  const [session, other] = [SessionManager.open(file), SessionManager.open(file)];
+  say(other, "theirs");
+  say(session, "ours");
+  expect(said(SessionManager.open(file).getEntries())).toEqual(["one", "theirs", "ours"]);
+});
+
+test("half a line on a full disk takes no later entry with it", ({ skip }) => {
+  const disk = tempFolder();
+  if (!mountSmallDisk(disk, 1)) skip();
+  const session = SessionManager.create(disk, disk);
+  say(session, "one");
+  expect(() => say(session, "long ".repeat(500_000))).toThrow("ENOSPC");
+  say(session, "two");
+  expect(said(SessionManager.open(session.getSessionFile() ?? "").getEntries())).toEqual(["one", "two"]);
 });
 
 test("an entry that cannot be written changes nothing, and a removed file is written again whole", () => {

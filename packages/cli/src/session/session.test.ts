@@ -165,8 +165,11 @@ test("the agent does not write over what the user has saved in a file since it r
   const read = () => resultOf(rig, "read", { path: "a" });
   await read();
   writeFileSync(join(rig.cwd, "a"), "the user's\n");
-  expect(await write()).toContain("error: a has changed since you last read it.");
-  expect(await read()).toBe("the user's\n");
+  const refusal = "error: a has changed since you last read it.";
+  expect(await write()).toContain(refusal);
+  await resultOf(rig, "edit", { path: "a", edits: [{ oldText: "user", newText: "owner" }] });
+  expect(await write()).toContain(refusal);
+  expect(await read()).toBe("the owner's\n");
   expect([await write(), await write()]).toEqual(["Wrote 4 bytes to a.", "Wrote 4 bytes to a."]);
 });
 

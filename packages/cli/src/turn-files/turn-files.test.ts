@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join, resolve } from "node:path";
+import { withPathLock } from "@tolvan-ai/base";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test, vi } from "vitest";
 import { tempFolder, writeFiles } from "../../../../src/testing/folders";
@@ -139,6 +140,26 @@ test("a run that was killed can be undone, unless others have changed its files 
   writeFiles(folder, { a: "a1" });
   expect(await (await reopen()).undo(turnId)).toMatchObject({ kind: "undone" });
   expect([read("a"), read("b"), existsSync(join(folder, "new"))]).toEqual(["a0", "b0", false]);
+});
+
+test("a turn ends between two changes of a subagent, and what that goes on with outlasts a kill", async () => {
+  const { folder, file, turns } = project({ slow: "s0", next: "n0" });
+  let end: Promise<unknown> | undefined;
+  await withPathLock(join(folder, "slow"), async () => {
+    await turns.beforeChange(join(folder, "slow"));
+    writeFiles(folder, { slow: "half wri" });
+    end = turns.finishTurn("t1");
+    await turns.beforeChange(join(folder, "next"));
+    // An end that did not wait would be over by then.
+    await project({}).turn("longer", { a: "1", b: "2" });
+    writeFiles(folder, { slow: "s1", next: "half wri" });
+  });
+  await end;
+
+  const reopened = new TurnFiles(SessionManager.open(file));
+  await reopened.recover();
+  expect(await reopened.undo("t1")).toMatchObject({ kind: "undone" });
+  expect(await reopened.finishTurn("t2")).toMatchObject({ files: [{ path: join(folder, "next") }] });
 });
 
 test("a turn is recorded also when its changes cannot be noted on the way", async () => {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
 import { ownSecrets } from "./own-secrets";
+import { hideSecrets } from "./redact";
 
 test("the secrets of every file and of the environment are found, and nothing that only stands beside them", () => {
   const long = (name: string) => `${name}-0123456789abcdefghij`;
@@ -32,4 +33,9 @@ test("the secrets of every file and of the environment are found, and nothing th
       ...[long("argument"), "option-1", "option-2", "short-value", "in-query", long("path"), "of-the-shell"],
     ].sort(),
   );
+});
+
+test("a secret that holds another is hidden whole", () => {
+  const env = { A_TOKEN: "abcd1234", B_TOKEN: "abcd1234-efgh" };
+  expect(hideSecrets("It was abcd1234-efgh.", ownSecrets(tempFolder(), undefined, env))).toBe("It was <redacted>.");
 });

@@ -18,6 +18,7 @@ test.each([
   ["No answer from http://me:p/w@host:1 today", "No answer from http://host:1 today"],
   ["export GH_TOKEN='a b' LANG=C; run --api-key=abc", "export GH_TOKEN=<redacted> LANG=C; run --api-key=<redacted>"],
   ['curl -H "Authorization: Bearer abc.def-12"', 'curl -H "Authorization: Bearer <redacted>"'],
+  ["401 for Bearer abc.def-12", "401 for Bearer <redacted>"],
   [
     "PGPASSWORD=a DB_PASS=b run --token c --jobs 2",
     "PGPASSWORD=<redacted> DB_PASS=<redacted> run --token <redacted> --jobs 2",
