@@ -65,7 +65,20 @@ test("signs in to OpenRouter by the browser's return, and by a pasted code after
   await fetch(await openedPage(app, 2));
   await page.see({ text: "Model catalog refreshed." });
   await app.screenshots("openrouter-done");
-  expect(storedJson(app.agentDir, "auth.json")).toMatchObject({ openrouter: { type: "oauth", access: server.apiKey } });
+  const signedIn = { openrouter: { type: "oauth", access: server.apiKey } };
+  expect(storedJson(app.agentDir, "auth.json")).toMatchObject(signedIn);
+
+  // It waits in the browser, also when something else takes the dialog's place.
+  await page.press("Enter");
+  await page.click({ label: "Sign out" });
+  await page.click({ label: /Sign in to a provider/ });
+  await page.click(inDialog("With an account"));
+  await pick(app, "");
+  const address = await openedPage(app, 3);
+  await page.press("Control+K");
+  await page.see({ label: "Search sessions and files" });
+  await fetch(address);
+  await expect.poll(() => storedJson(app.agentDir, "auth.json")).toMatchObject(signedIn);
 });
 
 test("signs in to Korrin with a device code, after one that was declined", async () => {

@@ -21,8 +21,7 @@ export function SignInDialog({ start, onClose }: { start: SignInStart | null; on
   const { navigate } = useActions();
   const providers = useModels()?.providers;
   const [pick, setPick] = useState(start);
-  const { stage, setStage, starting, begin } = useStages();
-  const back = () => setStage({ kind: "pick" });
+  const { stage, setStage, starting, begin, leave } = useStages();
 
   function proceed(next: SignInStart): void {
     setPick(next);
@@ -39,17 +38,22 @@ export function SignInDialog({ start, onClose }: { start: SignInStart | null; on
     if (arrived) proceedWithStart();
   }, [arrived]);
 
+  function leaveAndClose(): void {
+    leave();
+    onClose();
+  }
+
   function addCustomProvider(): void {
     onClose();
     navigate({ kind: "settings", page: "models", field: "custom-provider" });
   }
 
-  if (stage.kind === "flow") return <SignInFlow signInId={stage.signInId} onBack={back} onDone={onClose} />;
+  if (stage.kind === "flow") return <SignInFlow signInId={stage.signInId} onBack={leave} onDone={leaveAndClose} />;
   if (stage.kind === "method")
     return (
-      <MethodStep provider={stage.provider} onBack={back} onStart={(method) => begin(stage.provider.id, method)} />
+      <MethodStep provider={stage.provider} onBack={leave} onStart={(method) => begin(stage.provider.id, method)} />
     );
-  if (stage.kind === "ambient") return <AmbientStep provider={stage.provider} onBack={back} />;
+  if (stage.kind === "ambient") return <AmbientStep provider={stage.provider} onBack={leave} />;
   return (
     <Dialog
       title={t("signIn.title")}
@@ -70,17 +74,17 @@ export function SignInDialog({ start, onClose }: { start: SignInStart | null; on
   );
 }
 
-/** A sign-in ends in the main process however its view is left, also when another overlay takes the dialog's place. */
+/** A sign-in that waits in the browser goes on when another overlay takes the dialog's place. */
 function useStages() {
   const { report } = useActions();
   const [stage, setStage] = useState<Stage>({ kind: "pick" });
   const { busy, run } = useAction();
   const shown = useShown();
 
-  useEffect(() => {
-    if (stage.kind !== "flow") return;
-    return () => void request("auth.end", { signInId: stage.signInId }).catch(report);
-  }, [stage, report]);
+  function leave(): void {
+    if (stage.kind === "flow") request("auth.end", { signInId: stage.signInId }).catch(report);
+    setStage({ kind: "pick" });
+  }
 
   async function signIn(providerId: string, method: SignInMethod): Promise<void> {
     const { signInId } = await request("auth.signIn", { providerId, method });
@@ -89,7 +93,7 @@ function useStages() {
   }
 
   const begin = (providerId: string, method: SignInMethod) => run(() => signIn(providerId, method).catch(report));
-  return { stage, setStage, starting: busy, begin };
+  return { stage, setStage, starting: busy, begin, leave };
 }
 
 interface StepProps {
