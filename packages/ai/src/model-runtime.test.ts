@@ -1,5 +1,6 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { inEnglish } from "@tolvan-ai/base";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
 import {
@@ -18,7 +19,7 @@ import { APIS, scriptedRuntime, textOf } from "./testing/fixture";
 afterEach(() => vi.unstubAllEnvs());
 
 function answering(key: string, signal = new AbortController().signal): LoginCallbacks {
-  return { signal, prompt: async () => key, notify: () => {} };
+  return { signal, prompt: async () => key, notify: () => {}, inWords: inEnglish };
 }
 
 function runtimeOn(files: Record<string, string>) {
@@ -149,7 +150,8 @@ test("broken files are reported without their content, and auth.json is not over
 test("models.json: defaults, odd names, and faults that cost only their own provider", async () => {
   const runtime = await runtimeOn({
     "models.json": `\ufeff{"providers": {
-      "__proto__": {"baseUrl": "http://me:secret@host/v1/", "apiKey": "k", "models": [{"id": "m"}, {"id": "meta/small"}]},
+      "__proto__": {"baseUrl": "http://me:secret@host/v1/", "apiKey": "k", "models": [{"id": "m"}, {"id": "meta/small"}],
+        "compat": {"emptyText": "yes", "usageUnasked": true, "later": 1}},
       "nowhere": {"baseUrl": "ftp://host", "models": [{"id": "m"}]},
       "faulty": {"baseUrl": "http://host", "models": [{"id": "m", "maxTokens": "many"}]},
       "openai": {"baseUrl": "http://gateway", "models": [{"id": "gpt-6.2-sol", "name": "Mine"}]}}}`,
@@ -159,13 +161,16 @@ test("models.json: defaults, odd names, and faults that cost only their own prov
     api: "openai-completions",
     baseUrl: "http://host/v1",
     contextWindow: 128_000,
+    compat: { usageUnasked: true, later: 1 },
   });
   expect(runtime.getModel("openai", "gpt-6.2-sol")).toMatchObject({
     name: "Mine",
     baseUrl: "http://gateway",
     cost: { input: 2 },
   });
-  expect(runtime.getError()).toMatch(/"faulty" is left out: expected number at \/models\/0\/maxTokens\.\n.*"nowhere"/);
+  expect(runtime.getError()).toMatch(
+    /"__proto__": \/compat\/emptyText is left out: expected boolean\.\n.*"faulty" is left out: expected number at \/models\/0\/maxTokens\.\n.*"nowhere"/,
+  );
   expect(runtime.getProviderAuthStatus("constructor").configured).toBe(false);
   expect(resolveFastModel({ fastModel: " m " }, runtime, undefined)?.provider).toBe("__proto__");
   expect(resolveFastModel({ fastModel: "openai/gpt-6.2-sol" }, runtime, undefined)?.name).toBe("Mine");

@@ -12,8 +12,7 @@ export interface CacheRenewal {
 const MARKED_LIFETIME_MS = 300_000;
 
 export function needsCacheMarks({ id, compat }: Model): boolean {
-  const prefix = compat?.["cacheMarksFor"];
-  return typeof prefix === "string" && id.startsWith(prefix);
+  return compat?.cacheMarksFor !== undefined && id.startsWith(compat.cacheMarksFor);
 }
 
 /**

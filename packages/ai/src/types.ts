@@ -1,6 +1,7 @@
 // Models, providers, requests and sign-ins as callers see them.
 
-import type { Sentence } from "@tolvan-ai/base";
+import type { InWords } from "@tolvan-ai/base";
+import type { Compat } from "./compat";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "./messages";
 import type { ThinkingLevel } from "./thinking-levels";
 
@@ -19,7 +20,7 @@ export interface Model {
   /** The provider's word for a level, or a number of tokens; null where the model lacks the level. */
   thinkingLevelMap?: Partial<Record<ThinkingLevel, string | null>>;
   samplingParams?: Record<string, unknown>;
-  compat?: Record<string, unknown>;
+  compat?: Compat;
   headers?: Record<string, string>;
 }
 
@@ -121,11 +122,13 @@ export interface LoginCallbacks {
   signal: AbortSignal;
   prompt(question: LoginQuestion): Promise<string>;
   notify(notice: LoginNotice): void;
+  /** In the interface's language, as all texts of a question and a notice are. */
+  inWords: InWords;
 }
 
 /** A question's `signal` fires when its answer is no longer waited for. A "select" is answered with an option's id. */
 export type LoginQuestion =
-  | { type: "text" | "secret" | "manual_code"; message: Sentence; placeholder?: string; signal?: AbortSignal }
+  | { type: "text" | "secret" | "manual_code"; message: string; placeholder?: string; signal?: AbortSignal }
   | {
       type: "select";
       message: string;
@@ -134,7 +137,7 @@ export type LoginQuestion =
     };
 
 export type LoginNotice =
-  | { type: "info"; message: Sentence; links?: { url: string; label?: string }[] }
+  | { type: "info"; message: string; links?: { url: string; label?: string }[] }
   | { type: "auth_url"; url: string; instructions?: string }
   | { type: "device_code"; userCode: string; verificationUri: string; expiresInSeconds?: number }
-  | { type: "progress"; message: Sentence };
+  | { type: "progress"; message: string };

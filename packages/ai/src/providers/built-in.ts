@@ -1,5 +1,6 @@
 // The providers that need nothing but a key or an account: their addresses and their ways.
 import { type AccountPlace, korrinAccount, openRouterAccount } from "../accounts";
+import type { Compat } from "../compat";
 import type { OAuthDefinition } from "../types";
 
 export interface BuiltInProvider {
@@ -10,11 +11,17 @@ export interface BuiltInProvider {
   /** Its addresses for other regions. A key holds in one region only. */
   elsewhere?: readonly string[];
   variables: readonly string[];
-  compat?: Record<string, unknown>;
+  compat?: Compat;
   account?(place: AccountPlace): OAuthDefinition;
 }
 
-function provider(id: string, name: string, baseUrl: string, variables: string[], compat = {}): BuiltInProvider {
+function provider(
+  id: string,
+  name: string,
+  baseUrl: string,
+  variables: string[],
+  compat: Compat = {},
+): BuiltInProvider {
   return { id, name, baseUrl, variables, compat };
 }
 

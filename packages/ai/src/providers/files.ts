@@ -1,6 +1,6 @@
 // models.json, which the user writes, and the cache of what providers listed.
 import { type Static, Type } from "@sinclair/typebox";
-import { Value } from "@sinclair/typebox/value";
+import { Value, ValuePointer } from "@sinclair/typebox/value";
 import {
   errorMessage,
   isRecord,
@@ -9,7 +9,8 @@ import {
   updateJsonFile,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
-import { Fields, Headers, ModelEntry } from "./model-entry";
+import { Compat } from "../compat";
+import { Headers, ModelEntry } from "./model-entry";
 
 const ProviderEntry = Type.Partial(
   Type.Object({
@@ -18,7 +19,7 @@ const ProviderEntry = Type.Partial(
     baseUrl: Type.String(),
     apiKey: Type.String(),
     headers: Headers,
-    compat: Fields,
+    compat: Compat,
     models: Type.Array(ModelEntry),
   }),
 );
@@ -36,6 +37,7 @@ export function readModelsFile(path: string): ModelsFile {
     const { providers = {} } = readJsonObject(path);
     if (!isRecord(providers)) throw new Error(`${path} has no "providers" object.`);
     for (const [id, entry] of Object.entries(providers)) {
+      for (const fault of takeCompatFaults(entry)) file.problems.push(`${path}: provider "${id}": ${fault}`);
       if (Value.Check(ProviderEntry, entry)) file.providers.set(id, entry);
       else file.problems.push(`${path}: provider "${id}" is left out: ${describeFault(entry)}.`);
     }
@@ -43,6 +45,15 @@ export function readModelsFile(path: string): ModelsFile {
     file.problems.push(errorMessage(error));
   }
   return file;
+}
+
+/** A detail of a wrong type costs only itself. */
+function takeCompatFaults(entry: unknown): string[] {
+  const faults = [...Value.Errors(ProviderEntry, entry)].filter((fault) => /\/compat\/[^/]+$/.test(fault.path));
+  return [...new Map(faults.map((fault) => [fault.path, fault.message])).entries()].map(([place, message]) => {
+    ValuePointer.Delete(entry, place);
+    return `${place} is left out: ${message.toLowerCase()}.`;
+  });
 }
 
 function describeFault(entry: unknown): string {

@@ -1,5 +1,6 @@
 // A model as a file, a list or an extension describes it: anything but the id may be missing.
 import { type Static, Type } from "@sinclair/typebox";
+import { Compat } from "../compat";
 import type { Model } from "../types";
 
 export const Headers = Type.Record(Type.String(), Type.String());
@@ -19,7 +20,7 @@ export const ModelEntry = Type.Object({
       input: Type.Array(Type.Union([Type.Literal("text"), Type.Literal("image")])),
       cost: Type.Partial(Type.Object({ input: price, output: price, cacheRead: price, cacheWrite: price })),
       headers: Headers,
-      compat: Fields,
+      compat: Compat,
       samplingParams: Fields,
       // Only lists say these.
       line: Type.String(),
@@ -50,7 +51,7 @@ interface Host {
   id: string;
   api: string;
   baseUrl: string;
-  compat: Record<string, unknown>;
+  compat: Compat;
 }
 
 export function toModel(entry: ModelEntry, host: Host): Model {

@@ -107,7 +107,7 @@ function findResult(messages: readonly Message[], replyIndex: number, id: string
 /** Imported sessions may hold repeated or odd ids, and one provider takes only nine letters and digits. */
 function callIds(model: Model): (id: string) => string {
   const used = new Set<string>();
-  const form = model.compat?.["shortToolCallIds"] ? /^[a-zA-Z0-9]{9}$/ : SOUND_CALL_ID;
+  const form = model.compat?.shortToolCallIds ? /^[a-zA-Z0-9]{9}$/ : SOUND_CALL_ID;
   return (id) => {
     let sent = id;
     while (!form.test(sent) || used.has(sent)) sent = createHash("sha256").update(sent).digest("hex").slice(0, 9);

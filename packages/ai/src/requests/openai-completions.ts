@@ -36,7 +36,7 @@ export const openaiCompletions: Wire = {
 function body(request: WireRequest): object {
   const { model, tools = [], options } = request;
   const compat = model.compat ?? {};
-  const keyField = options.cacheRetention === "none" ? undefined : compat["promptCacheKey"];
+  const keyField = options.cacheRetention === "none" ? undefined : compat.promptCacheKey;
   const declared = tools.map(({ name, description, parameters }) => ({
     type: "function",
     function: { name, description, parameters },
@@ -46,29 +46,29 @@ function body(request: WireRequest): object {
     model: model.id,
     messages: withCacheMarks(wireMessages(request), request),
     stream: true,
-    ...(!compat["usageUnasked"] && { stream_options: { include_usage: true } }),
+    ...(!compat.usageUnasked && { stream_options: { include_usage: true } }),
     [maxTokensField(model)]: outputLimit(request),
     ...(declared.length > 0 && { tools: declared }),
-    ...(keyField ? { [keyField === true ? "prompt_cache_key" : String(keyField)]: options.sessionId } : {}),
+    ...(keyField ? { [keyField === true ? "prompt_cache_key" : keyField]: options.sessionId } : {}),
     ...(model.reasoning && thinkingFields(request)),
   };
 }
 
 /** OpenAI's newer models refuse the old name, also behind a gateway; many other servers do not know the new one. */
 function maxTokensField({ id, compat }: Model): string {
-  return String(compat?.["maxTokensField"] ?? (/^(gpt-[5-9]|o\d)/.test(id) ? "max_completion_tokens" : "max_tokens"));
+  return compat?.maxTokensField ?? (/^(gpt-[5-9]|o\d)/.test(id) ? "max_completion_tokens" : "max_tokens");
 }
 
 /** A router hands out the signed thinking behind a reply's calls as records, and wants them back with the calls. */
 function signsByRecords(model: Model): boolean {
-  return model.compat?.["thinkingFormat"] === "reasoning";
+  return model.compat?.thinkingFormat === "reasoning";
 }
 
 function thinkingFields(request: WireRequest): object {
   const { budget, word } = mappedThinking(request);
   const thinks = request.level !== "off";
   const effort = word ?? (thinks ? request.level : undefined);
-  switch (request.model.compat?.["thinkingFormat"]) {
+  switch (request.model.compat?.thinkingFormat) {
     case "none":
       return {};
     case "thinking":
@@ -102,7 +102,7 @@ const UNSIGNED = "skip_thought_signature_validator";
 function assistantMessage(parts: AssistantMessage["content"], model: Model): ChatCompletionAssistantMessageParam {
   const calls = parts.filter((part) => part.type === "toolCall");
   const tool_calls = calls.map(({ id, name, arguments: args, signature }, index) => {
-    const thought_signature = signature ?? (index === 0 && model.compat?.["signsCalls"] ? UNSIGNED : undefined);
+    const thought_signature = signature ?? (index === 0 && model.compat?.signsCalls ? UNSIGNED : undefined);
     return {
       id,
       type: "function" as const,
@@ -113,7 +113,7 @@ function assistantMessage(parts: AssistantMessage["content"], model: Model): Cha
   const records = signsByRecords(model) && calls[0]?.signature;
   return {
     role: "assistant",
-    content: textOf(parts) || (model.compat?.["emptyText"] ? "" : null),
+    content: textOf(parts) || (model.compat?.emptyText ? "" : null),
     ...(calls.length > 0 && { tool_calls }),
     ...(records ? { reasoning_details: jsonOrText(records) } : returnedThinking(parts, model)),
   };
@@ -123,7 +123,7 @@ function assistantMessage(parts: AssistantMessage["content"], model: Model): Cha
 function returnedThinking(parts: AssistantMessage["content"], model: Model): object {
   const thoughts = parts.filter((part) => part.type === "thinking");
   const thinking = thoughts.map((part) => part.thinking).join("");
-  const field = model.compat?.["returnsReasoning"] ? "reasoning_content" : thoughts[0]?.field;
+  const field = model.compat?.returnsReasoning ? "reasoning_content" : thoughts[0]?.field;
   if (field !== "content") return field ? { [field]: thinking } : {};
   const said = textOf(parts);
   const thought = { type: "thinking", thinking: [{ type: "text", text: thinking }] };
@@ -133,7 +133,7 @@ function returnedThinking(parts: AssistantMessage["content"], model: Model): obj
 function wireMessages({ systemPrompt, messages, model }: WireRequest): ChatCompletionMessageParam[] {
   const sent: ChatCompletionMessageParam[] = systemPrompt ? [{ role: "system", content: systemPrompt }] : [];
   const addUser = (parts: readonly (TextPart | ImagePart)[]) => {
-    const needsReply = model.compat?.["replyAfterResults"] && sent.at(-1)?.role === "tool";
+    const needsReply = model.compat?.replyAfterResults && sent.at(-1)?.role === "tool";
     if (needsReply) sent.push({ role: "assistant", content: "I have the results." });
     sent.push(userMessage(parts));
   };

@@ -203,7 +203,7 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
     headers: {
       ...wire.headers(endpoint.apiKey),
       ...headers,
-      ...(options.attribution && model.compat?.["attribution"] ? ATTRIBUTION : {}),
+      ...(options.attribution && model.compat?.attribution ? ATTRIBUTION : {}),
     },
     body,
     options: isStreamed || options.idleTimeoutMs === 0 ? options : { ...options, idleTimeoutMs: WHOLE_REPLY_MS },
