@@ -64,7 +64,6 @@ function writeTool(host: DesignToolsHost) {
     name: DESIGN_WRITE_TOOL_NAME,
     label: LABEL,
     description: WRITE_DESCRIPTION,
-    promptSnippet: "Make or rewrite a prototype or a slide deck on the desktop's Design canvas",
     executionMode: "sequential",
     parameters: WriteArgs,
     async execute(callId, args, _signal, _onUpdate, ctx) {
@@ -87,7 +86,6 @@ function editTool(host: DesignToolsHost) {
     label: LABEL,
     description:
       "Change part of a design on the Design tab's canvas: each oldText must match exactly once in the design's HTML (as the edits before it left it), and is replaced by newText. Read the design with design_read first when you do not know its HTML exactly.",
-    promptSnippet: "Replace parts of a design on the desktop's Design canvas",
     executionMode: "sequential",
     parameters: EditArgs,
     async execute(callId, args, _signal, _onUpdate, ctx) {
@@ -112,7 +110,6 @@ function readTool(host: DesignToolsHost) {
     name: DESIGN_READ_TOOL_NAME,
     label: LABEL,
     description: `Read a design's HTML from the Design tab's canvas by its name; without a name, list the session's designs. With resource, read a bundled design resource instead (the design skill as skill/SKILL.md, a design system's DESIGN.md, a deck template); resource "" lists them.`,
-    promptSnippet: "Read a design of the desktop's Design canvas, or a bundled design resource",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       name: Type.Optional(DesignName),
@@ -139,7 +136,6 @@ function screenshotTool(host: DesignToolsHost) {
     label: LABEL,
     description:
       "Take a screenshot of one artboard of a design on the Design tab's canvas: a prototype at a viewport, or one slide of a deck, in the light or dark theme, to check how it looks.",
-    promptSnippet: "Take a screenshot of an artboard of the desktop's Design canvas",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       name: DesignName,

@@ -76,7 +76,6 @@ function showPaneTool(host: DesktopToolsHost) {
     name: SHOW_PANE_TOOL_NAME,
     label: "Show pane",
     description: `Show the user a pane of Tolvan Desktop's side panel, next to the conversation: ${panes}. The pane opens with a mark until the user looks at it; it does not replace a pane the user has on screen.`,
-    promptSnippet: "Show the user a pane of the desktop's side panel",
     reservedFor: "models",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
@@ -106,7 +105,6 @@ function terminalReadTool(host: DesktopToolsHost) {
     label: "Read terminal",
     description:
       "Read the last lines of a tab of Tolvan Desktop's Terminal pane, as the user sees them: the user's shells in the session's folder (and the ones terminal_run opened), and the read-only output of background commands. Without a tab, list the tabs with their shell and whether they still run.",
-    promptSnippet: "Read a tab of the desktop's Terminal pane, or list its tabs",
     annotations: { readOnlyHint: true },
     parameters: Type.Object({
       tab: Type.Optional(
@@ -132,8 +130,6 @@ function terminalRunTool(host: DesktopToolsHost) {
     name: TERMINAL_RUN_TOOL_NAME,
     label: "Run in terminal",
     description: `Run a command in a tab of Tolvan Desktop's Terminal pane, as if the user typed it: in the tab named, or in a new tab with the session's shell in the session's folder. The user sees it run and can take over. Waits until the shell shows its prompt again or \`timeout\` seconds pass (default ${RUN_TIMEOUT_SECONDS}), and returns what the command printed, without its exit code. A command still running then (a dev server, a prompt waiting for input) keeps running in its tab; read it later with terminal_read. Use bash or powershell for ordinary non-interactive commands, including tests, builds and Git; the user can see those commands and their output in Overview → Background without opening a terminal. Use terminal_run only when the user needs to interact with the command or explicitly asks to run it in the terminal.`,
-    promptSnippet:
-      "Run a command in the desktop's Terminal pane when the user needs to interact with it or asks to see it there",
     parameters: Type.Object({
       command: Type.String({
         description: "One command line to type into the tab; join several commands with && or ;",
@@ -172,8 +168,6 @@ function showVisualTool() {
     name: SHOW_VISUAL_TOOL_NAME,
     label: "Show visual",
     description: VISUAL_DESCRIPTION,
-    promptSnippet:
-      "Show a self-contained HTML page (diagram, animation, interactive explanation) as a card in the conversation",
     promptGuidelines: [
       "When an explanation is clearer drawn, animated or explored than written (how an algorithm runs step by step, a system's architecture, a data flow, a state machine, a comparison), show it with show_visual; for a plain flowchart a mermaid code block is enough.",
     ],

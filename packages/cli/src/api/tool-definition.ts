@@ -22,8 +22,7 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   name: string;
   label: string;
   description: string;
-  /** One line for the system prompt's list of tools. */
-  promptSnippet?: string;
+  /** Lines for the system prompt: when to take this tool, and not another. */
   promptGuidelines?: string[];
   /** The JSON schema of an object. Arguments are checked against it as given, never converted. */
   parameters: Schema;

@@ -3,7 +3,7 @@ import type { Message, Model } from "@tolvan-ai/ai";
 import { textOf } from "../api/messages";
 
 const TOOL_TEXT_LIMIT = 2_000;
-/** An approved plan and a subagent's report cannot be had again by repeating the call. */
+/** Neither a plan, with what the user made of it, nor a subagent's report can be had again by repeating the call. */
 const REPORTING_TOOLS = ["exit_plan_mode", "agent"];
 const REPORT_LIMIT = 20_000;
 
@@ -22,6 +22,10 @@ export function cutMiddle(text: string, limit: number): string {
   return cut.replace(/\p{Surrogate}/gu, "");
 }
 
+function limitOf(toolName: string): number {
+  return REPORTING_TOOLS.includes(toolName) ? REPORT_LIMIT : TOOL_TEXT_LIMIT;
+}
+
 /** A line of the text that looks like a label is marked, or a page could speak as the user. */
 function paragraph(label: string, text: string): string {
   return `[${label}]\n${text.replace(/^(?=[ \t]*\[(?:User\]|Assistant\]|(?:Call|Result|Failure) of ))/gim, "> ")}`;
@@ -31,13 +35,12 @@ function paragraphs(message: Message): string[] {
   if (message.role === "user") return [paragraph("User", textOf(message.content))];
   if (message.role === "toolResult") {
     const label = `${message.isError ? "Failure" : "Result"} of ${message.toolName}`;
-    const limit = REPORTING_TOOLS.includes(message.toolName) ? REPORT_LIMIT : TOOL_TEXT_LIMIT;
-    return [paragraph(label, cutMiddle(textOf(message.content), limit))];
+    return [paragraph(label, cutMiddle(textOf(message.content), limitOf(message.toolName)))];
   }
   return message.content.flatMap((part) => {
     if (part.type === "text") return [paragraph("Assistant", part.text)];
     if (part.type !== "toolCall") return [];
-    return [paragraph(`Call of ${part.name}`, cutMiddle(JSON.stringify(part.arguments), TOOL_TEXT_LIMIT))];
+    return [paragraph(`Call of ${part.name}`, cutMiddle(JSON.stringify(part.arguments), limitOf(part.name)))];
   });
 }
 

@@ -65,6 +65,7 @@ test("a plan can run as a goal", async () => {
   rig.server.reply(present, "on it");
   await rig.session.prompt("plan it");
   expect(rig.server.requests[1]?.lastText).toMatch(/^Goal: Carry out the approved plan/m);
+  expect(resultTexts(rig)[0]).not.toContain("write a");
 });
 
 test("where the files are on another machine, the plan stays out of the working folder", async () => {

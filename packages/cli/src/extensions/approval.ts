@@ -65,8 +65,11 @@ async function beginWork(
       `/goal set Carry out the approved plan${where} until every step is done and checked off.`,
     );
   }
-  const lead = "The user approved the plan, and plan mode is over. Carry it out now, as it stands here:";
-  return textResult(`${lead}\n\n${approved}`, { approved: true, mode, goal });
+  const text =
+    approved === plan
+      ? "The user approved the plan, and plan mode is over. Carry it out now."
+      : `The user has edited and approved the plan, and plan mode is over. Carry it out now, as it stands here:\n\n${approved}`;
+  return textResult(text, { approved: true, mode, goal });
 }
 
 function exitPlanMode(api: ExtensionAPI) {

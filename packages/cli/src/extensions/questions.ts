@@ -41,7 +41,6 @@ const askUserQuestion = defineTool({
   label: "Questions",
   description:
     'Asks the user questions with options, and waits for the answers. The user can always type an answer of their own, so add no "Other" option. Put related questions into one call.',
-  promptSnippet: "Ask the user to choose between options",
   promptGuidelines: [
     "Use ask_user_question for choices that are the user's and that change the work, not for what you can find out yourself, and not to ask whether to go on.",
   ],

@@ -13,7 +13,6 @@ const todoWrite = defineTool({
   label: "Tasks",
   description:
     "Sets the task list that the user watches. Send the whole list each time; it replaces the last one, and an empty list removes it.",
-  promptSnippet: "Keep a task list that the user can follow",
   promptGuidelines: [
     "Keep a todo_write list for work of three or more real steps, not for small tasks. Have one step in_progress at a time, and mark it completed as soon as it is truly done.",
   ],

@@ -57,12 +57,10 @@ function projectInstructions(files: readonly ContextFile[]): string | undefined 
 
 export function buildSystemPrompt(sources: PromptSources, tools: readonly Tool[], firstDate: string): string {
   const definitions = tools.map((tool) => tool.definition);
-  const snippets = definitions.flatMap(({ name, promptSnippet }) => (promptSnippet ? `${name}: ${promptSnippet}` : []));
   const guidelines = new Set(definitions.flatMap((definition) => definition.promptGuidelines ?? []));
   const canLoadSkills = definitions.some(({ name }) => name === "read");
   const sections = [
     sources.base,
-    list("# Tools", snippets),
     list("# Using the tools", [...guidelines]),
     projectInstructions(sources.contextFiles),
     canLoadSkills && formatSkillsForPrompt(sources.skills),

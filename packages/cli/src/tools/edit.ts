@@ -51,7 +51,6 @@ export function createEditToolDefinition(
       "same indentation; add a neighbouring line where it is not unique, and otherwise keep it short. All edits of a " +
       "call are looked for in the file as it was before the call, must not overlap, and are applied together or not " +
       "at all. The file's line endings and encoding are kept.",
-    promptSnippet: "Replace exact pieces of text in a file",
     promptGuidelines: ["Read a file before you edit it, and put all your changes to one file into one edit call."],
     parameters: EditArguments,
     execute: (_callId, { path, edits }, signal) =>

@@ -67,7 +67,6 @@ export function createFindToolDefinition(
       'Find files by a glob. One without "/" ("*.test.ts") matches file names at any depth; one with "/" ' +
       '("src/**/*.ts") matches the path relative to the searched folder. A glob in lower case ignores case. ' +
       "Gives relative paths of files only, and leaves out what .gitignore does.",
-    promptSnippet: "Find files by a glob",
     parameters: Type.Object({
       pattern: Type.String({ minLength: 1, description: "The glob" }),
       path: Type.Optional(Type.String({ description: "The folder to search; the working folder when left out" })),

@@ -115,7 +115,6 @@ export function createGrepToolDefinition(cwd: string): ToolDefinition {
     description:
       'Search the contents of files, line by line. Gives "file:line: text" for a match and "file-line- text" for ' +
       "context, with paths relative to the searched folder. Leaves out binary files and what .gitignore does.",
-    promptSnippet: "Search the contents of files",
     parameters: GrepArguments,
     annotations: { readOnlyHint: true },
     execute: (_callId, args, signal) =>

@@ -30,7 +30,6 @@ export function createLsToolDefinition(
     name: "ls",
     label: "List",
     description: 'List what one folder holds, hidden names included, in alphabetical order. Folders end in "/".',
-    promptSnippet: "List a folder",
     parameters: Type.Object({
       path: Type.Optional(Type.String({ description: "The folder; the working folder when left out" })),
       limit: Type.Optional(Type.Integer({ minimum: 1, description: `The most names to list (${DEFAULT_LIMIT})` })),

@@ -125,7 +125,6 @@ export function createReadToolDefinition(cwd: string, options: { operations?: Re
       "Read a text file or look at an image (PNG, JPEG, GIF, WebP). Text comes as it is, without line numbers: " +
       `at most ${DEFAULT_MAX_LINES} lines or ${formatSize(DEFAULT_MAX_BYTES)} a call, and then a note in brackets ` +
       "with the offset to go on from. Give offset and limit when you need only a part of a large file.",
-    promptSnippet: "Read a file or look at an image",
     promptGuidelines: ["Use read, not cat or sed, to look at files, and read several files in one reply when you can."],
     parameters: Type.Object({
       path: Type.String({ minLength: 1, description: "The file, absolute or relative to the working folder" }),

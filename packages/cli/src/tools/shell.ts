@@ -103,7 +103,6 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       `${formatSize(DEFAULT_MAX_BYTES)}; a longer output is saved to a file that the result names. What ` +
       `still runs after ${PATIENCE_SECONDS} seconds, or after a longer timeout, goes on in the background; start ` +
       "servers and watchers there at once, with run_in_background.",
-    promptSnippet: `Run a ${label} command`,
     promptGuidelines: [
       "Commands start in the working folder, so do not cd to it. Keep each plain enough for the user to judge at a glance, and change files with edit and write, which the user can review and undo.",
       // Where commands run on another machine, nobody knows what it has.

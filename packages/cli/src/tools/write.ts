@@ -34,7 +34,6 @@ export function createWriteToolDefinition(
     label: "Write",
     description:
       "Create a file, or replace all that it holds. Missing folders are made. To change a part of a file, use edit.",
-    promptSnippet: "Create a file or replace it whole",
     parameters: WriteArguments,
     execute: (_callId, { path, content }, signal) =>
       onPath(path, cwd, (file) =>

@@ -43,8 +43,8 @@ const flag = (description: string) => Type.Optional(Type.Boolean({ description }
 const wholeNumber = (minimum: number, maximum: number, description: string) =>
   Type.Optional(Type.Integer({ minimum, maximum, description }));
 
-const tab = optionalText(`The tab's id, such as "b2"; leave it out for your tab (the one you opened or used last)`);
-const ref = Type.String({ description: `The element's reference from browser_read, such as "e4"` });
+const tab = optionalText(`Such as "b2"; yours when left out`);
+const ref = Type.String({ description: `From browser_read, such as "e4"` });
 
 /**
  * A tool that looks runs unasked and beside others; one that moves runs unasked and alone; one that acts is approved. One
@@ -60,7 +60,6 @@ const NATURES = {
 interface BrowserTool<Fields extends TProperties> {
   readonly name: string;
   readonly nature: keyof typeof NATURES;
-  readonly promptSnippet: string;
   readonly description: string;
   readonly parameters: Fields;
   /** What else than the tool's nature sends the call to approval. */
@@ -105,7 +104,6 @@ const UNKNOWN_SERVER =
 const open = browserTool({
   name: "browser_open",
   nature: "moves",
-  promptSnippet: "Open a page or a dev server in the desktop's Browser pane",
   description:
     "Open a page in Tolvan Desktop's Browser pane, where the user sees it: a web address, or a dev server of the project's .tolvan/launch.json by its name, which is started in a Terminal tab when it is not running; its page opens once its port answers. Pages on this machine (localhost) open at once; any other site asks the user first. The page opens in your tab (the one you opened or used last) unless new_tab is true. Read it with browser_read next. The browser keeps the user's own sign-ins: at a sign-in page, stop and let the user sign in.",
   parameters: {
@@ -133,7 +131,6 @@ const open = browserTool({
 const read = browserTool({
   name: "browser_read",
   nature: "looks",
-  promptSnippet: "Read a Browser pane tab's page as text with references to its elements",
   description:
     "Read the page of a Browser pane tab as text: its title and address, its text, and the elements you can act on, each with a reference such as [e4] for browser_click, browser_type and the other browser tools. References belong to this read: read again after the page changed. Password and one-time-code fields are marked; the user types those.",
   parameters: { tab },
@@ -143,9 +140,8 @@ const read = browserTool({
 const click = browserTool({
   name: "browser_click",
   nature: "acts",
-  promptSnippet: "Click an element of a Browser pane tab's page",
   description:
-    "Click an element of a Browser pane tab's page by its reference from browser_read, such as a link or a button; the user sees where you clicked. Waits briefly for a page it opens. A page of a site the user has not allowed is not followed.",
+    "Click an element of a tab's page, such as a link or a button; the user sees where you clicked. Waits briefly for a page it opens. A page of a site the user has not allowed is not followed.",
   parameters: { ref, tab },
   run: async ({ pages }, call, { ref }) => actResult(await pages.click(call, ref), (element) => `Clicked ${element}.`),
 });
@@ -153,9 +149,8 @@ const click = browserTool({
 const type = browserTool({
   name: "browser_type",
   nature: "acts",
-  promptSnippet: "Type into a field of a Browser pane tab's page",
   description:
-    "Type text into a field of a Browser pane tab's page by its reference from browser_read; the text replaces what the field holds. With submit, submit its form (or press Enter) afterwards. Never types into password or one-time-code fields: the user types those.",
+    "Type text into a field of a tab's page; the text replaces what the field holds. With submit, submit its form (or press Enter) afterwards. Never types into password or one-time-code fields: the user types those.",
   parameters: {
     ref,
     text: Type.String({ description: "The text to type" }),
@@ -171,9 +166,8 @@ const type = browserTool({
 const screenshot = browserTool({
   name: "browser_screenshot",
   nature: "looks",
-  promptSnippet: "Take a screenshot of a Browser pane tab",
   description:
-    "Take a screenshot of a Browser pane tab's page as the user sees it, for layout and visual checks; browser_read is cheaper for text.",
+    "Take a screenshot of a tab's page as the user sees it, for layout and visual checks; browser_read is cheaper for text.",
   parameters: { tab },
   run: async ({ pages }, call) => screenshotResult(await pages.screenshot(call)),
 });
@@ -181,8 +175,7 @@ const screenshot = browserTool({
 const consoleLog = browserTool({
   name: "browser_console",
   nature: "looks",
-  promptSnippet: "Read a Browser pane tab's console",
-  description: `Read the console of a Browser pane tab's page since it loaded: logs, warnings, errors and uncaught exceptions, with where they came from (the latest ${LOG_LINES}). It keeps recording while the user has DevTools open on the tab.`,
+  description: `Read the console of a tab's page since it loaded: logs, warnings, errors and uncaught exceptions, with where they came from (the latest ${LOG_LINES}). It keeps recording while the user has DevTools open on the tab.`,
   parameters: { tab, errors: flag("Only errors and warnings") },
   run: async ({ pages }, call, { errors = false }) => consoleResult(await pages.consoleLog(call), errors),
 });
@@ -190,8 +183,7 @@ const consoleLog = browserTool({
 const networkLog = browserTool({
   name: "browser_network",
   nature: "looks",
-  promptSnippet: "Read a Browser pane tab's network requests",
-  description: `Read the network requests of a Browser pane tab's page since it loaded: method, address, status and time, or why one failed (the latest ${LOG_LINES}). It keeps recording while the user has DevTools open on the tab.`,
+  description: `Read the network requests of a tab's page since it loaded: method, address, status and time, or why one failed (the latest ${LOG_LINES}). It keeps recording while the user has DevTools open on the tab.`,
   parameters: { tab, filter: optionalText("Only requests whose address contains this text") },
   run: async ({ pages }, call, { filter = "" }) => networkResult(await pages.networkLog(call), filter),
 });
@@ -199,9 +191,8 @@ const networkLog = browserTool({
 const navigate = browserTool({
   name: "browser_navigate",
   nature: "acts",
-  promptSnippet: "Go back, forward or reload in a Browser pane tab",
   description:
-    "Go back or forward in a Browser pane tab's history, or reload its page, as the pane's buttons do. Going to a page of a site the user has not allowed asks first. A reload sends a form again when the page came from one. Open an address with browser_open.",
+    "Go back or forward in a tab's history, or reload its page, as the pane's buttons do. Going to a page of a site the user has not allowed asks first. A reload sends a form again when the page came from one. Open an address with browser_open.",
   parameters: {
     action: Type.Unsafe<HistoryAction>({
       ...oneOf(["back", "forward", "reload"]),
@@ -215,9 +206,8 @@ const navigate = browserTool({
 const hover = browserTool({
   name: "browser_hover",
   nature: "stirs",
-  promptSnippet: "Hover over an element of a Browser pane tab's page",
   description:
-    "Move the pointer over an element of a Browser pane tab's page by its reference from browser_read, as the user's mouse would: for menus, tooltips and hover styles. Read the page again to see what showed.",
+    "Move the pointer over an element of a tab's page, as the user's mouse would: for menus, tooltips and hover styles. Read the page again to see what showed.",
   parameters: { ref, tab },
   run: async ({ input }, call, { ref }) =>
     actResult(await input.hover(call, ref), (element) => `Hovered over ${element}.`),
@@ -226,8 +216,7 @@ const hover = browserTool({
 const pressKey = browserTool({
   name: "browser_press_key",
   nature: "acts",
-  promptSnippet: "Press a key or a key combination in a Browser pane tab's page",
-  description: `Press a key or a key combination in a Browser pane tab's page, as real key events: on the element named by its reference from browser_read (focused first), or on what has the focus. Name a key such as "Enter", "Escape", "Tab", "ArrowDown", "PageDown", "F5", or give one character; combinations such as "Control+A", "Shift+Tab" or "ControlOrMeta+A" (Meta on macOS, Control elsewhere). Never reaches a password or one-time-code field. The tab must be on screen in the Browser pane. Use browser_type for text.`,
+  description: `Press a key or a key combination in a tab's page, as real key events: on the element named by its reference from browser_read (focused first), or on what has the focus. Name a key such as "Enter", "Escape", "Tab", "ArrowDown", "PageDown", "F5", or give one character; combinations such as "Control+A", "Shift+Tab" or "ControlOrMeta+A" (Meta on macOS, Control elsewhere). Never reaches a password or one-time-code field. The tab must be on screen in the Browser pane. Use browser_type for text.`,
   parameters: {
     key: Type.String({
       minLength: 1,
@@ -247,9 +236,8 @@ const pressKey = browserTool({
 const select = browserTool({
   name: "browser_select",
   nature: "acts",
-  promptSnippet: "Choose options of a select in a Browser pane tab's page",
   description:
-    "Choose options of a <select> on a Browser pane tab's page by its reference from browser_read: each option by its value or by the label the user sees. Several only where the select takes several; the others are no longer chosen. For a menu that is not a <select>, click it and then its option.",
+    "Choose options of a <select> on a tab's page: each option by its value or by the label the user sees. Several only where the select takes several; the others are no longer chosen. For a menu that is not a <select>, click it and then its option.",
   parameters: {
     ref,
     values: Type.Array(Type.String(), {
@@ -265,8 +253,7 @@ const select = browserTool({
 const wait = browserTool({
   name: "browser_wait",
   nature: "moves",
-  promptSnippet: "Wait for text or an element in a Browser pane tab's page, or for some seconds",
-  description: `Wait in a Browser pane tab until its page shows a text, stops showing one, or shows an element (a CSS selector), looking four times a second for up to timeout seconds (default ${WAIT_SECONDS}, at most ${WAIT_MAX_SECONDS}); or wait a number of seconds. Give one of text, text_gone, selector and seconds.`,
+  description: `Wait until a tab's page shows a text, stops showing one, or shows an element (a CSS selector), looking four times a second for up to timeout seconds (default ${WAIT_SECONDS}, at most ${WAIT_MAX_SECONDS}); or wait a number of seconds. Give one of text, text_gone, selector and seconds.`,
   parameters: {
     text: optionalText("Wait until the page shows this text", { minLength: 1 }),
     text_gone: optionalText("Wait until the page no longer shows this text", { minLength: 1 }),
@@ -296,9 +283,8 @@ const wait = browserTool({
 const evaluate = browserTool({
   name: "browser_evaluate",
   nature: "acts",
-  promptSnippet: "Run JavaScript in a local page of the Browser pane and get its value",
   description:
-    "Run a JavaScript expression in the page of a Browser pane tab, in the page's own world (its globals, such as an app's state, are there), and get its value as JSON; a promise is awaited. Only on pages of this machine (localhost and the loopback addresses), never on other sites, and never on a sign-in page. The value must be JSON data: return a node's text or attributes, not the node. Runs for at most 10 seconds.",
+    "Run a JavaScript expression in a tab's page, in the page's own world (its globals, such as an app's state, are there), and get its value as JSON; a promise is awaited. Only on pages of this machine (localhost and the loopback addresses), never on other sites, and never on a sign-in page. The value must be JSON data: return a node's text or attributes, not the node. Runs for at most 10 seconds.",
   parameters: {
     expression: Type.String({
       minLength: 1,
@@ -313,9 +299,8 @@ const evaluate = browserTool({
 const upload = browserTool({
   name: "browser_upload",
   nature: "acts",
-  promptSnippet: "Upload files of the session's folder into a file input",
   description:
-    "Put files into a file input of a Browser pane tab's page by its reference from browser_read, as if the user picked them. Only files inside the session's folder, named relative to it.",
+    "Put files into a file input of a tab's page, as if the user picked them. Only files inside the session's folder, named relative to it.",
   parameters: {
     ref,
     paths: Type.Array(Type.String({ minLength: 1, maxLength: 4_096 }), {
@@ -336,9 +321,8 @@ const upload = browserTool({
 const drag = browserTool({
   name: "browser_drag",
   nature: "acts",
-  promptSnippet: "Drag an element onto another in a Browser pane tab's page",
   description:
-    "Drag an element of a Browser pane tab's page onto another with the pointer, both by their references from browser_read: draggable items, sortable lists, sliders. The tab must be on screen in the Browser pane.",
+    "Drag an element of a tab's page onto another with the pointer: draggable items, sortable lists, sliders. The tab must be on screen in the Browser pane.",
   parameters: {
     from: Type.String({ description: `The reference of the element to drag, such as "e4"` }),
     to: Type.String({ description: "The reference of the element to drop it on" }),
@@ -350,7 +334,6 @@ const drag = browserTool({
 const resize = browserTool({
   name: "browser_resize",
   nature: "stirs",
-  promptSnippet: "Resize a Browser pane tab's viewport for a responsive check",
   description:
     "Give the page of a Browser pane tab a viewport of another size, for a responsive check: it lays out as on a screen that wide (not a phone: no touch, no mobile user agent). Without width and height it follows the pane's size again; it does too when your run ends.",
   parameters: {

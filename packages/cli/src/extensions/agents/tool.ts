@@ -101,7 +101,6 @@ export function agentTool(api: ExtensionAPI, definitions: readonly AgentDefiniti
     name: "agent",
     label: "Agent",
     description: `Hands a task to a subagent with a context of its own. It sees nothing of this conversation, so the prompt must say everything. Only you get its answer: tell the user what matters in it. Set run_in_background to false when you need the answer to go on.\n\nTypes:\n${types}`,
-    promptSnippet: "Hand a self-contained task to a subagent",
     promptGuidelines: [
       "Use agent for wide searches and for independent pieces of work, several in one reply when they do not touch the same files. Do small things yourself.",
     ],
