@@ -6,8 +6,8 @@ import { ROOT } from "../src/testing/app";
 import { playAgent, serveSite } from "../src/testing/browser";
 import { freePort } from "../src/testing/free-port";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
-import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
-import { focused } from "../src/testing/sidebar";
+import { inPanel, panelTab, popOut, secondWindow, showProjectSession } from "../src/testing/panes";
+import { focused, row } from "../src/testing/sidebar";
 import { writeFiles } from "../src/testing/write-files";
 
 const VITE = join(ROOT, "node_modules", "vite", "bin", "vite.js");
@@ -439,4 +439,21 @@ test("the pane is worked by keyboard, gives way to dialogs, and follows the pane
   await expect.poll(shown).toEqual([0, 1]);
   await own.click({ label: `Close localhost:${web}` });
   await expect.poll(async () => (await app.session(sessionId)).browser.tabs).toHaveLength(2);
+});
+
+test("a page shows in the window in which the user is, of two on one session", async () => {
+  const app = await openApp();
+  const { sessionId } = await showProjectSession(app);
+  const { local } = await serveSite({ "/": "<title>Home</title>" });
+  await app.request("window.new", {});
+  await (await secondWindow(app)).click(row("Refunds"));
+  const shown = () => app.shell.windows().map((window) => app.driver.viewBounds(window).length);
+  for (const window of [...app.shell.windows(), ...app.shell.windows()]) {
+    window.focus();
+    const { tabId } = await app.request("browser.newTab", { sessionId });
+    await app.request("browser.navigate", { sessionId, tabId, address: local });
+    await expect.poll(shown).toEqual(app.shell.windows().map((one) => Number(one === window)));
+  }
+  app.shell.windows()[1]?.close();
+  await expect.poll(shown).toEqual([1]);
 });

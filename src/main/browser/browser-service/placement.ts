@@ -1,4 +1,5 @@
-// Lays the shown tab and its DevTools over the pane of the window that asked last.
+// Lays the shown tab and its DevTools over the pane of one window: of those that show the tab the one that has the focus,
+// else the one that asked last.
 import type { AppWindow, PageView, Size } from "desktop-shell";
 import type { BrowserBounds, PageBounds } from "../../../shared/browser";
 
@@ -9,28 +10,34 @@ export interface TabViews {
   readonly devtools: PageView | undefined;
 }
 
+interface Place {
+  readonly bounds: BrowserBounds;
+  readonly stopWatching: readonly (() => void)[];
+}
+
 export class BrowserPlacement {
   /** The pane's page area as it was last. A page that is off screen lays out at this size. */
   size = DEFAULT_SIZE;
-  private place: { readonly window: AppWindow; readonly bounds: BrowserBounds } | undefined;
-  private stopWatching: (() => void)[] = [];
+  /** The last one has the tab. */
+  private readonly places = new Map<AppWindow, Place>();
   private readonly attached = new Map<PageView, AppWindow>();
 
   constructor(private readonly shownTab: () => TabViews | undefined) {}
 
-  /** Null counts only from the window that holds the place. */
+  /** With null the window gives its place up. */
   set(window: AppWindow, bounds: BrowserBounds | null): void {
-    if (!bounds && this.place?.window !== window) return;
-    this.drop();
-    if (bounds) {
-      this.place = { window, bounds };
-      const { width, height } = bounds.page;
-      if (width >= 1 && height >= 1) this.size = { width: Math.round(width), height: Math.round(height) };
+    this.drop(window);
+    if (bounds && !window.isDestroyed()) {
       // A page that is loaded anew has no chance to take its place back.
       const leave = () => this.set(window, null);
-      this.stopWatching = [window.on("closed", leave), window.page.on("new-document", leave)];
+      const stopWatching = [
+        window.on("closed", leave),
+        window.page.on("new-document", leave),
+        window.on("focus", () => this.choose()),
+      ];
+      this.places.set(window, { bounds, stopWatching });
     }
-    this.layout();
+    this.choose();
   }
 
   shows(view: PageView | undefined): boolean {
@@ -43,8 +50,8 @@ export class BrowserPlacement {
   }
 
   layout(): void {
-    const wanted = this.wantedBoxes();
-    const target = this.place?.window;
+    const [target, place] = [...this.places].at(-1) ?? [];
+    const wanted = this.wantedBoxes(place?.bounds);
     for (const [view, window] of this.attached) {
       if (wanted.has(view) && window === target) continue;
       this.attached.delete(view);
@@ -61,22 +68,33 @@ export class BrowserPlacement {
   }
 
   dispose(): void {
-    this.drop();
+    for (const window of [...this.places.keys()]) this.drop(window);
     this.layout();
   }
 
-  private drop(): void {
-    for (const stop of this.stopWatching.splice(0)) stop();
-    this.place = undefined;
+  private drop(window: AppWindow): void {
+    for (const stop of this.places.get(window)?.stopWatching ?? []) stop();
+    this.places.delete(window);
   }
 
-  private wantedBoxes(): Map<PageView, PageBounds> {
+  /** The focused window comes last, and stays there when the user goes on to another program. */
+  private choose(): void {
+    const focused = [...this.places].find(([window]) => window.isFocused());
+    if (focused) {
+      this.places.delete(focused[0]);
+      this.places.set(...focused);
+    }
+    const { width, height } = [...this.places.values()].at(-1)?.bounds.page ?? this.size;
+    if (width >= 1 && height >= 1) this.size = { width: Math.round(width), height: Math.round(height) };
+    this.layout();
+  }
+
+  private wantedBoxes(bounds: BrowserBounds | undefined): Map<PageView, PageBounds> {
     const boxes = new Map<PageView, PageBounds>();
     const tab = this.shownTab();
-    if (!this.place || this.place.window.isDestroyed() || !tab?.view) return boxes;
-    const { page, devtools } = this.place.bounds;
-    boxes.set(tab.view, page);
-    if (tab.devtools && devtools) boxes.set(tab.devtools, devtools);
+    if (!bounds || !tab?.view) return boxes;
+    boxes.set(tab.view, bounds.page);
+    if (tab.devtools && bounds.devtools) boxes.set(tab.devtools, bounds.devtools);
     return boxes;
   }
 }

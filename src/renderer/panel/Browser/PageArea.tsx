@@ -80,15 +80,9 @@ function usePlacement(sessionId: string, page: Box, tools: Box): void {
       sent = JSON.stringify(bounds);
       frame = requestAnimationFrame(measure);
     }
-    // Another window may have taken the tab in the meantime.
-    const forget = () => {
-      sent = "";
-    };
     measure();
-    window.addEventListener("focus", forget);
     return () => {
       cancelAnimationFrame(frame);
-      window.removeEventListener("focus", forget);
       place(null);
     };
   }, [sessionId, covered, page, tools]);
