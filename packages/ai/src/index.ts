@@ -6,9 +6,9 @@ export { DEFAULT_KORRIN_GATEWAY, korrinGateway, normalizeKorrinGatewayUrl } from
 export type * from "./messages";
 export { ModelRuntime, type ModelRuntimeOptions, type RefreshOptions, type RefreshResult } from "./model-runtime";
 export { cacheRenewal } from "./prompt-cache";
-export { thinkingWords } from "./providers";
+export { ModelEntry, ProviderEntry, thinkingWords, usableAddress } from "./providers";
 export { environmentProxy, fetchWithLookup, isDirect, proxiedFetch, proxyVariables } from "./proxy";
-export { transportFor } from "./requests";
+export { listRequest, type Outgoing, transportFor } from "./requests";
 export { CredentialSynchronizationError } from "./sign-in";
 export { fitThinkingLevel, getSupportedThinkingLevels } from "./thinking";
 export { THINKING_LEVELS, type ThinkingLevel } from "./thinking-levels";

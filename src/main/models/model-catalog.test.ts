@@ -104,7 +104,7 @@ test("sends a stored key only to the address that models.json holds for its prov
     ["/elsewhere/models", undefined, undefined],
     ["/models", undefined, undefined],
     ["/models", undefined, undefined],
-    ["/v1/models", undefined, "sk-typed"],
+    ["/v1/models?limit=1000", undefined, "sk-typed"],
   ]);
 });
 
@@ -115,7 +115,12 @@ test("follows a redirect within the origin only, and names no password when list
     "/away/models": other.origin,
     "/loop/models": "/loop/models",
   };
-  const bodies: Record<string, string> = { "/here": LIST, "/page/models": "<html>", "/odd/models": '{"data": [{}]}' };
+  const bodies: Record<string, string> = {
+    "/here": LIST,
+    "/page/models": "<html>",
+    "/odd/models": '{"data": [{}]}',
+    "/bare/models": '[{"id": "c"}]',
+  };
   const { origin } = await endpoint((response, path) => {
     const location = redirects[path];
     if (location) response.writeHead(307, { location });
@@ -124,12 +129,13 @@ test("follows a redirect within the origin only, and names no password when list
   const { catalog } = await openCatalog();
   const list = (name: string) =>
     catalog.fetchModels(null, API, `${origin.replace("//", "//me:secret@")}/${name}`, "sk-typed").catch(String);
-  expect(await Promise.all(["moved", "away", "loop", "page", "odd"].map(list))).toEqual([
+  expect(await Promise.all(["moved", "away", "loop", "page", "odd", "bare"].map(list))).toEqual([
     ["a", "b"],
     `Error: ${origin}/away/models answered 307 Temporary Redirect`,
     `Error: ${origin}/loop/models answered 307 Temporary Redirect`,
     `Error: ${origin}/page/models did not answer with JSON.`,
     `Error: ${origin}/odd/models did not answer with a model list.`,
+    ["c"],
   ]);
   expect(other.asked).toEqual([]);
   await expect(catalog.fetchModels(null, API, origin, null)).rejects.toThrow("Most such addresses end in /v1.");

@@ -12,7 +12,7 @@ import {
 import { Compat } from "../compat";
 import { Headers, ModelEntry } from "./model-entry";
 
-const ProviderEntry = Type.Partial(
+export const ProviderEntry = Type.Partial(
   Type.Object({
     name: Type.String(),
     api: Type.String(),

@@ -9,10 +9,9 @@ import { checkCatalog, type ProviderEntry } from "./files";
 import { claudeThinking, KNOWN_MODELS, type KnownModels, lineFacts, withUsualFirst } from "./known-models";
 import { layEntries, type ModelEntry, toModel } from "./model-entry";
 
-export { type ModelsFile, readCatalogs, readModelsFile, storeCatalog } from "./files";
+export { type ModelsFile, ProviderEntry, readCatalogs, readModelsFile, storeCatalog } from "./files";
 export { efforts } from "./known-models";
-export type { ModelEntry } from "./model-entry";
-export { thinkingWords } from "./model-entry";
+export { ModelEntry, thinkingWords } from "./model-entry";
 
 export { withPrices } from "./prices";
 
@@ -127,8 +126,8 @@ function compose(layers: Layers, proxy: ProviderSources["proxy"]): ProviderRecor
   };
 }
 
-/** Without a user name and password: addresses reach events, reports and the cache. */
-function usableAddress(baseUrl: string | undefined): string {
+/** As requests use it; empty for none. Without a user name and password: addresses reach events, reports and the cache. */
+export function usableAddress(baseUrl: string | undefined): string {
   const url = URL.parse(baseUrl ?? "");
   return url && /^https?:$/.test(url.protocol) ? url.origin + url.pathname.replace(/\/+$/, "") + url.search : "";
 }

@@ -81,7 +81,13 @@ function connectionFault({ endpoint: { name }, options: { proxy } }: Exchange, u
   return { key: "failure.connection", values: { name, fault: errorMessage(error) || code } };
 }
 
-function outgoingOf({ endpoint, path, headers, body }: Exchange): Outgoing {
+/** What is sent, whoever sends it. */
+export function outgoingOf({
+  endpoint,
+  path,
+  headers,
+  body,
+}: Pick<Exchange, "endpoint" | "path" | "headers" | "body">): Outgoing {
   const own = Object.fromEntries(Object.entries(endpoint.headers).map(([name, value]) => [name.toLowerCase(), value]));
   const base = new URL(endpoint.address);
   // Some name an address with its version where the interface adds that itself.

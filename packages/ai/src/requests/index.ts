@@ -1,5 +1,5 @@
 // Requests to providers: a reply, whole or as events, and the list of models.
 export type { Endpoint } from "./http";
-export { listModels } from "./model-list";
+export { listModels, listRequest } from "./model-list";
 export { type ReplyRequest, requestReply, streamReply } from "./reply";
-export { transportFor } from "./transport";
+export { type Outgoing, transportFor } from "./transport";

@@ -1,10 +1,10 @@
 // Asks a provider which models it serves. Most say only the ids; what some add about them is taken.
 
-import { isRecord, sentencesOf, UserError } from "@tolvan-ai/base";
+import { isRecord, sentencesOf, tryParseJson, UserError } from "@tolvan-ai/base";
 import { presentableSentences, RequestError } from "../failure";
 import { efforts, type ModelEntry } from "../providers";
 import { THINKING_LEVELS } from "../thinking-levels";
-import { type Endpoint, type Exchange, exchange, secretsOf } from "./http";
+import { type Endpoint, type Exchange, exchange, outgoingOf, secretsOf } from "./http";
 import { wireFor } from "./load-wire";
 
 const MAX_LIST_LENGTH = 20_000_000;
@@ -27,16 +27,32 @@ export async function listModels(api: string, endpoint: Endpoint, options: Excha
   return models;
 }
 
+/**
+ * The same question to an endpoint that is no provider yet, for the caller to send: the form in which the user adds it
+ * tells its failures in words of its own. `read` gives undefined for an answer without a list.
+ */
+export async function listRequest(api: string, address: string, apiKey: string | undefined) {
+  const wire = await wireFor(api);
+  const endpoint = { name: address, address, apiKey, headers: {} };
+  return {
+    outgoing: outgoingOf({ endpoint, path: wire.listPath, headers: wire.headers(apiKey) }),
+    read(body: string): ModelEntry[] | undefined {
+      const items = itemsOf(body);
+      return items?.every((item) => Boolean(at(item, "id"))) ? items.flatMap(toEntry) : undefined;
+    },
+  };
+}
+
 /** Newest first, where the list has dates. */
 export function parseModelList(body: string): ModelEntry[] {
-  try {
-    const list: unknown = JSON.parse(body);
-    const items = isRecord(list) ? list["data"] : list;
-    const created = (item: unknown) => Number(at(item, "created")) || 0;
-    return Array.isArray(items) ? items.sort((a, b) => created(b) - created(a)).flatMap(toEntry) : [];
-  } catch {
-    return [];
-  }
+  const created = (item: unknown) => Number(at(item, "created")) || 0;
+  return (itemsOf(body) ?? []).sort((a, b) => created(b) - created(a)).flatMap(toEntry);
+}
+
+function itemsOf(body: string): unknown[] | undefined {
+  const list = tryParseJson(body);
+  const items = isRecord(list) ? list["data"] : list;
+  return Array.isArray(items) ? items : undefined;
 }
 
 function at(value: unknown, ...path: string[]): unknown {

@@ -3,7 +3,7 @@ import { thinkingWords } from "@tolvan-ai/ai";
 import { setOwnValue } from "@tolvan-ai/base";
 import { type CustomApi, type CustomModelEntry, THINKING_LEVELS, type ThinkingLevel } from "../../../shared/models";
 import { requireWebUrl } from "./endpoint";
-import { editModelsFile, findProvider, type ModelEntry, requireProvider } from "./file";
+import { editModelsFile, findProvider, type OwnModel, requireProvider } from "./file";
 
 export interface ProviderChange {
   readonly id: string;
@@ -59,7 +59,7 @@ export function removeCustomModel(path: string, providerId: string, modelId: str
   });
 }
 
-function fillEntry(entry: ModelEntry, model: CustomModelEntry): void {
+function fillEntry(entry: OwnModel, model: CustomModelEntry): void {
   entry.id = model.id;
   setField(entry, "name", model.name?.trim() || null);
   setField(entry, "contextWindow", model.contextWindow);
@@ -70,7 +70,7 @@ function fillEntry(entry: ModelEntry, model: CustomModelEntry): void {
   if (model.reasoning) entry.thinkingLevelMap = levelMap(entry.thinkingLevelMap ?? {}, model.thinkingLevels);
 }
 
-function setField<Field extends keyof ModelEntry>(entry: ModelEntry, field: Field, value: ModelEntry[Field] | null) {
+function setField<Field extends keyof OwnModel>(entry: OwnModel, field: Field, value: OwnModel[Field] | null) {
   if (value === null) delete entry[field];
   else entry[field] = value;
 }

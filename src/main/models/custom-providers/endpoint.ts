@@ -1,14 +1,11 @@
 // Asks an endpoint which models it serves.
 import { STATUS_CODES } from "node:http";
 import { text } from "node:stream/consumers";
-import { Type } from "@sinclair/typebox";
-import { Value } from "@sinclair/typebox/value";
-import { transportFor } from "@tolvan-ai/ai";
+import { listRequest, type Outgoing, transportFor, usableAddress } from "@tolvan-ai/ai";
 import { errorCode, errorMessage, type Sentence, tryParseJson, UserError } from "@tolvan-ai/base";
 import { type CustomApi, isWebUrl } from "../../../shared/models";
 
 const MAX_REDIRECTS = 5;
-const ModelList = Type.Object({ data: Type.Array(Type.Object({ id: Type.String({ minLength: 1 }) })) });
 
 interface Reach {
   readonly signal: AbortSignal;
@@ -22,15 +19,8 @@ export function requireWebUrl(baseUrl: string): void {
   throw new UserError({ key: "endpoint.notWeb", values: { address } });
 }
 
-/** Without user name, password, trailing slashes and a repeated version, as the runtime's own requests use it. */
-function addressOf(baseUrl: string, path: string): URL {
-  const base = new URL(baseUrl);
-  const place = (base.pathname.replace(/\/+$/, "") + path).replace("/v1/v1/", "/v1/");
-  return new URL(base.origin + place + base.search);
-}
-
 export function sameEndpoint(a: string, b: string): boolean {
-  return isWebUrl(a) && isWebUrl(b) && addressOf(a, "").href === addressOf(b, "").href;
+  return isWebUrl(a) && usableAddress(a) === usableAddress(b);
 }
 
 export async function fetchEndpointModels(
@@ -40,47 +30,35 @@ export async function fetchEndpointModels(
   reach: Reach,
 ): Promise<string[]> {
   requireWebUrl(baseUrl);
-  const url = addressOf(baseUrl, api === "anthropic-messages" ? "/v1/models" : "/models");
+  const { outgoing, read } = await listRequest(api, usableAddress(baseUrl), apiKey ?? undefined);
+  const { origin, pathname } = outgoing.url;
   // Some gateways take their key in the query.
-  const address = url.origin + url.pathname;
-  const { status, body } = await get(url, headersFor(api, apiKey), reach).catch((error: unknown) => {
+  const address = origin + pathname;
+  const { status, body } = await get(outgoing, reach).catch((error: unknown) => {
     if (reach.signal.aborted) throw new UserError({ key: "endpoint.late", values: { address } });
     const reason = errorMessage(error) || errorCode(error);
     throw new UserError({ key: "endpoint.unreachable", values: { address, reason } });
   });
   // Left out, it is what most often keeps a model server on this computer from being found.
-  const advice: Sentence[] = url.pathname === "/models" ? [{ key: "endpoint.version" }] : [];
+  const advice: Sentence[] = pathname === "/models" ? [{ key: "endpoint.version" }] : [];
   if (status < 200 || status > 299) {
     const answer = `${status} ${STATUS_CODES[status] ?? ""}`.trim();
     throw new UserError({ key: "endpoint.answered", values: { address, answer } }, ...(status === 404 ? advice : []));
   }
-  const list = tryParseJson(body);
-  if (list === undefined) throw new UserError({ key: "endpoint.noJson", values: { address } }, ...advice);
-  if (!Value.Check(ModelList, list)) throw new UserError({ key: "endpoint.noList", values: { address } }, ...advice);
-  return [...new Set(list.data.map(({ id }) => id))];
-}
-
-function headersFor(api: CustomApi, apiKey: string | null): Record<string, string> {
-  if (api === "anthropic-messages")
-    return { "anthropic-version": "2023-06-01", ...(apiKey && { "x-api-key": apiKey }) };
-  return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+  const models = read(body);
+  if (models) return [...new Set(models.map(({ id }) => id))];
+  const key = tryParseJson(body) === undefined ? "endpoint.noJson" : "endpoint.noList";
+  throw new UserError({ key, values: { address } }, ...advice);
 }
 
 /** Follows redirects within the origin only: the headers may hold a key. */
-async function get(
-  url: URL,
-  headers: Record<string, string>,
-  reach: Reach,
-  redirects = 0,
-): Promise<{ status: number; body: string }> {
+async function get(outgoing: Outgoing, reach: Reach, redirects = 0): Promise<{ status: number; body: string }> {
   const send = await transportFor(reach.proxy);
-  const answer = await send(
-    { url, method: "GET", headers: { "user-agent": "Tolvan", ...headers }, body: null },
-    reach.signal,
-  );
-  const status = answer.statusCode;
+  const answer = await send(outgoing, reach.signal);
+  const { statusCode: status, headers } = answer;
   const body = await text(answer.body);
-  const next = status >= 300 && status < 400 && answer.headers.location && URL.parse(answer.headers.location, url);
-  if (next && next.origin === url.origin && redirects < MAX_REDIRECTS) return get(next, headers, reach, redirects + 1);
+  const next = status >= 300 && status < 400 && headers.location && URL.parse(headers.location, outgoing.url);
+  if (next && next.origin === outgoing.url.origin && redirects < MAX_REDIRECTS)
+    return get({ ...outgoing, url: next }, reach, redirects + 1);
   return { status, body };
 }

@@ -3,32 +3,31 @@
 import { existsSync } from "node:fs";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { getSupportedThinkingLevels, thinkingWords } from "@tolvan-ai/ai";
+import { getSupportedThinkingLevels, ModelEntry, ProviderEntry, thinkingWords } from "@tolvan-ai/ai";
 import { errorMessage, isRecord, ownValue, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
 import { type CustomModelView, type CustomProvidersView, isWebUrl, type ModelCost } from "../../../shared/models";
 
-const price = Type.Number();
-const ModelCostSchema = Type.Partial(Type.Object({ input: price, output: price, cacheRead: price, cacheWrite: price }));
-
-const ModelEntry = Type.Object({
-  id: Type.String(),
-  name: Type.Optional(Type.String()),
-  contextWindow: Type.Optional(Type.Number()),
-  maxTokens: Type.Optional(Type.Number()),
-  reasoning: Type.Optional(Type.Boolean()),
-  thinkingLevelMap: Type.Optional(Type.Record(Type.String(), Type.Unknown())),
-  input: Type.Optional(Type.Array(Type.Union([Type.Literal("text"), Type.Literal("image")]))),
-  cost: Type.Optional(ModelCostSchema),
-});
-const ProviderEntry = Type.Partial(
-  Type.Object({ api: Type.String(), baseUrl: Type.String(), models: Type.Array(ModelEntry) }),
-);
+/** Faults elsewhere in an entry are the agent's to tell, and no reason against an edit. */
+const OwnModel = Type.Pick(ModelEntry, [
+  "id",
+  "name",
+  "contextWindow",
+  "maxTokens",
+  "reasoning",
+  "thinkingLevelMap",
+  "input",
+  "cost",
+]);
+const OwnProvider = Type.Composite([
+  Type.Pick(ProviderEntry, ["api", "baseUrl"]),
+  Type.Object({ models: Type.Optional(Type.Array(OwnModel)) }),
+]);
 const ModelsFile = Type.Object({
-  providers: Type.Record(Type.String(), ProviderEntry, { additionalProperties: false }),
+  providers: Type.Record(Type.String(), OwnProvider, { additionalProperties: false }),
 });
 
-export type ModelEntry = Static<typeof ModelEntry>;
-type ProviderEntry = Static<typeof ProviderEntry>;
+export type OwnModel = Static<typeof OwnModel>;
+type OwnProvider = Static<typeof OwnProvider>;
 type ModelsFile = Static<typeof ModelsFile>;
 
 function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; message: string } {
@@ -55,18 +54,18 @@ export function editModelsFile(path: string, edit: (data: ModelsFile) => void): 
   writeFileAtomicSync(path, `${JSON.stringify(data, null, 2)}\n`);
 }
 
-export function findProvider({ providers }: ModelsFile, id: string): ProviderEntry | undefined {
+export function findProvider({ providers }: ModelsFile, id: string): OwnProvider | undefined {
   return ownValue(providers, id);
 }
 
-export function requireProvider(data: ModelsFile, id: string): ProviderEntry {
+export function requireProvider(data: ModelsFile, id: string): OwnProvider {
   const entry = findProvider(data, id);
   if (!entry) throw new Error(`models.json has no provider ${id}.`);
   return entry;
 }
 
 /** Whether a provider or one of its models has a key written into it, also as a header. */
-export function holdsKey(entry: ProviderEntry): boolean {
+export function holdsKey(entry: OwnProvider): boolean {
   const headerNames = [entry, ...(entry.models ?? [])].flatMap((each) =>
     "headers" in each && isRecord(each.headers) ? Object.keys(each.headers) : [],
   );
@@ -89,7 +88,7 @@ export function readCustomProviders(path: string, hasKey: (id: string) => boolea
   };
 }
 
-function modelOf(entry: ModelEntry): CustomModelView {
+function modelOf(entry: OwnModel): CustomModelView {
   const { id, name = null, contextWindow = null, maxTokens = null, reasoning = false } = entry;
   const thinkingLevelMap = thinkingWords(entry.thinkingLevelMap ?? {});
   return {
@@ -105,7 +104,7 @@ function modelOf(entry: ModelEntry): CustomModelView {
 }
 
 /** A price that is written without its others counts; the runtime takes those as 0 too. */
-function costOf(cost: ModelEntry["cost"]): ModelCost | null {
+function costOf(cost: OwnModel["cost"]): ModelCost | null {
   if (!cost) return null;
   const { input = 0, output = 0, cacheRead = 0, cacheWrite = 0 } = cost;
   return { input, output, cacheRead, cacheWrite };
