@@ -1,7 +1,6 @@
 // The OpenAI completions interface. Providers that speak it differ in details, which a model's `compat` names.
 import { type Static, Type } from "@sinclair/typebox";
 import { TypeCompiler } from "@sinclair/typebox/compiler";
-import { tryParseJson } from "@tolvan-ai/base";
 import type {
   ChatCompletionAssistantMessageParam,
   ChatCompletionContentPart,
@@ -229,8 +228,8 @@ class ChunkReader implements WireReader {
   private finish: string | undefined;
   private over = false;
   private readonly records: Static<typeof ThinkingRecord>[] = [];
-  /** By the provider's index: its id for the call, the call's place in the reply, and its arguments so far. */
-  private readonly calls = new Map<number, { id: string; index: number; json: string }>();
+  /** By the provider's index: its id for the call, and the call's place in the reply. */
+  private readonly calls = new Map<number, { id: string; index: number }>();
 
   constructor(
     private readonly builder: ReplyBuilder,
@@ -303,19 +302,18 @@ class ChunkReader implements WireReader {
     const args = typeof given === "string" ? given : JSON.stringify(given);
     let call = this.calls.get(piece.index ?? 0);
     // Some providers give every call the index 0 or none; a name, or a name with a new id, then tells them apart.
-    const isAnother = (last: { id: string; json: string }) =>
+    const isAnother = (last: { id: string; index: number }) =>
       piece.id
         ? piece.id !== last.id
-        : typeof piece.index !== "number" || (args !== "" && tryParseJson(last.json) !== undefined);
+        : typeof piece.index !== "number" || (args !== "" && this.builder.hasWholeArguments(last.index));
     if (!call || (name && isAnother(call))) {
-      call = { id: piece.id ?? "", index: this.builder.startCall(piece.id ?? "", name ?? ""), json: "" };
+      call = { id: piece.id ?? "", index: this.builder.startCall(piece.id ?? "", name ?? "") };
       this.calls.set(piece.index ?? 0, call);
     } else if (name) {
       this.builder.changeCall(call.index, { name });
     }
     const signature = piece.extra_content?.google?.thought_signature;
     if (signature) this.builder.changeCall(call.index, { signature });
-    call.json += args;
     this.builder.addArguments(call.index, args);
   }
 }

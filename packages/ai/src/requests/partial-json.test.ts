@@ -26,3 +26,15 @@ test.each([1, 2, 3, 7])("agrees with JSON.parse in pieces of %i, and leaves earl
   expect(JSON.stringify(json.value())).toBe(JSON.stringify(JSON.parse(text)));
   for (const [value, then] of seen) expect(JSON.stringify(value)).toBe(then);
 });
+
+test("copies no more than came", () => {
+  const text = JSON.stringify({ list: Array.from({ length: 2000 }, (_, index) => index) });
+  const json = new PartialJson();
+  const seen = new Set<unknown>();
+  for (const character of text) {
+    json.add(character);
+    seen.add(json.value()["list"]);
+  }
+  const copied = [...seen].reduce<number>((sum, list) => sum + (Array.isArray(list) ? list.length : 0), 0);
+  expect(copied).toBeLessThan(2 * text.length);
+});

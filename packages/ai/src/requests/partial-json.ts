@@ -10,6 +10,11 @@ interface Open {
 const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", b: "\b", f: "\f" };
 const STRING_BREAK = /["\\]/g;
 
+/** Deeper values fit neither the stack of `JSON.stringify` nor that of `structuredClone`. */
+export const MAX_DEPTH = 1000;
+/** Members and characters beyond which nobody needs a preview. */
+const MAX_PREVIEW = 5000;
+
 function put({ container, key }: Open, value: unknown): void {
   if (Array.isArray(container)) container.push(value);
   else if (key !== undefined) setOwnValue(container, key, value);
@@ -24,24 +29,45 @@ export class PartialJson {
   private escape = "";
   /** The number, true, false or null being read. */
   private word = "";
+  private shown: Record<string, unknown> = {};
+  /** The members that were copied for `shown`, less the characters that have come since. */
+  private debt = 0;
+
+  get isWhole(): boolean {
+    return this.open.length === 0 && this.finished !== undefined;
+  }
+
+  get isTooDeep(): boolean {
+    return this.open.length > MAX_DEPTH;
+  }
 
   add(piece: string): void {
-    for (let at = 0; at < piece.length; at++) {
+    this.debt -= piece.length;
+    for (let at = 0; at < piece.length && !this.isTooDeep; at++) {
       if (this.text === undefined) this.readOutsideString(piece.charAt(at));
       else if (this.escape) this.readEscape(piece.charAt(at));
       else at = this.readString(piece, at);
     }
   }
 
-  /** Open containers are copied, so a value that was given out never changes. */
+  /**
+   * Open containers are copied, so a value that was given out never changes. It is given again until as many characters
+   * have come as members were copied, and for good once it is large: else wide arguments would hold up everything.
+   */
   value(): Record<string, unknown> {
-    let inner: unknown = this.text ?? (this.open.length === 0 ? this.finished : undefined);
+    if (this.open.length === 0) return isRecord(this.finished) ? this.finished : {};
+    if (this.debt > 0) return this.shown;
+    let inner: unknown = this.text;
+    let copied = 0;
     for (const { container, key } of this.open.toReversed()) {
       const copy = Array.isArray(container) ? [...container] : { ...container };
       if (inner !== undefined) put({ container: copy, key }, inner);
+      copied += Object.keys(copy).length;
       inner = copy;
     }
-    return isRecord(inner) ? inner : {};
+    this.debt = copied + (this.text ?? "").length > MAX_PREVIEW ? Infinity : copied;
+    this.shown = isRecord(inner) ? inner : {};
+    return this.shown;
   }
 
   /** Gives the place of the last character that it took. */

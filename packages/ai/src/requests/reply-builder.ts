@@ -1,10 +1,20 @@
 // Grows a reply from what a provider streams, and tells each step as an event.
 import { randomBytes } from "node:crypto";
 import { errorMessage, isRecord } from "@tolvan-ai/base";
+import { RequestError } from "../failure";
 import type { AssistantMessage, AssistantMessageEvent, TextPart, ThinkingPart, ToolCallPart } from "../messages";
-import { PartialJson } from "./partial-json";
+import { MAX_DEPTH, PartialJson } from "./partial-json";
 
 type Part = AssistantMessage["content"][number];
+
+/** Texts, thoughts and calls; and the characters in them. No model writes half as much in one reply. */
+const MOST_PARTS = 1000;
+const MOST_CHARACTERS = 4_000_000;
+
+/** An endless reply is never silent for long enough to time out. */
+export function giveUpEndless(): never {
+  throw new RequestError([{ key: "failure.endless" }], { kind: "permanent" });
+}
 
 interface BuilderOptions {
   isIdTaken(id: string): boolean;
@@ -18,6 +28,8 @@ export class ReplyBuilder {
   /** The text or thinking that further pieces of its kind go on. */
   private openProse: number | undefined;
   private readonly openCalls = new Map<number, { json: string; preview: PartialJson; whole?: string }>();
+  /** Of all pieces so far. */
+  private characters = 0;
 
   constructor(
     /** Replaced at each change, never changed: events hand it out. */
@@ -88,6 +100,11 @@ export class ReplyBuilder {
     this.emit("toolcall_delta", index, { delta });
   }
 
+  /** Whether the call's arguments so far are a whole value. */
+  hasWholeArguments(index: number): boolean {
+    return this.openCalls.get(index)?.preview.isWhole ?? false;
+  }
+
   /** Arguments that came in one piece beside the stream; they count when no piece is streamed. */
   offerArguments(index: number, json: string): void {
     const call = this.openCalls.get(index);
@@ -97,8 +114,9 @@ export class ReplyBuilder {
   /** Ends every block that is still open. */
   endBlocks(): void {
     this.endProse();
-    for (const [index, { json, whole = "" }] of this.openCalls) {
-      this.changeCall(index, wholeArguments(json || whole));
+    for (const [index, { json, whole = "", preview }] of this.openCalls) {
+      if (!json) preview.add(whole);
+      this.changeCall(index, preview.isTooDeep ? TOO_DEEP : wholeArguments(json || whole));
       this.emit("toolcall_end", index);
     }
     this.openCalls.clear();
@@ -115,6 +133,7 @@ export class ReplyBuilder {
   }
 
   private append(part: Part): number {
+    if (this.message.content.length === MOST_PARTS) giveUpEndless();
     this.set({ content: [...this.message.content, part] });
     return this.message.content.length - 1;
   }
@@ -128,10 +147,14 @@ export class ReplyBuilder {
     contentIndex: number,
     fields: { delta?: string; content?: string } = {},
   ) {
+    const { delta = "" } = fields;
+    this.characters += delta.length;
+    if (delta && this.characters > MOST_CHARACTERS) giveUpEndless();
     this.options.onEvent?.({ type, contentIndex, ...fields, partial: this.message });
   }
 }
 
+const TOO_DEEP = { arguments: {}, argumentsFault: `They are nested more than ${MAX_DEPTH} levels deep.` };
 const EXCERPT_LENGTH = 60;
 
 /** Cut or broken arguments count as none: half a file must never be written. */

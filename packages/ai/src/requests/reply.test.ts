@@ -141,6 +141,12 @@ describe.each(APIS)("%s", (api) => {
     expect([calls.at(-1)?.arguments, stopReason]).toEqual([{}, "length"]);
   });
 
+  test("arguments too deep for what reads them later are refused", async () => {
+    const { server, ask } = await scriptedRuntime({ api });
+    server.reply(toolCall("ls", `${'{"a":'.repeat(20_000)}1${"}".repeat(20_000)}`));
+    expect((await ask()).content).toMatchObject([{ arguments: {}, argumentsFault: /nested more than/ }]);
+  });
+
   test("the output limit leaves room for the context", async () => {
     const models = [{ id: "m", contextWindow: 131_072, maxTokens: 65_536 }];
     const { server, ask } = await scriptedRuntime({ api, models });
@@ -353,16 +359,27 @@ test.each([
   expect(textOf(await stream.result())).toBe("one two");
 });
 
-test.each(["x", "x\ndata: "])("an event that goes on with %j for ever ends the request", async (separator) => {
+const endless = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`.repeat(1000);
+
+test.each([
+  ["an event", "x".repeat(1_000_000)],
+  ["an event of many lines", `${"x".repeat(1_000_000)}\ndata: `],
+  ["events without content", endless({ role: "assistant" })],
+  ["text", endless({ content: "Go on. ".repeat(100) })],
+  ["calls", endless({ tool_calls: [{ function: { name: "ls", arguments: "{}" } }] })],
+])("%s without an end ends the request", async (_name, text) => {
   const { runtime, paths, ask } = await scriptedRuntime();
   const { url } = await listen((_request, response) => {
-    const more = () => response.write("x".repeat(1_000_000) + separator);
-    response.on("drain", more).write("data: ");
+    const more = () => response.write(text);
+    response.on("drain", more);
     more();
   });
   writeFileSync(paths.modelsPath, JSON.stringify({ providers: { scripted: { baseUrl: url, models: [] } } }));
   await runtime.refresh({ allowNetwork: false });
-  expect((await ask()).errorMessage).toBe("scripted sent a reply that could not be understood.");
+  expect(await ask()).toMatchObject({
+    stopReason: "error",
+    errorMessage: "The reply did not end, so it was given up.",
+  });
 });
 
 describe("endpoints with ways of their own", () => {

@@ -10,7 +10,7 @@ import { repairHistory } from "./history";
 import { type Endpoint, exchange, secretsOf } from "./http";
 import { jsonOrText } from "./json-or-text";
 import { wireFor } from "./load-wire";
-import { ReplyBuilder } from "./reply-builder";
+import { giveUpEndless, ReplyBuilder } from "./reply-builder";
 import { ServerEvents } from "./server-events";
 import type { Wire, WireReader, WireRequest } from "./wire";
 
@@ -175,9 +175,10 @@ function withAdvice(error: RequestError): RequestError {
   return isGone ? new RequestError([...sentences, { key: "failure.modelGone" }], failure) : error;
 }
 
-/** Of a reply that is not streamed. */
-const MAX_WHOLE_LENGTH = 32_000_000;
-/** Such a reply is silent for as long as the model thinks and writes. */
+/** Of all that a provider sends for one reply; and, on top, for each token, which may come in an event of its own. */
+const MAX_LENGTH = 32_000_000;
+const MAX_EVENT_LENGTH = 500;
+/** A reply that is not streamed is silent for as long as the model thinks and writes. */
 const WHOLE_REPLY_MS = 1_800_000;
 
 async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builder: ReplyBuilder): Promise<void> {
@@ -189,12 +190,14 @@ async function send(wire: Wire, request: WireRequest, endpoint: Endpoint, builde
   const events = new ServerEvents();
   let beforeEvents = "";
   let hasEvents = false;
+  let room = MAX_LENGTH + model.maxTokens * MAX_EVENT_LENGTH;
   const onText = (text: string) => {
+    room -= text.length;
+    if (room < 0) giveUpEndless();
     const found = events.read(text);
     hasEvents ||= found.length > 0;
     if (!hasEvents) beforeEvents += text;
     for (const data of found) readEvent(data, reader, endpoint.name);
-    if (events.isOverlong || beforeEvents.length > MAX_WHOLE_LENGTH) throw notUnderstood(endpoint.name);
     return reader.isOver();
   };
   const contentType = await exchange({
