@@ -61,9 +61,9 @@ describe("a save", () => {
     const folder = tempFolder({ a: "first" });
     const files = serviceAt(folder);
     const base = await hashOf(files, "a");
-    const texts = ["a long text", "short"];
+    const texts = ["a long text", "short", "another", "last"];
     const kinds = (await Promise.all(texts.map((text) => files.write("a", text, base)))).map(({ kind }) => kind);
-    expect(kinds.toSorted()).toEqual(["changed", "saved"]);
+    expect(kinds.toSorted()).toEqual(["changed", "changed", "changed", "saved"]);
     expect(readFileSync(join(folder, "a"), "utf8")).toBe(texts[kinds.indexOf("saved")]);
   });
 });

@@ -68,9 +68,9 @@ sshTest(
       "could not be read, so the host key cannot be checked",
     );
 
-    const declined = testConnection(endpointOf(sshd), { answers: [{ kind: "cancel" }] });
-    await expect(declined.connection.connect()).rejects.toThrow("Cancelled.");
-    expect(existsSync(declined.knownHosts)).toBe(false);
+    const declined = testConnection(endpointOf(sshd), { answers: [{ kind: "cancel" }, { kind: "cancel" }] });
+    for (let tries = 0; tries < 2; tries++) await expect(declined.connection.connect()).rejects.toThrow("Cancelled.");
+    expect([declined.asked.length, existsSync(declined.knownHosts)]).toEqual([2, false]);
   },
 );
 

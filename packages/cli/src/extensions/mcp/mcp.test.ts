@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -101,12 +101,18 @@ test("a server that crashes fails its call and loses its tools until it is recon
 test("a change that was reported before a reconnection takes no tools away during it", async () => {
   const start = join(tempFolder({ start: "" }), "start");
   const rig = await rigWith({ tools: { ...stdio, env: { WAIT_FOR_FILE: start } } });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   await call(rig, "mcp__tools__grow");
   rmSync(start);
   const reconnecting = rig.session.prompt("/mcp reconnect tools");
-  // Past the pause before the tools are listed again.
-  await sleep(700);
+  const log = () => readFileSync(join(rig.agentDir, "mcp.log"), "utf8");
+  await expect.poll(() => log().match(/Starting with/g)).toHaveLength(2);
+  // Past any pause before the tools are listed again.
+  vi.advanceTimersByTime(10_000);
+  await setImmediate();
   expect([mcpTools(rig).length, rig.user.status("mcp")]).toEqual([7, "MCP: tools connecting"]);
+  vi.useRealTimers();
   writeFileSync(start, "");
   await reconnecting;
 });

@@ -122,5 +122,8 @@ test("many new memories are consolidated after a run, once, within the time limi
   await expect.poll(() => lastNotice(rig)).toContain("did not finish in time");
   await say(rig, "Two");
   await say(rig, "Three");
-  expect(asked.length).toBeLessThan(2);
+  // What those runs had started would be done before this.
+  await rig.session.prompt("/dream");
+  await expect.poll(() => lastNotice(rig)).not.toContain("Consolidating");
+  expect(asked.length).toBeLessThan(3);
 });
