@@ -121,6 +121,11 @@ export class TerminalScreen {
     return this.emulator.buffer.active.type === "alternate";
   }
 
+  /** A shell that takes a command says so, and so do other programs while the user edits a line in them. */
+  takesLine(): boolean {
+    return this.emulator.modes.bracketedPasteMode;
+  }
+
   /** A program keeps a picture here, of which it redraws only what changes. Some, like top, do so on the normal screen. */
   holdsPicture(): boolean {
     return this.isAlternate() || (this.modes.cursorHidden && this.emulator.modes.applicationCursorKeysMode);

@@ -6,6 +6,8 @@ const SETTLE_MS = 150;
 const ECHO_CHARS = 16;
 const RESULT_CHARS = 20_000;
 const RESULT_LINES = 200;
+/** It names the folder, and PowerShell gives no other sign that it takes a command. */
+const POWERSHELL_PROMPT = /^PS .*>$/;
 
 export type TerminalRunEnd =
   | { readonly kind: "prompt" }
@@ -72,9 +74,14 @@ class CommandOnScreen {
     const cursor = this.screen.cursorRow();
     // A command that cleared the screen or filled the scrollback has taken its own echo away.
     const echo = this.start.row() === null ? { row: -1, prompt: this.textAtStart } : this.findEcho();
-    return (
-      echo !== null && cursor > echo.row && echo.prompt !== "" && this.screen.row(cursor).trimEnd() === echo.prompt
-    );
+    if (echo === null || cursor <= echo.row || echo.prompt === "") return false;
+    const text = this.screen.row(cursor).trimEnd();
+    return text === echo.prompt || [text, echo.prompt].every((prompt) => POWERSHELL_PROMPT.test(prompt));
+  }
+
+  /** The shell has yet to take the line. */
+  isBeingTyped(): boolean {
+    return this.findEcho()?.row === this.screen.cursorRow();
   }
 
   /** The lines after the command, up to the cursor's row. */
@@ -105,11 +112,13 @@ function waitForEnd(tab: ShellTab, command: CommandOnScreen, options: RunOptions
       options.signal?.removeEventListener("abort", onStop);
       resolve(end);
     };
-    const look = () => {
+    const look = async () => {
       if (!tab.listeners.has(onChunk)) return;
       options.onOutput?.(clip(command.output({ withCursorRow: true })));
       if (tab.view.status.kind === "exited") finish(tab.view.status);
       else if (command.promptIsBack()) finish({ kind: "prompt" });
+      // A prompt may name the folder or the time, and a program's question is no prompt.
+      else if (!command.isBeingTyped() && (await tab.takesCommand())) finish({ kind: "prompt" });
     };
     const onChunk = () => {
       clearTimeout(quiet);

@@ -4,6 +4,7 @@ import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { BackgroundCommand } from "../../../shared/session";
 import { tempFolder } from "../../../testing/folders";
 import { testTerminals } from "../../../testing/terminals";
+import { writeFiles } from "../../../testing/write-files";
 import { TerminalScreen } from "../terminal-screen";
 import type { TerminalService } from ".";
 import { OutputFeed } from "./output-feed";
@@ -230,6 +231,28 @@ describe("the agent's run", () => {
     const terminals = testTerminals({ env: { PS1 } });
     const result = await terminals.run(terminals.target().id, command, PATIENT_MS);
     expect(result).toEqual({ tab: "bash 1", end: { kind: "prompt" }, output });
+  });
+
+  test("ends behind a prompt that has changed, and not at a question, a program's prompt or an open quote", async () => {
+    const terminals = testTerminals({ env: { PS1: "\\[\\e[s\\e[80G$RANDOM\\e[u\\]\\W $ " } });
+    const { id } = terminals.target();
+    const run = (command: string, ms = PATIENT_MS) => terminals.run(id, command, ms);
+    expect(await run("cd / && echo there")).toMatchObject({ end: { kind: "prompt" }, output: "there" });
+    const asking = "read -p 'Name? '; echo \"<$REPLY>\"";
+    expect(await run(asking, 1_000)).toMatchObject({ end: { kind: "timeout" }, output: "Name?" });
+    expect(await run("Ann")).toMatchObject({ end: { kind: "prompt" }, output: "<Ann>" });
+    const program = "bash --norc -c 'read -e -p \"Sure? \"; echo $REPLY'";
+    expect(await run(program, 1_000)).toMatchObject({ end: { kind: "timeout" }, output: "Sure?" });
+    expect(await run("Yes")).toMatchObject({ end: { kind: "prompt" }, output: "Yes" });
+    expect(await run("echo 'open", 1_000)).toMatchObject({ end: { kind: "timeout" } });
+  });
+
+  test("ends behind PowerShell's prompt for another folder", async () => {
+    const folder = tempFolder();
+    writeFiles(folder, { inputrc: "set enable-bracketed-paste off" });
+    const terminals = testTerminals({ env: { PS1: "PS \\w> ", INPUTRC: join(folder, "inputrc") } });
+    const result = await terminals.run(terminals.target().id, "cd /", PATIENT_MS);
+    expect(result).toMatchObject({ end: { kind: "prompt" }, output: "" });
   });
 
   test("sees the prompt come back when the scrollback overflows, and from then on", async () => {

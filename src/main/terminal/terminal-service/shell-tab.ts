@@ -122,6 +122,11 @@ export class ShellTab {
     return this.runsEditor || ((await this.pty.runsProgram?.().catch(() => false)) ?? false);
   }
 
+  /** Whether the shell takes the next command, whatever its prompt may be. The screen must have settled. */
+  async takesCommand(): Promise<boolean> {
+    return this.screen.takesLine() && !this.hasOpenLine && !(await this.runsProgram());
+  }
+
   /** The exit code, or null when the tab is closed first. */
   whenExited(): Promise<number | null> {
     const { status } = this.view;
