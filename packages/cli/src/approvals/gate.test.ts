@@ -121,7 +121,9 @@ test.for([
     "~/bin/ls": guarded,
     ".envrc": guarded,
     ".vscode/tasks.json": guarded,
+    "lefthook-local.yaml": guarded,
     "scripts/hooks/pre-commit": guarded,
+    "scripts/hooks/reference-transaction": guarded,
   };
   expect(await fates(rig, ...Object.keys(expected).map(write))).toEqual(Object.values(expected));
 });

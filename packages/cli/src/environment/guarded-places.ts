@@ -10,12 +10,18 @@ export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 /** With what other programs run by themselves when somebody enters or opens a folder, or commits. */
 const GUARDED_NAMES = [
   ...[...GUARDED_FOLDERS, ".lsp.json"],
-  ...[".envrc", "mise.toml", ".mise.toml", ".vscode", ".idea", ".devcontainer"],
-  ...[".husky", ".pre-commit-config.yaml", "lefthook.yml"],
+  ...[".envrc", "mise", ".mise", "mise.toml", ".mise.toml", ".vscode", ".idea", ".devcontainer"],
+  ...[".husky", ".lefthook", "lefthook.yml", ".pre-commit-config.yaml"],
 ];
 
-/** A repository may name any folder for its hooks. Git also takes any folder with a "HEAD" for a repository. */
-const GUARDED_FILE = /^(?:head|(?:pre|post)-[a-z-]+|(?:prepare-)?commit-msg)$/;
+/**
+ * A repository may name any folder for its hooks, and git takes any folder with a "HEAD" for a repository. Beside
+ * "mise.toml" counts "mise.local.toml", beside "lefthook.yml" also "lefthook-local.yaml".
+ */
+const GUARDED_FILES = [
+  /^(?:head|(?:pre|post)-[a-z-]+|(?:prepare-)?commit-msg|applypatch-msg|reference-transaction|sendemail-validate)$/,
+  /^\.?(?:lefthook|mise)[.-]/,
+];
 
 /** Below the home folder: the settings of programs and shells, and what starts at the sign-in. */
 const HOME_SETTINGS = /^(?:\.[^/]+|bin|Library|AppData|(?:[^/]+\/)?Documents\/(?:Windows)?PowerShell)(?=\/|$)/i;
@@ -60,7 +66,7 @@ export function placeOfFile(
   const folders = [agentDir, ...links].map((folder) => realPath(folder));
   const isGuarded =
     names.some((name) => GUARDED_NAMES.includes(name)) ||
-    GUARDED_FILE.test(names.at(-1) ?? "") ||
+    GUARDED_FILES.some((pattern) => pattern.test(names.at(-1) ?? "")) ||
     [...folders, ...homeSettings].some((folder) => isPartOf(folder, root, temp));
   if (isGuarded) return "guarded";
   if (inProject) return "project";
