@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { type ReplyScript, toolCall } from "@tolvan-ai/ai/testing";
@@ -283,6 +283,28 @@ describe("the gate cannot be got round", () => {
 
     expect(rig.user.approvals).toMatchObject([{ subject: { command: "touch asked" } }]);
     expect(["asked", "smuggled"].map((name) => existsSync(join(rig.cwd, name)))).toEqual([true, false]);
+  });
+
+  test("by a file that has become another one when the user answers: they are asked again", async () => {
+    const rig = await testRig({ files: { "notes/a": "old\n" } });
+    const notes = join(rig.cwd, "notes");
+    const meanwhile = [
+      () => writeFileSync(join(notes, "a"), "later\n"),
+      () => {
+        rmSync(notes, { recursive: true });
+        symlinkSync("..", notes);
+      },
+    ];
+    rig.user.onApproval = () => {
+      meanwhile.shift()?.();
+      return { kind: "once" };
+    };
+    await fates(rig, write("notes/a"));
+    expect(rig.user.approvals).toMatchObject([
+      { subject: { path: "notes/a", diff: expect.stringContaining("-old") } },
+      { subject: { path: "notes/a", diff: expect.stringContaining("-later") } },
+      { subject: { path: "notes/a", target: join(dirname(rig.cwd), "a") } },
+    ]);
   });
 
   test("by a line for another shell, which neither an always nor the list of reading commands covers", async () => {
