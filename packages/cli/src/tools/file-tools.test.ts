@@ -284,6 +284,7 @@ test("the sandbox judges a write by where it lands, and lets no command pass as 
   const passes = (path: string) => sandboxAction("write", { path }, folder, sandbox) === undefined;
   expect(["src/new/a", ".github/a", "/opt/allowed/a"].filter((path) => !passes(path))).toEqual([]);
   expect(["/opt/allowed-not/a", "~/a", "dangling", "disguise/hooks/a", "sub/.Tolvan/a"].filter(passes)).toEqual([]);
+  expect(sandboxAction("write", { path: "dangling" }, folder, sandbox)).toMatchObject({ path: "/etc/not-there-yet" });
   expect(sandboxAction("edit", { path: "a" }, folder, { ...sandbox, mode: "read-only" })).toMatchObject({
     kind: "write",
   });

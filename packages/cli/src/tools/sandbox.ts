@@ -11,9 +11,8 @@ interface Sandbox {
   readonly writableRoots: readonly string[];
 }
 
-function writeRefusal(file: string, cwd: string, sandbox: Sandbox): string | undefined {
+function writeRefusal(target: string, cwd: string, sandbox: Sandbox): string | undefined {
   if (sandbox.mode === "read-only") return "The sandbox is read-only.";
-  const target = realPath(file);
   const roots = [cwd, tmpdir(), ...sandbox.writableRoots].map((root) => realPath(resolve(cwd, expandHome(root))));
   const guards = roots
     .filter((root) => isInside(root, target))
@@ -36,7 +35,8 @@ export function sandboxAction(
   if (sandbox.mode === "off") return undefined;
   if (toolName === "bash" || toolName === "powershell") return { kind: "command", command: String(args["command"]) };
   if (toolName !== "write" && toolName !== "edit") return undefined;
-  const file = resolveToolPath(String(args["path"]), cwd);
-  const reason = writeRefusal(file, cwd, sandbox);
-  return reason === undefined ? undefined : { kind: "write", path: shownPath(file, cwd), reason };
+  // In "auto" mode nobody has told the user yet where links lead.
+  const target = realPath(resolveToolPath(String(args["path"]), cwd));
+  const reason = writeRefusal(target, cwd, sandbox);
+  return reason === undefined ? undefined : { kind: "write", path: shownPath(target, realPath(cwd)), reason };
 }
