@@ -134,14 +134,20 @@ test("follows a provider's own sign-in through every kind of step", async () => 
   await page.press("Enter");
   await page.see({ text: "Failed to sign in to Northwind: The code 1234 is wrong." });
 
-  // Another overlay in the dialog's place ends the sign-in.
+  // Going back ends the sign-in, and another overlay in the dialog's place does not.
   await page.click(inDialog("Back to providers"));
   await page.click(inDialog("With an account"));
   await page.click({ text: "Northwind", within: DIALOG }, { count: 2 });
   await page.see(title("Which way?"));
-  await page.press("Control+K");
-  await expect.poll(() => logins[1]?.aborted).toBe(true);
   await page.press("Escape");
+  await expect.poll(() => logins[1]?.aborted).toBe(true);
+  await page.click(inDialog("With an account"));
+  await page.click({ text: "Northwind", within: DIALOG }, { count: 2 });
+  await page.see(title("Which way?"));
+  await page.press("Control+K");
+  await page.see({ label: "Search sessions and files" });
+  await page.press("Escape");
+  expect(logins[2]?.aborted).toBe(false);
 
   await page.click({ label: /Sign in to a provider/ });
   await page.click(inDialog("With an account"));
@@ -261,8 +267,6 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   });
 
   await page.click(tab("Custom providers"));
-  await page.fill({ label: "Name" }, "scripted");
-  await page.see({ text: /^There is a provider named scripted already/ });
   await page.click({ label: "Add model" });
   await page.click(inDialog("Save"));
   await page.see({ text: "A model needs an id." });

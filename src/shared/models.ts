@@ -105,6 +105,9 @@ export type CustomProvidersView =
   | { readonly kind: "ok"; readonly providers: readonly CustomProviderView[] }
   | { readonly kind: "unreadable"; readonly message: string };
 
+/** Of one custom provider. */
+export const MAX_CUSTOM_MODELS = 2000;
+
 export function isWebUrl(value: string): boolean {
   return URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 }

@@ -20,6 +20,10 @@ export function isNearby(url: URL | null): boolean {
   return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
+export function isThisComputer(address: string): boolean {
+  return LOOPBACK.test(URL.parse(address)?.hostname ?? "");
+}
+
 /** Whether a request to this address goes past the proxy. */
 export function isDirect(url: URL, proxy: string): boolean {
   const { hostname, protocol } = url;

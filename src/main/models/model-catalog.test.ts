@@ -153,6 +153,18 @@ test("a stored key does not follow its provider to another server", async () => 
   expect(storedJson(agentDir, "auth.json")).toEqual({});
 });
 
+test("a provider with a written key moves with a new one, and anywhere on this computer", async () => {
+  const written = { api: API, baseUrl: "http://localhost:1/v1", apiKey: "none", models: [] };
+  const { catalog, agentDir } = await openCatalog({ "models.json": { providers: { own: written } } });
+  const save = (baseUrl: string, key: string | null) =>
+    catalog.saveCustom({ id: "own", api: API, baseUrl, models: null }, key);
+  const stored = () => storedJson(agentDir, "models.json")["providers"];
+  await save("http://127.0.0.1:2/v1", null);
+  expect(stored()).toEqual({ own: { ...written, baseUrl: "http://127.0.0.1:2/v1" } });
+  await save("https://one.invalid/v1", "sk-new");
+  expect(stored()).toEqual({ own: { api: API, baseUrl: "https://one.invalid/v1", models: [] } });
+});
+
 test.each([
   { apiKey: "$MY_KEY" },
   { headers: { Authorization: "Bearer sk-written" } },

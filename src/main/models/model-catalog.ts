@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import {
   getSupportedThinkingLevels,
+  isThisComputer,
   type Model,
   ModelRuntime,
   type Provider,
@@ -135,16 +136,18 @@ export class ModelCatalog {
     requireWebUrl(entry.baseUrl);
     // A key goes only to the server that it was given for. First, so that no failure leaves it beside the new address.
     const held = this.runtime.getProvider(entry.id)?.baseUrl;
-    if (held !== undefined && !sameOrigin(held, entry.baseUrl)) {
-      // What the user wrote by hand is not ours to delete.
-      if (written && holdsKey(written)) {
+    const staysHere = [held ?? "", entry.baseUrl].every(isThisComputer);
+    const moves = held !== undefined && !staysHere && !sameOrigin(held, entry.baseUrl);
+    if (moves) {
+      // What the user wrote by hand is not ours to delete, but a new key replaces it.
+      if (written && holdsKey(written, apiKey === null)) {
         throw new Error(
           `${entry.id} has a key in models.json, which would go to the new address. Change the address in that file, or use another name.`,
         );
       }
       await this.signOut(entry.id);
     }
-    saveCustomProvider(this.modelsPath, entry);
+    saveCustomProvider(this.modelsPath, entry, moves);
     await this.readFiles();
     if (apiKey !== null) await storeApiKey(this.runtime, entry.id, apiKey);
   }
@@ -249,10 +252,11 @@ function storeApiKey(runtime: ModelRuntime, providerId: string, apiKey: string):
   return runtime.login(providerId, "api_key", {
     signal: timeLimit(),
     async prompt({ type, message }) {
-      if (type !== "secret") throw new Error(`${providerId} asked for more than a key: ${inEnglish([message])}`);
+      if (type !== "secret") throw new Error(`${providerId} asked for more than a key: ${message}`);
       return apiKey;
     },
     notify() {},
+    inWords: inEnglish,
   });
 }
 

@@ -120,7 +120,7 @@ class SignInFlow {
       await runtime.login(
         this.state.provider.id,
         this.state.method,
-        { signal, prompt, notify },
+        { signal, prompt, notify, inWords: (sentences) => inWords(sentences, this.options.t) },
         { getDeviceId: deviceId, checkKey: true },
       );
     } finally {
@@ -146,7 +146,7 @@ class SignInFlow {
     });
     // A login that has moved on to a newer question may never look at this one's refusal.
     answer.catch(() => undefined);
-    this.setStep(questionStep(fieldId, question, this.state.step, this.options.t));
+    this.setStep(questionStep(fieldId, question, this.state.step));
     return answer;
   }
 
@@ -168,7 +168,7 @@ class SignInFlow {
     switch (notice.type) {
       case "info": {
         const links = notice.links?.map(({ url, label = null }) => ({ url, label })) ?? [];
-        this.update({ notes: [...notes, { message: inWords([notice.message], this.options.t), links }] });
+        this.update({ notes: [...notes, { message: notice.message, links }] });
         break;
       }
       case "auth_url": {
@@ -188,7 +188,7 @@ class SignInFlow {
         break;
       }
       case "progress": {
-        const progress = inWords([notice.message], this.options.t);
+        const { message: progress } = notice;
         this.setStep(step.kind === "browser" && step.paste ? { ...step, progress } : { kind: "working", progress });
         break;
       }
@@ -205,8 +205,8 @@ class SignInFlow {
   }
 }
 
-function questionStep(id: string, question: LoginQuestion, current: FlowStep, t: Translate): FlowStep {
-  const message = inWords([question.message], t);
+function questionStep(id: string, question: LoginQuestion, current: FlowStep): FlowStep {
+  const { message } = question;
   if (question.type === "select") {
     const options = question.options.map(({ id, label, description = null }) => ({ id, label, description }));
     return { kind: "choice", id, message, options };

@@ -1,6 +1,6 @@
 // Models, signing in to their providers, and custom providers.
 import { Type } from "@sinclair/typebox";
-import { type CatalogRefresh, CUSTOM_APIS, type ModelView } from "../models";
+import { type CatalogRefresh, CUSTOM_APIS, MAX_CUSTOM_MODELS, type ModelView } from "../models";
 import {
   between,
   Id,
@@ -52,7 +52,7 @@ export const modelRequests = {
     id: CustomProviderId,
     ...CustomEndpoint,
     apiKey: ApiKey,
-    models: orNull(list(CustomModelId, 2000)),
+    models: orNull(list(CustomModelId, MAX_CUSTOM_MODELS)),
   }),
   "providers.removeCustom": request({ id: CustomProviderId }),
   "providers.saveCustomModel": request({

@@ -562,7 +562,7 @@ export const en = addSentences({
   "custom.addTitle": "Add a custom provider",
   "custom.editTitle": "Edit {name}",
   "custom.name": "Name",
-  "custom.nameTaken": "There is a provider named {name} already. Edit that one, or choose another name.",
+  "custom.tooMany": "Pick at most {count} models.",
   "custom.badName": "Letters, digits, dots, dashes and underscores; starts with a letter or digit.",
   "custom.api": "API",
   "custom.openai": "OpenAI-compatible",

@@ -13,10 +13,12 @@ export interface ProviderChange {
   readonly models: readonly string[] | null;
 }
 
-export function saveCustomProvider(path: string, { id, api, baseUrl, models }: ProviderChange): void {
+/** To another server a provider takes no key that was written for the last one: it would count once a new one is gone. */
+export function saveCustomProvider(path: string, { id, api, baseUrl, models }: ProviderChange, moves = false): void {
   requireWebUrl(baseUrl);
   editModelsFile(path, (data) => {
     const entry = { ...findProvider(data, id), api, baseUrl };
+    if (moves) Reflect.deleteProperty(entry, "apiKey");
     const known = new Map(entry.models?.map((model) => [model.id, model]));
     if (models) entry.models = [...new Set(models)].map((modelId) => known.get(modelId) ?? { id: modelId });
     setOwnValue(data.providers, id, entry);

@@ -64,12 +64,12 @@ export function requireProvider(data: ModelsFile, id: string): OwnProvider {
   return entry;
 }
 
-/** Whether a provider or one of its models has a key written into it, also as a header. */
-export function holdsKey(entry: OwnProvider): boolean {
+/** Whether a provider or one of its models has a key written into it as a header, or also as such. */
+export function holdsKey(entry: OwnProvider, alsoPlain: boolean): boolean {
   const headerNames = [entry, ...(entry.models ?? [])].flatMap((each) =>
     "headers" in each && isRecord(each.headers) ? Object.keys(each.headers) : [],
   );
-  return "apiKey" in entry || headerNames.some((name) => /auth|key|token|secret|cookie/i.test(name));
+  return (alsoPlain && "apiKey" in entry) || headerNames.some((name) => /auth|key|token|secret|cookie/i.test(name));
 }
 
 export function readCustomProviders(path: string, hasKey: (id: string) => boolean): CustomProvidersView {

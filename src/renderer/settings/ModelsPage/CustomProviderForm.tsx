@@ -1,6 +1,13 @@
 // Adds a custom provider or changes one. A typed key stays in its field until a request carries it away.
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { CUSTOM_APIS, type CustomApi, type CustomProviderView, isWebUrl, sameOrigin } from "../../../shared/models";
+import {
+  CUSTOM_APIS,
+  type CustomApi,
+  type CustomProviderView,
+  isWebUrl,
+  MAX_CUSTOM_MODELS,
+  sameOrigin,
+} from "../../../shared/models";
 import type { StringKey, Translate } from "../../../shared/strings";
 import { useAgentFile } from "../../agent-folder";
 import { useT } from "../../i18n";
@@ -26,20 +33,16 @@ export function apiLabel(api: string | null, t: Translate): string {
   return known ? t(API_LABELS[known]) : (api ?? t("custom.noApi"));
 }
 
-function nameProblem(name: string, others: readonly string[]): StringKey | null {
-  if (name !== "" && !PROVIDER_ID.test(name)) return "custom.badName";
-  return others.includes(name) ? "custom.nameTaken" : null;
-}
-
 interface Listing {
+  /** How many the endpoint serves. */
+  readonly found: number;
+  /** Those, and what the provider has already. */
   readonly ids: readonly string[];
   readonly picked: readonly string[];
 }
 
-type Stored = Pick<CustomProviderView, "id" | "baseUrl" | "hasKey">;
-
 /** At another server the stored key is dropped. */
-function keepsKeyAt(baseUrl: string, stored: Stored | null): boolean {
+function keepsKeyAt(baseUrl: string, stored: CustomProviderView | undefined): boolean {
   const moves =
     stored?.baseUrl && isWebUrl(stored.baseUrl) && isWebUrl(baseUrl) && !sameOrigin(stored.baseUrl, baseUrl);
   return stored?.hasKey === true && !moves;
@@ -57,27 +60,21 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const keyFile = useAgentFile("auth.json");
   const keyField = useRef<HTMLInputElement>(null);
   const custom = useModels()?.custom;
-  // A save would replace such a provider's address, models and key. What this form adds itself it may save again.
-  const [others] = useState(() =>
-    !entry && custom?.kind === "ok" ? custom.providers.map((provider) => provider.id) : [],
-  );
   const [name, setName] = useState(entry?.id ?? "");
   const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
   const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
   const [listing, showListing] = useState<Listing | null>(null);
   const [saved, setSaved] = useState(false);
-  /** The provider that this form has added: its key has left the field and is stored under its name. */
-  const [added, setAdded] = useState<Stored | null>(null);
   const fetching = useAction();
   const change = useAction();
 
   const api = knownApi(apiText);
   const baseUrl = urlText.trim();
   const endpoint = api && isWebUrl(baseUrl) ? { api, baseUrl } : null;
-  const problem = nameProblem(name, others);
-  const goodName = name !== "" && problem === null;
-  const kept = entry?.models.map(({ id }) => id) ?? [];
-  const stored = entry ?? (added?.id === name ? added : null);
+  const goodName = PROVIDER_ID.test(name);
+  /** A save under its name changes it. */
+  const stored = custom?.kind === "ok" ? custom.providers.find(({ id }) => id === name) : undefined;
+  const kept = stored?.models.map(({ id }) => id) ?? [];
   const keepsKey = keepsKeyAt(baseUrl, stored);
   const typedKey = () => keyField.current?.value.trim() || null;
 
@@ -92,7 +89,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
     const listed = await request("providers.fetchModels", { id: stored?.id ?? null, ...endpoint, apiKey: typedKey() });
     // Saving drops what is not picked, so a model that the endpoint does not list, or not today, must be there to see.
     const ids = [...new Set([...listed, ...kept])];
-    setListing({ ids, picked: kept.length === 0 ? ids : ids.filter((id) => kept.includes(id)) });
+    setListing({ found: listed.length, ids, picked: kept.length === 0 ? ids : ids.filter((id) => kept.includes(id)) });
   }
 
   function save(event: FormEvent): void {
@@ -104,9 +101,10 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
       const apiKey = typedKey();
       if (keyField.current) keyField.current.value = "";
       const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
+      if (models && models.length > MAX_CUSTOM_MODELS)
+        throw new Error(t("custom.tooMany", { count: MAX_CUSTOM_MODELS }));
       await request("providers.saveCustom", { id: name, ...endpoint, apiKey, models });
       if (entry) return onDone();
-      setAdded({ id: name, baseUrl, hasKey: apiKey !== null || keepsKey });
       setSaved(true);
     });
   }
@@ -128,7 +126,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
           </Button>
         )}
       </Beside>
-      <Field label={t("custom.name")} error={problem && t(problem, { name })}>
+      <Field label={t("custom.name")} error={name === "" || goodName ? null : t("custom.badName")}>
         <Input maxLength={64} placeholder="my-gateway" disabled={entry !== null} value={name} onValue={setName} />
       </Field>
       <ApiField value={apiText} onValue={setApiText} />
@@ -191,7 +189,7 @@ function Outcome({ saved, listing }: { saved: boolean; listing: Listing | null }
   if (saved && !listing?.picked.length) return <span className="warn">{t("custom.savedBare")}</span>;
   if (saved) return <span className="ok">{t("custom.saved")}</span>;
   if (!listing) return null;
-  const count = listing.ids.length;
+  const count = listing.found;
   return t(count === 1 ? "custom.foundOne" : "custom.found", { count });
 }
 
