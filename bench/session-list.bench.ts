@@ -12,7 +12,7 @@ import { SessionDirectory } from "../src/main/projects/sessions";
 import { saveWorkspace } from "../src/main/projects/workspaces";
 import { SessionHost } from "../src/main/session/session-host";
 import { ProjectTrust } from "../src/main/settings/project-trust";
-import { translate } from "../src/shared/strings";
+import { type Translate, translate } from "../src/shared/strings";
 import { applyWorkspacesEvent } from "../src/shared/workspaces";
 import { followStream } from "../src/testing/stream-follower";
 import { longBranch } from "./long-session";
@@ -34,8 +34,9 @@ function storeSessions(folder: string, count: number): void {
 async function desk(root: string, agentDir: string, storedEach: number) {
   const trust = new ProjectTrust(agentDir);
   const store = DesktopStore.open(join(root, "state.json"));
+  const t: Translate = (key, values) => translate("en", key, values);
   const host = new SessionHost({
-    t: (key, values) => translate("en", key, values),
+    t,
     trusted: (folder) => trust.trusted(folder),
     files: { treeStatus: async () => null, search: async () => [] },
     onChange: () => directory.stream.publishOpen(),
@@ -43,7 +44,7 @@ async function desk(root: string, agentDir: string, storedEach: number) {
     onDecision() {},
   });
   const services = { store, host, catalog: new SessionCatalog(), files: new FileIndex() };
-  const directory: SessionDirectory = new SessionDirectory({ ...services, trash: async () => {}, defaultName: String });
+  const directory: SessionDirectory = new SessionDirectory({ ...services, trash: async () => {}, t });
   for (let project = 0; project < PROJECTS; project++) {
     const folder = join(root, `project-${project}`);
     mkdirSync(folder, { recursive: true });

@@ -1,8 +1,8 @@
 // The providers, their models and credentials, and requests to them. Several runtimes may share the same files.
 import { dirname, join } from "node:path";
-import { errorMessage, rejectOnAbort, UserError } from "@tolvan-ai/base";
+import { errorMessage, rejectOnAbort, sentencesOf, UserError } from "@tolvan-ai/base";
 import { CredentialStore, forgetCommandOutput, keyText, resolveKey } from "./credentials";
-import { presentable } from "./failure";
+import { presentableSentences } from "./failure";
 import type { AssistantMessage } from "./messages";
 import {
   composeProviders,
@@ -260,8 +260,8 @@ export class ModelRuntime {
     const oauth = this.records.get(id)?.oauth;
     if (!oauth) throw new UserError({ key: "failure.signInExpired", values: { name: this.nameOf(id) } });
     await this.credentials.renew(id, oauth, validUntil).catch((error) => {
-      const reason = presentable(errorMessage(error), [stored.access, stored.refresh]);
-      throw new UserError({ key: "failure.signInNotRenewed", values: { name: this.nameOf(id), reason } });
+      const reason = presentableSentences(sentencesOf(error), [stored.access, stored.refresh]);
+      throw new UserError({ key: "failure.signInNotRenewed", values: { name: this.nameOf(id) } }, ...reason);
     });
     const renewed = this.credentials.get(id);
     return renewed?.type === "oauth" ? renewed.access : undefined;

@@ -34,7 +34,7 @@ export const AI_SENTENCES = addSentences({
   "failure.modelWithoutKey":
     "There are no credentials for {name}. Sign in or add a key in the settings, or pick another model.",
   "failure.signInExpired": "The sign-in to {name} has expired: sign in again.",
-  "failure.signInNotRenewed": "The sign-in to {name} could not be renewed: {reason}",
+  "failure.signInNotRenewed": "The sign-in to {name} could not be renewed:",
   "failure.keyRefused": "The key was refused, so it was not saved. Check that it is whole and still active.",
   "failure.keyEmpty": "The key is empty.",
   "failure.variableUnset": "The variable {name} is not set.",
@@ -43,6 +43,23 @@ export const AI_SENTENCES = addSentences({
   "signIn.gettingKey": "Getting the key…",
   "signIn.ownKey": "Tolvan gets a key of its own, which you can limit or delete at any time.",
   "signIn.code": "Code or address",
+  "signIn.ownKeys": "Your keys",
+  "signIn.pasteCode": "Sign in to OpenRouter, then paste the code that it shows.",
+  "signIn.pasteAddress":
+    "Sign in to OpenRouter. If the browser then ends on a page that does not load, paste its address.",
+  "signIn.codeRefused": "OpenRouter did not accept the code",
+  "signIn.tryAgain": "Try again",
+  "signIn.tryAgainHelp": "A code works once, and for ten minutes.",
+  "signIn.showCode": "Have the code shown",
+  "signIn.showCodeHelp": "For a browser that cannot return to this computer.",
+  "signIn.closeTab": "You can close this tab and return to Tolvan.",
+  "signIn.noCode": "The browser came back without a code.",
+  "signIn.noKey": "OpenRouter gave no key ({status}).",
+  "signIn.expired": "The code has expired. Start again.",
+  "signIn.declined": "The sign-in was declined.",
+  "signIn.ended": "It has been ended; sign in again.",
+  "signIn.unreachable": "{host} could not be reached:",
+  "signIn.late": "It did not answer in time.",
 });
 
 type Table = typeof AI_SENTENCES;

@@ -27,14 +27,14 @@ export async function signIn(
     return { ...(await unlessCancelled(signal, () => oauth.login(callbacks, options))), type: "oauth" };
   }
   if (method === "oauth" || !auth.apiKey) throw new Error(`${id} has no ${method} sign-in.`);
-  const message = { key: "signIn.enterKey", values: { name: auth.apiKey.name } } as const;
+  const message = callbacks.inWords([{ key: "signIn.enterKey", values: { name: auth.apiKey.name } }]);
   const key = (await unlessCancelled(signal, () => callbacks.prompt({ type: "secret", message, signal }))).trim();
   if (!key) throw new UserError({ key: "failure.keyEmpty" });
   forgetCommandOutput(key);
   const apiKey = await unlessCancelled(signal, () => resolveKey(key, name));
   if (!apiKey) throw new UserError({ key: "failure.variableUnset", values: { name: key.slice(1) } });
   if (!options?.checkKey || !record.address) return { type: "api_key", key };
-  callbacks.notify({ type: "progress", message: { key: "signIn.checkingKey" } });
+  callbacks.notify({ type: "progress", message: callbacks.inWords([{ key: "signIn.checkingKey" }]) });
   const address = await unlessCancelled(signal, () =>
     addressFor(record, apiKey, { ...settings, signal, idleTimeoutMs: CHECK_TIME_MS }),
   );

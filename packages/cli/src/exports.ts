@@ -100,6 +100,7 @@ export {
 } from "./session";
 export {
   CURRENT_SESSION_VERSION,
+  commandLabel,
   damagedSessionFiles,
   type EntryContent,
   type EntryOf,

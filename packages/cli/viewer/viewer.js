@@ -29,7 +29,8 @@ function show() {
     article.hidden = !fits || path?.has(at) === false;
   });
   main.dataset.filter = filter.value;
-  count.value = `${articles.filter((article) => !article.hidden).length} of ${articles.length} entries`;
+  const figures = { shown: articles.filter((article) => !article.hidden).length, total: articles.length };
+  count.value = count.dataset.text.replace(/\{(\w+)\}/g, (_, name) => figures[name]);
 }
 
 document.addEventListener("input", show);

@@ -1,6 +1,7 @@
 // Reads the tree of a session's entries into the rows of the tree view.
 import type { ToolCallPart } from "@tolvan-ai/ai";
 import {
+  commandLabel,
   formatReadLineRange,
   type SessionEntry,
   type SessionManager,
@@ -60,7 +61,11 @@ function describe(entry: SessionEntry, calls: Calls, cwd: string): TreeEntryCont
     case "message":
       return describeMessage(entry.message, calls, cwd);
     case "custom_message":
-      return { kind: "custom-message", customType: entry.customType, text: rowText(messageText(entry.content)) };
+      return {
+        kind: "custom-message",
+        customType: entry.customType,
+        text: rowText(commandLabel(entry) ?? messageText(entry.content)),
+      };
     case "compaction":
       return { kind: "compaction", tokensBefore: entry.tokensBefore };
     case "branch_summary":

@@ -1,4 +1,5 @@
 import { writeFileSync } from "node:fs";
+import { inEnglish } from "@tolvan-ai/base";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { type LoginCallbacks, type LoginNotice, ModelRuntime } from "..";
 import { playKorrin, playOpenRouter } from "../testing";
@@ -11,7 +12,12 @@ const never = () => new Promise<string>(() => {});
 function start(runtime: ModelRuntime, id: string, prompt: LoginCallbacks["prompt"] = never) {
   const notices: LoginNotice[] = [];
   const controller = new AbortController();
-  const callbacks = { signal: controller.signal, prompt, notify: (notice: LoginNotice) => notices.push(notice) };
+  const callbacks = {
+    signal: controller.signal,
+    prompt,
+    notify: (notice: LoginNotice) => notices.push(notice),
+    inWords: inEnglish,
+  };
   const login = runtime.login(id, "oauth", callbacks, { getDeviceId: () => "this-device" });
   const page = () => vi.waitUntil(() => notices.findLast((notice) => notice.type === "auth_url")?.url, 10_000);
   return { login, controller, page };

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { type SentenceKey, UserError } from "@tolvan-ai/base";
 import { presentable } from "../failure";
 import type { LoginCallbacks, LoginOptions, OAuthDefinition, OAuthTokens } from "../types";
 import { type AccountPlace, type Posted, post } from "./post";
@@ -26,11 +27,10 @@ const Tokens = Type.Object({
   expires_in: Type.Optional(Type.Number()),
 });
 
-const EXPIRED = "The code has expired. Start again.";
-const ENDINGS = new Map([
-  ["access_denied", "The sign-in was declined."],
-  ["expired_token", EXPIRED],
-  ["invalid_grant", "It has been ended; sign in again."],
+const ENDINGS = new Map<unknown, SentenceKey>([
+  ["access_denied", "signIn.declined"],
+  ["expired_token", "signIn.expired"],
+  ["invalid_grant", "signIn.ended"],
 ]);
 
 export function korrinAccount(place: AccountPlace): OAuthDefinition {
@@ -70,7 +70,7 @@ async function login(
     if (answer.fields["error"] === "slow_down") seconds += SLOW_DOWN_SECONDS;
     else if (answer.fields["error"] !== "authorization_pending") return tokensOf(answer, "");
   }
-  throw new Error(EXPIRED);
+  throw new UserError({ key: "signIn.expired" });
 }
 
 /** A renewal may leave the refresh token as it was. */
@@ -82,6 +82,9 @@ function tokensOf(answer: Posted, refresh: string): OAuthTokens {
 }
 
 function refusal({ status, fields: { error, error_description } }: Posted): Error {
-  const words = presentable(String(error_description ?? error ?? "it is no answer to a sign-in"), []);
-  return new Error(ENDINGS.get(String(error)) ?? `Korrin answered ${status}: ${words.replace(/\.?$/, ".")}`);
+  const key = ENDINGS.get(error);
+  if (key) return new UserError({ key });
+  const words = presentable(String(error_description ?? error ?? ""), []);
+  const values = { name: "Korrin", status, words };
+  return new UserError({ key: words ? "failure.answered" : "failure.answeredNothing", values });
 }

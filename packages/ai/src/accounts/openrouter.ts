@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
+import { UserError } from "@tolvan-ai/base";
 import { presentable } from "../failure";
 import { errorWords } from "../provider-errors";
 import type { LoginCallbacks, OAuthDefinition, OAuthTokens } from "../types";
@@ -9,7 +10,7 @@ import { type AccountPlace, post } from "./post";
 
 const CODE_METHOD = "S256";
 const BACK_PAGE =
-  '<!doctype html><meta charset="utf-8"><title>Tolvan</title><meta name="color-scheme" content="light dark"><p style="font: 16px system-ui; margin: 20vh auto; text-align: center">You can close this tab and return to Tolvan.';
+  '<!doctype html><meta charset="utf-8"><title>Tolvan</title><meta name="color-scheme" content="light dark"><p style="font: 16px system-ui; margin: 20vh auto; text-align: center">';
 
 /** The address of the sign-in page, with these fields. */
 type Page = (fields: Record<string, string>) => string;
@@ -24,7 +25,7 @@ export function openRouterAccount(place: AccountPlace): OAuthDefinition {
 }
 
 async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OAuthTokens> {
-  const { signal, notify, prompt } = callbacks;
+  const { signal, notify, prompt, inWords } = callbacks;
   const code_verifier = randomBytes(32).toString("base64url");
   const code_challenge = createHash("sha256").update(code_verifier).digest("base64url");
   const page: Page = (fields) =>
@@ -34,13 +35,13 @@ async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OA
     ).href;
   notify({
     type: "info",
-    message: { key: "signIn.ownKey" },
-    links: [{ url: new URL("/settings/keys", place.address).href, label: "Your keys" }],
+    message: inWords([{ key: "signIn.ownKey" }]),
+    links: [{ url: new URL("/settings/keys", place.address).href, label: inWords([{ key: "signIn.ownKeys" }]) }],
   });
 
   for (let way = "return"; ; ) {
     const code = await (way === "return" ? returnedCode : shownCode)(page, callbacks);
-    notify({ type: "progress", message: { key: "signIn.gettingKey" } });
+    notify({ type: "progress", message: inWords([{ key: "signIn.gettingKey" }]) });
     const { status, fields } = await post(
       place,
       "/auth/keys",
@@ -51,15 +52,24 @@ async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OA
     if (status === 200 && typeof key === "string" && key)
       return { access: key, refresh: "", expires: Number.MAX_SAFE_INTEGER };
     if (status !== 403)
-      throw new Error(
-        presentable(`OpenRouter gave no key (${status}). ${errorWords(fields)}`.trim(), [code, code_verifier]),
+      throw new UserError(
+        { key: "signIn.noKey", values: { status } },
+        presentable(errorWords(fields), [code, code_verifier]),
       );
     way = await prompt({
       type: "select",
-      message: "OpenRouter did not accept the code",
+      message: inWords([{ key: "signIn.codeRefused" }]),
       options: [
-        { id: "return", label: "Try again", description: "A code works once, and for ten minutes." },
-        { id: "show", label: "Have the code shown", description: "For a browser that cannot return to this computer." },
+        {
+          id: "return",
+          label: inWords([{ key: "signIn.tryAgain" }]),
+          description: inWords([{ key: "signIn.tryAgainHelp" }]),
+        },
+        {
+          id: "show",
+          label: inWords([{ key: "signIn.showCode" }]),
+          description: inWords([{ key: "signIn.showCodeHelp" }]),
+        },
       ],
       signal,
     });
@@ -67,14 +77,14 @@ async function login(place: AccountPlace, callbacks: LoginCallbacks): Promise<OA
 }
 
 /** Takes the code alone, or the whole address at which the browser ended. */
-async function pastedCode({ prompt }: LoginCallbacks, signal: AbortSignal): Promise<string> {
-  const text = (await prompt({ type: "manual_code", message: { key: "signIn.code" }, signal })).trim();
+async function pastedCode({ prompt, inWords }: LoginCallbacks, signal: AbortSignal): Promise<string> {
+  const text = (await prompt({ type: "manual_code", message: inWords([{ key: "signIn.code" }]), signal })).trim();
   return URL.parse(text)?.searchParams.get("code") ?? text;
 }
 
 /** Without an address to return to, the page shows the code. */
 function shownCode(page: Page, callbacks: LoginCallbacks): Promise<string> {
-  const instructions = "Sign in to OpenRouter, then paste the code that it shows.";
+  const instructions = callbacks.inWords([{ key: "signIn.pasteCode" }]);
   callbacks.notify({ type: "auth_url", url: page({ key_label: "Tolvan" }), instructions });
   return pastedCode(callbacks, callbacks.signal);
 }
@@ -91,8 +101,8 @@ async function returnedCode(page: Page, callbacks: LoginCallbacks): Promise<stri
       if (url?.pathname !== path) return void response.writeHead(404).end();
       const code = url.searchParams.get("code");
       response.writeHead(200, { "content-type": "text/html", connection: "close" });
-      response.end(BACK_PAGE, () =>
-        code ? resolve(code) : reject(new Error("The browser came back without a code.")),
+      response.end(BACK_PAGE + callbacks.inWords([{ key: "signIn.closeTab" }]), () =>
+        code ? resolve(code) : reject(new UserError({ key: "signIn.noCode" })),
       );
     });
   });
@@ -106,7 +116,7 @@ async function returnedCode(page: Page, callbacks: LoginCallbacks): Promise<stri
     callbacks.notify({
       type: "auth_url",
       url: page({ callback_url }),
-      instructions: "Sign in to OpenRouter. If the browser then ends on a page that does not load, paste its address.",
+      instructions: callbacks.inWords([{ key: "signIn.pasteAddress" }]),
     });
     return await Promise.race([returned, pastedCode(callbacks, waiting.signal)]);
   } finally {

@@ -1,5 +1,5 @@
 // One request of a sign-in. Redirects are not followed: a code or a token goes to the provider's address only.
-import { errorMessage, isRecord, tryParseJson } from "@tolvan-ai/base";
+import { isRecord, sentencesOf, tryParseJson, UserError } from "@tolvan-ai/base";
 import { proxiedFetch } from "../proxy";
 
 export interface AccountPlace {
@@ -23,7 +23,7 @@ export async function post(place: AccountPlace, path: string, body: object, sign
   const isForm = body instanceof URLSearchParams;
   // A timer of our own: a signal that only `AbortSignal.any` refers to may be collected before it fires.
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Error("it did not answer in time")), TIME_LIMIT_MS);
+  const timer = setTimeout(() => limit.abort(new UserError({ key: "signIn.late" })), TIME_LIMIT_MS);
   try {
     const response = await proxiedFetch(place.proxy())(url, {
       method: "POST",
@@ -36,8 +36,8 @@ export async function post(place: AccountPlace, path: string, body: object, sign
     return { status: response.status, fields: isRecord(fields) ? fields : {} };
   } catch (error) {
     // The platform says only "fetch failed"; the reason stands behind it.
-    const reason = errorMessage((error instanceof Error && error.cause) || error);
-    throw new Error(`${url.host} could not be reached${reason ? `: ${reason}` : ""}.`);
+    const reason = sentencesOf((error instanceof Error && error.cause) || error);
+    throw new UserError({ key: "signIn.unreachable", values: { host: url.host } }, ...reason);
   } finally {
     clearTimeout(timer);
   }

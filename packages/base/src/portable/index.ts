@@ -2,6 +2,15 @@ export { parseJson, tryParseJson } from "./json";
 export { MAKER, type Maker } from "./maker";
 export { addSentences, BASE_SENTENCES, type Sentence, type SentenceKey, type Sentences } from "./sentences";
 export { TaskQueue, TaskQueues } from "./task-queue";
-export { errorMessage, fillText, inEnglish, isSentence, joinSentences, sentencesOf, UserError } from "./user-error";
+export {
+  errorMessage,
+  fillText,
+  type InWords,
+  inEnglish,
+  isSentence,
+  joinSentences,
+  sentencesOf,
+  UserError,
+} from "./user-error";
 export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue, startOf } from "./values";
 export { limitedSignal, rejectOnAbort, unlessAborted, within } from "./waiting";

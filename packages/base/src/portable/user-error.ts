@@ -26,6 +26,9 @@ export function joinSentences(sentences: readonly (string | false | null)[]): st
   }, "");
 }
 
+/** Puts sentences into the words of one language. */
+export type InWords = (sentences: readonly Sentence[]) => string;
+
 /** The sentences in English. */
 export function inEnglish(sentences: readonly Sentence[]): string {
   return joinSentences(

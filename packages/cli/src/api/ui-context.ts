@@ -1,5 +1,5 @@
 // How a session and its extensions reach the user. The application supplies it when it binds the extensions.
-import type { Sentence } from "@tolvan-ai/base";
+import { type InWords, inEnglish, type Sentence } from "@tolvan-ai/base";
 import type {
   ApprovalAnswer,
   ApprovalRequest,
@@ -30,6 +30,8 @@ export interface UIContext {
   approvePlan(request: PlanRequest, opts?: DialogOptions): Promise<PlanAnswer | undefined>;
   /** Takes a text, or sentences that the user reads in the interface's language. */
   notify(message: string | readonly Sentence[], type?: NoticeLevel): void;
+  /** For every other text. */
+  inWords: InWords;
   setStatus(key: string, text: string | undefined): void;
   setWidget(key: string, content: string[] | ComponentFactory | undefined): void;
   readonly theme: Theme;
@@ -70,6 +72,7 @@ export const absentUser: UIContext = {
   askQuestions: unanswered,
   approvePlan: unanswered,
   notify: nothing,
+  inWords: inEnglish,
   setStatus: nothing,
   setWidget: nothing,
   get theme() {

@@ -1,6 +1,6 @@
 // How each entry of a session shows in the exported page.
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
-import { isRecord } from "@tolvan-ai/base";
+import { isRecord, type SentenceKey } from "@tolvan-ai/base";
 import type { MessageContent, SessionMessage } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
 import { escapeHtml, type Markdown } from "./markup";
@@ -12,6 +12,15 @@ export interface EntryView {
   readonly html: string;
 }
 
+/** The page's own words. */
+export type Words = (key: SentenceKey, values?: Readonly<Record<string, string | number>>) => string;
+
+/** What the entries' text is put into. */
+export interface Wording {
+  readonly markdown: Markdown;
+  readonly words: Words;
+}
+
 const plain = (text: string) => `<div class="plain">${escapeHtml(text)}</div>`;
 const code = (text: string) => `<pre>${escapeHtml(text)}</pre>`;
 const note = (title: string, html = ""): EntryView => ({ kind: "note", title, html });
@@ -21,11 +30,11 @@ function folded(summary: string, html: string, className = ""): string {
   return `<details class="${className}"><summary>${escapeHtml(line)}</summary>${html}</details>`;
 }
 
-function contentHtml(content: MessageContent, text: (text: string) => string): string {
+function contentHtml(content: MessageContent, text: (text: string) => string, words: Words): string {
   if (typeof content === "string") return text(content);
   const parts = content.map((part) =>
     part.type === "image"
-      ? `<img alt="Image" src="${escapeHtml(`data:${part.mimeType};base64,${part.data}`)}">`
+      ? `<img alt="${escapeHtml(words("exported.image"))}" src="${escapeHtml(`data:${part.mimeType};base64,${part.data}`)}">`
       : text(part.text ?? ""),
   );
   return parts.join("");
@@ -39,10 +48,12 @@ function callHtml({ name, arguments: args }: ToolCallPart): string {
   return folded(`${name} ${subject}`, code(lines.join("\n")), "call");
 }
 
-function replyView({ content, model, errorMessage }: AssistantMessage, markdown: Markdown): EntryView {
+function replyView({ content, model, errorMessage }: AssistantMessage, { markdown, words }: Wording): EntryView {
   const parts = content.map((part) => {
     if (part.type === "toolCall") return callHtml(part);
-    return part.type === "thinking" ? folded("Thinking", markdown(part.thinking)) : markdown(part.text ?? "");
+    return part.type === "thinking"
+      ? folded(words("exported.thinking"), markdown(part.thinking))
+      : markdown(part.text ?? "");
   });
   if (errorMessage) parts.push(`<p class="failed">${escapeHtml(errorMessage)}</p>`);
   const speaks = errorMessage || content.some((part) => part.type === "text");
@@ -57,57 +68,64 @@ function patchHtml(patch: string): string {
   return `<pre>${lines.join("\n")}</pre>`;
 }
 
-function resultView({ toolName, content, details, isError }: ToolResultMessage): EntryView {
+function resultView({ toolName, content, details, isError }: ToolResultMessage, words: Words): EntryView {
   const patch = isRecord(details) && typeof details["patch"] === "string" ? patchHtml(details["patch"]) : "";
-  const summary = content.find((part) => part.type === "text")?.text || "Result";
-  const title = isError ? `${toolName} failed` : toolName;
-  return { kind: "tool", title, html: folded(summary, contentHtml(content, code) + patch) };
+  const summary = content.find((part) => part.type === "text")?.text || words("exported.result");
+  const title = isError ? words("exported.failed", { tool: toolName }) : toolName;
+  return { kind: "tool", title, html: folded(summary, contentHtml(content, code, words) + patch) };
 }
 
-function messageView(message: SessionMessage, markdown: Markdown): EntryView {
+function messageView(message: SessionMessage, wording: Wording): EntryView {
+  const { markdown, words } = wording;
   switch (message.role) {
     case "user":
-      return { kind: "user", title: "You", html: contentHtml(message.content, plain) };
+      return { kind: "user", title: words("exported.user"), html: contentHtml(message.content, plain, words) };
     case "assistant":
-      return replyView(message, markdown);
+      return replyView(message, wording);
     case "toolResult":
-      return resultView(message);
+      return resultView(message, words);
     case "custom":
       return {
         kind: message.display ? "reply" : "note",
         title: message.customType,
-        html: contentHtml(message.content, markdown),
+        html: contentHtml(message.content, markdown, words),
       };
     case "bashExecution":
-      return { kind: "tool", title: "Command", html: folded(message.command, code(message.output)) };
+      return { kind: "tool", title: words("exported.command"), html: folded(message.command, code(message.output)) };
     default:
-      return note("System message");
+      return note(words("exported.system"));
   }
 }
 
-export function entryView(entry: SessionEntry, markdown: Markdown): EntryView {
+export function entryView(entry: SessionEntry, wording: Wording): EntryView {
+  const { markdown, words } = wording;
+  const summary = (title: SentenceKey, text: string): EntryView => ({
+    kind: "reply",
+    title: words(title),
+    html: folded(words("exported.summary"), markdown(text)),
+  });
   switch (entry.type) {
     case "message":
-      return messageView(entry.message, markdown);
+      return messageView(entry.message, wording);
     case "custom_message":
-      return messageView({ ...entry, role: "custom", timestamp: 0 }, markdown);
+      return messageView({ ...entry, role: "custom", timestamp: 0 }, wording);
     case "compaction":
-      return { kind: "reply", title: "Context compacted", html: folded("Summary", markdown(entry.summary)) };
+      return summary("exported.compacted", entry.summary);
     case "branch_summary":
-      return { kind: "reply", title: "Branch left", html: folded("Summary", markdown(entry.summary)) };
+      return summary("exported.branchLeft", entry.summary);
     case "custom":
-      return note(entry.customType, folded("Data", code(JSON.stringify(entry.data ?? null, null, 2))));
+      return note(entry.customType, folded(words("exported.data"), code(JSON.stringify(entry.data ?? null, null, 2))));
     case "model_change":
-      return note(`Model: ${entry.provider}/${entry.modelId}`);
+      return note(words("exported.model", { model: `${entry.provider}/${entry.modelId}` }));
     case "thinking_level_change":
-      return note(`Thinking: ${entry.thinkingLevel}`);
+      return note(words("exported.thinkingLevel", { level: entry.thinkingLevel }));
     case "context_edit":
-      return note("Context edited");
+      return note(words("exported.contextEdited"));
     case "label":
-      return note(entry.label ? `Label: ${entry.label}` : "Label removed");
+      return note(entry.label ? words("exported.label", { label: entry.label }) : words("exported.labelRemoved"));
     case "session_info":
-      return note(`Named: ${entry.name}`);
+      return note(words("exported.named", { name: entry.name }));
     case "usage":
-      return note(`Other request to ${entry.provider}/${entry.model}`);
+      return note(words("exported.request", { model: `${entry.provider}/${entry.model}` }));
   }
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { emptyUsage } from "@tolvan-ai/ai";
+import { inEnglish } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import type { SessionMessage } from "../api/messages";
@@ -56,7 +57,7 @@ test("the page holds every branch, and nothing of the session becomes markup or 
   session.appendCustomEntry(ATTACK, ATTACK);
 
   const file = join(tempFolder(), "page.html");
-  await exportHtml(session, file);
+  await exportHtml(session, file, inEnglish);
   const html = readFileSync(file, "utf8");
   expect(html).not.toMatch(/<evil|href="javascript|src="http|"'/);
   expect(html.match(/<script/g)).toHaveLength(1);

@@ -1,4 +1,4 @@
 export * from "./entries";
 export { damagedSessionFiles } from "./list";
 export { SessionManager } from "./session-manager";
-export { ANSWER_ENTRY, saidByUser, splitUserMessage, titleWords, type UserWords } from "./text";
+export { ANSWER_ENTRY, commandLabel, saidByUser, splitUserMessage, titleWords, type UserWords } from "./text";

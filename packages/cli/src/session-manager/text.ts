@@ -9,6 +9,9 @@ import type { SessionEntry } from "./entries";
 /** What the user typed or chose in answer to a question, or said about what they denied. */
 export const ANSWER_ENTRY = "tolvan.answer";
 
+/** The messages with which a goal and the runs of a loop begin. */
+const OF_COMMANDS = ["goal", "loop-prompt"];
+
 export interface UserWords {
   readonly text: string;
   readonly files: AttachedFile[];
@@ -41,8 +44,12 @@ export function titleWords(entry: SessionEntry): string {
   if (entry.type === "message") {
     return entry.message.role === "user" ? splitUserMessage(textOf(entry.message.content)).text : "";
   }
-  if (entry.type !== "custom_message" || !entry.display) return "";
-  if (entry.customType === "goal") return textOf(entry.content);
-  const label = entry.customType === "loop-prompt" && isRecord(entry.details) && entry.details["label"];
-  return typeof label === "string" ? label : "";
+  if (entry.type !== "custom_message" || !entry.display || !OF_COMMANDS.includes(entry.customType)) return "";
+  return commandLabel(entry) ?? textOf(entry.content);
+}
+
+/** What the user reads in place of such a message, whose content is worded for the model. */
+export function commandLabel({ customType, details }: { customType: string; details?: unknown }): string | undefined {
+  const label = OF_COMMANDS.includes(customType) && isRecord(details) && details["label"];
+  return typeof label === "string" ? label : undefined;
 }

@@ -303,7 +303,7 @@ export class DefaultAgentSession implements AgentSession {
   }
 
   exportHtml(file: string) {
-    return exportHtml(this.sessionManager, file);
+    return exportHtml(this.sessionManager, file, this.core.binding.ui.inWords);
   }
 
   exportJsonl(file: string) {

@@ -80,7 +80,7 @@ export function wireSessions(
     remote: remoteFolders,
     vouchedFor,
     trash: system.trash,
-    defaultName: () => t("workspace.default"),
+    t,
   });
 
   events.on("changed", () => directory.stream.publishOpen());

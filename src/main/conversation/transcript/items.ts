@@ -1,8 +1,7 @@
 // Makes and numbers the items that read the same whether they were watched or come from the session file.
 
 import { type AssistantMessage, failureSentences, THINKING_LEVELS, type UserMessage } from "@tolvan-ai/ai";
-import type { TurnFileRecord } from "@tolvan-ai/cli";
-import { AGENT_NOTIFICATION } from "@tolvan-ai/cli";
+import { AGENT_NOTIFICATION, commandLabel, type TurnFileRecord } from "@tolvan-ai/cli";
 import type { ApprovalRecord } from "../../../shared/decisions";
 import { approvalLine } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
@@ -150,8 +149,9 @@ export class ItemMaker {
   extensionMessage(message: ExtensionMessage): NoticeItem | CustomItem | undefined {
     const notice = this.notification(message);
     if (notice) return notice;
-    const text = messageText(message.content);
-    return text.trim() ? { kind: "custom", id: this.nextId("c"), customType: message.customType, text } : undefined;
+    const text = commandLabel(message) ?? messageText(message.content);
+    const customType = message.customType === "goal" ? this.options.t("goal.bar") : message.customType;
+    return text.trim() ? { kind: "custom", id: this.nextId("c"), customType, text } : undefined;
   }
 
   private notification(message: ExtensionMessage): NoticeItem | undefined {

@@ -6,6 +6,7 @@ import { builtInExtensions, SessionManager } from "@tolvan-ai/cli";
 import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { describe, expect, test, vi } from "vitest";
 import { allItems } from "../../../shared/session";
+import { translate } from "../../../shared/strings";
 import { applyWorkspacesEvent, type RunLocation } from "../../../shared/workspaces";
 import { answered, asked, entryContent } from "../../../testing/entries";
 import { tempFolder } from "../../../testing/folders";
@@ -35,7 +36,10 @@ async function started() {
   const store = DesktopStore.open(join(tempFolder(), "state.json"));
   const trash = vi.fn((path: string) => rm(path, { recursive: true }));
   const options = { store, host, catalog: new SessionCatalog(), files: new FileIndex(), trash };
-  const directory: SessionDirectory = new SessionDirectory({ ...options, defaultName: () => "Default" });
+  const directory: SessionDirectory = new SessionDirectory({
+    ...options,
+    t: (key, values) => translate("en", key, values),
+  });
   const project = saveWorkspace(store, tempFolder({ "notes.md": "" }), look);
 
   return {

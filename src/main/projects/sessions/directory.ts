@@ -7,6 +7,7 @@ import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { isMidRun, NO_MESSAGE } from "../../../shared/session";
 import type { SessionDetails } from "../../../shared/session-details";
+import { inWords, type Translate } from "../../../shared/strings";
 import type {
   FileMatch,
   ForkPoint,
@@ -49,8 +50,7 @@ export interface DirectoryOptions {
   readonly files: FileIndex;
   readonly vouchedFor?: VouchedFor;
   readonly trash: (path: string) => Promise<void>;
-  /** The default workspace's name in the interface language. */
-  readonly defaultName: () => string;
+  readonly t: Translate;
   /** Without it a remote workspace keeps its record, but no session runs in it. */
   readonly remote?: RemoteFolders;
 }
@@ -88,7 +88,7 @@ export class SessionDirectory {
   }
 
   snapshot(): WorkspacesSnapshot {
-    return workspacesSnapshot(this.store, this.openSummaries(), this.catalog, this.options.defaultName());
+    return workspacesSnapshot(this.store, this.openSummaries(), this.catalog, this.options.t("workspace.default"));
   }
 
   openSummaries(): SessionSummary[] {
@@ -212,7 +212,9 @@ export class SessionDirectory {
   async export(id: string, format: "html" | "jsonl", file: string): Promise<void> {
     if ((await this.open(id)).kind === "opened") return this.host.session(id).export(format, file);
     const stored = await SessionManager.load(this.stored(id).path);
-    return format === "html" ? exportHtml(stored, file) : stored.exportJsonl(file);
+    return format === "html"
+      ? exportHtml(stored, file, (sentences) => inWords(sentences, this.options.t))
+      : stored.exportJsonl(file);
   }
 
   async importFile(file: string, workspaceId: string): Promise<string> {

@@ -3,6 +3,7 @@ import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import type { CommandContext, ExtensionFactory } from "@tolvan-ai/cli";
 import { describe, expect, test, vi } from "vitest";
 import { goalStatus } from "../../../shared/goal";
+import { translate } from "../../../shared/strings";
 import { writeFiles } from "../../../testing/folders";
 import { stubEnv } from "../../../testing/git";
 import { hostProject, itemsOf, textsOf } from "../../../testing/host-project";
@@ -222,4 +223,18 @@ test("knows of a scheduled loop until it is cleared, ends by itself or is ended 
   await expect.poll(() => host.activity()[0]?.loops).toBe(false);
   stubEnv("TOLVAN_DISABLE_CRON", "0");
   expect(session.goals.loopsState()).toEqual({ kind: "off", reason: "setting" });
+});
+
+test("the agent's own commands answer in the interface's language", async () => {
+  const { server, create } = await hostProject({ options: { t: (key, values) => translate("zh-CN", key, values) } });
+  const { session, window } = await create();
+  server.respond(() => "好。");
+  const commands = ["/goal 通过测试", "/goal", "/loop 7m 看看", "/loop list", "/memory", "/mcp"];
+  for (const command of commands) session.queue.prompt(command);
+  const shown = () => [
+    ...textsOf(window.snapshot, "notice"),
+    ...itemsOf(window.snapshot, "custom").map(({ text }) => text),
+  ];
+  await window.until(() => shown().length >= commands.length);
+  expect(shown().filter((text) => /[a-z]{2,} [a-z]{2,}/i.test(text))).toEqual([]);
 });

@@ -60,6 +60,7 @@ export function createDesktopUIContext(target: DesktopUITarget): UIContext {
       const text = Array.isArray(message) && message.every(isSentence) ? inWords(message, target.t) : asText(message);
       target.notify(text, LEVELS.find((known) => known === level) ?? "info");
     },
+    inWords: (sentences) => inWords(sentences, target.t),
     setStatus: (key, text) => target.status(asText(key), text === undefined ? undefined : asText(text)),
     setWidget(key, content) {
       if (typeof content === "function") unsupported("widget", asText(key));

@@ -40,8 +40,7 @@ function runCommand(args: string, scheduler: Scheduler, api: ExtensionAPI, ctx: 
   const action = readLoopCommand(`/loop ${args}`);
   if (loopsAreOff(ctx)) ctx.ui.notify([{ key: "failure.loopsOff" }], "warning");
   else if (action === "schedule") startLoop(addTypedLoop(args.trim(), scheduler, ctx), api, ctx);
-  else if (action === "list")
-    ctx.ui.notify(scheduler.list().length > 0 ? describeLoops(scheduler.list()) : [{ key: "notice.noLoops" }]);
+  else if (action === "list") ctx.ui.notify(describeLoops(scheduler.list(), ctx.ui.inWords));
   else {
     const count = scheduler.list().length;
     scheduler.clear();
@@ -55,7 +54,7 @@ export function cronExtension(api: ExtensionAPI): void {
   const scheduler = new Scheduler({
     isIdle: () => session?.isIdle() ?? false,
     start: (loop) => session && startLoop(loop, api, session),
-    expired: (loop) => session?.ui.notify([{ key: "notice.loopExpired" }, loopLabel(loop)]),
+    expired: (loop) => session?.ui.notify([{ key: "notice.loopExpired" }, loopLabel(loop, session.ui.inWords)]),
   });
   const tools = cronTools(scheduler);
   for (const tool of tools) api.registerTool(tool);
@@ -85,6 +84,6 @@ export function cronExtension(api: ExtensionAPI): void {
     // The user may only have switched an extension, and would wait for the next start in vain.
     if (reason !== "reload" || loops.length === 0) return;
     const key = loops.length === 1 ? "notice.loopEnded" : "notice.loopsEnded";
-    ctx.ui.notify([{ key, values: { loops: describeLoops(loops) } }], "warning");
+    ctx.ui.notify([{ key, values: { loops: describeLoops(loops, ctx.ui.inWords) } }], "warning");
   });
 }

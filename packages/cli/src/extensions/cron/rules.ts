@@ -1,4 +1,5 @@
 // What settings and environment allow loops, and how loops are named to the user and the agent.
+import { type InWords, inEnglish, type Sentence } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { loopMaxAgeDays } from "../../shared/loops";
 import type { Schedule } from "./schedule";
@@ -21,15 +22,19 @@ export function selfPaced(): Pace {
   return { kind: "self-paced", endsAt: Date.now() + DAY_MS };
 }
 
-export function loopLabel({ pace, prompt }: Loop): string {
+export function loopLabel({ pace, prompt }: Loop, inWords: InWords): string {
   const line = prompt.replace(/\s+/g, " ");
-  const task = line.length > MAX_SHOWN_PROMPT ? `${[...line].slice(0, MAX_SHOWN_PROMPT).join("")}…` : line;
-  const when = pace.kind === "recurring" ? `Loop ${pace.schedule.description}` : "Self-paced loop";
-  return `${pace.kind === "once" ? "Scheduled prompt" : when}: ${task || "keep the session's work moving"}`;
+  const shown = line.length > MAX_SHOWN_PROMPT ? `${[...line].slice(0, MAX_SHOWN_PROMPT).join("")}…` : line;
+  const task = shown || inWords([{ key: "loops.autonomous" }]);
+  const schedule = pace.kind === "recurring" ? pace.schedule.describe(inWords) : null;
+  return inWords([{ key: `loops.${pace.kind}`, values: { task, schedule } }]);
 }
 
-export function describeLoops(loops: readonly Loop[]): string {
-  const next = ({ dueAt }: Loop) =>
-    Number.isFinite(dueAt) ? `next at ${new Date(dueAt).toLocaleString()}` : "running now";
-  return loops.map((loop) => `${loop.id} · ${loopLabel(loop)} · ${next(loop)}`).join("\n") || "No loops are scheduled.";
+export function describeLoops(loops: readonly Loop[], inWords: InWords = inEnglish): string {
+  if (loops.length === 0) return inWords([{ key: "notice.noLoops" }]);
+  const next = ({ dueAt }: Loop): Sentence =>
+    Number.isFinite(dueAt)
+      ? { key: "loops.next", values: { time: new Date(dueAt).toLocaleString() } }
+      : { key: "loops.running" };
+  return loops.map((loop) => `${loop.id} · ${loopLabel(loop, inWords)} · ${inWords([next(loop)])}`).join("\n");
 }

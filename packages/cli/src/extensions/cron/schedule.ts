@@ -1,5 +1,5 @@
 // Reads a schedule: an interval such as "10m", or the five fields of a cron expression in local time.
-import { UserError } from "@tolvan-ai/base";
+import { type InWords, UserError } from "@tolvan-ai/base";
 import {
   type ClockRule,
   LOOP_UNITS,
@@ -15,7 +15,7 @@ const HORIZON_MS = 9 * 366 * 86_400_000;
 
 export interface Schedule {
   /** Such as "every 10m (rounded from 8m)". */
-  readonly description: string;
+  describe(inWords: InWords): string;
   /** The longest delay of a recurring start, in milliseconds. */
   readonly spread: number;
   next(after: number): number;
@@ -36,7 +36,14 @@ export function readInterval(text: string): Schedule | undefined {
   }
   const { cadence, rounded } = check;
   return {
-    description: `every ${cadence.step}${cadence.unit.charAt(0)}${rounded ? ` (rounded from ${rounded.asked})` : ""}`,
+    describe(inWords) {
+      const interval = inWords([{ key: `loops.${cadence.unit}`, values: { count: cadence.step } }]);
+      return inWords([
+        rounded
+          ? { key: "loops.everyRounded", values: { interval, asked: rounded.asked } }
+          : { key: "loops.every", values: { interval } },
+      ]);
+    },
     spread: startSpread(cadence),
     next: (after) => nextRun(cadence, after),
   };
@@ -87,5 +94,5 @@ export function readSchedule(text: string, now: number): Schedule {
   if (!Number.isFinite(first)) throw new Error(`The schedule "${text}" names a day that never comes.`);
   const cron = fields.join(" ");
   const spread = startSpread({ unit: "minute", step: (next(first) - first) / 60_000, cron });
-  return { description: `on cron ${cron}`, spread, next };
+  return { describe: (inWords) => inWords([{ key: "loops.onCron", values: { cron } }]), spread, next };
 }

@@ -1,6 +1,6 @@
 // One start of a loop: what the agent is sent.
 import { join } from "node:path";
-import { sentencesOf } from "@tolvan-ai/base";
+import { inEnglish, sentencesOf } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { PROJECT_DIR } from "../../environment";
@@ -16,7 +16,7 @@ const AUTONOMOUS =
 function paceNote({ id, pace }: Loop): string {
   if (pace.kind === "once") return "This is a prompt that you scheduled earlier. The user may be away.";
   if (pace.kind === "recurring") {
-    return `This is a run of ${id}, which repeats ${pace.schedule.description} by itself until cron_delete ends it. The user may be away.`;
+    return `This is a run of ${id}, which repeats ${pace.schedule.describe(inEnglish)} by itself until cron_delete ends it. The user may be away.`;
   }
   return (
     "This is a run of a loop that you pace; the user may be away. When you have done this run's work, call " +
@@ -42,7 +42,7 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
     customType: "loop-prompt",
     content: parts.join("\n\n"),
     display: true,
-    details: { label: loopLabel(loop), ...(loop.typedByUser && { userWords: loop.prompt }) },
+    details: { label: loopLabel(loop, ctx.ui.inWords), ...(loop.typedByUser && { userWords: loop.prompt }) },
   };
   api.sendMessage(message, { deliverAs: "followUp", triggerTurn: !isCommand });
   if (!isCommand) return;

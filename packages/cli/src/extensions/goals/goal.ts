@@ -1,6 +1,7 @@
 // A goal as it is stored, its budgets and its status line.
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
+import { type InWords, inEnglish } from "@tolvan-ai/base";
 import type { SessionEntry } from "../../session-manager";
 import type { Settings } from "../../settings";
 import { GOAL_ENTRY, goalMeters } from "../../shared/goal-command";
@@ -12,6 +13,14 @@ const LABELS = {
   blocked: "✕ goal blocked",
   "usage-limited": "! goal usage limited",
 };
+
+const STATUS_KEYS = {
+  active: "goal.active",
+  checking: "goal.checking",
+  paused: "goal.paused",
+  blocked: "goal.blocked",
+  "usage-limited": "goal.budgetUsed",
+} as const;
 
 const Limit = Type.Union([Type.Number(), Type.Null()]);
 const Goal = Type.Object({
@@ -80,8 +89,11 @@ export function statusLine(goal: Goal): string {
   return `${LABELS[goal.status]} · ${goalMeters(goal)}`;
 }
 
-export function describeGoal(goal: Goal | undefined): string {
-  if (!goal) return "No goal is set.";
-  const objection = goal.objection === null ? "" : `\nThe checker's last objection: ${goal.objection}`;
-  return `Goal: ${goal.objective}\nStatus: ${goal.status} · ${goalMeters(goal)}${objection}`;
+export function describeGoal(goal: Goal | undefined, inWords: InWords = inEnglish): string {
+  if (!goal) return inWords([{ key: "failure.noGoal" }]);
+  const { objective, objection } = goal;
+  const status = inWords([{ key: STATUS_KEYS[goal.status] }]);
+  const meters = goalMeters(goal, (unit) => inWords([{ key: `goal.used.${unit}` }]));
+  const report = inWords([{ key: "goal.report", values: { objective, status, meters } }]);
+  return objection === null ? report : report + inWords([{ key: "goal.objection", values: { objection } }]);
 }

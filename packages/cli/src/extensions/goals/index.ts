@@ -29,8 +29,7 @@ function obey(command: GoalCommand | null, pursuit: Pursuit, ctx: ExtensionConte
   if ("objective" in command) {
     if (command.objective.length > LONGEST_OBJECTIVE) throw new UserError({ key: "failure.goalTooLong" });
     pursuit[command.kind](command.objective);
-  } else if (command.kind === "status")
-    ctx.ui.notify(pursuit.goal ? describeGoal(pursuit.goal) : [{ key: "failure.noGoal" }]);
+  } else if (command.kind === "status") ctx.ui.notify(describeGoal(pursuit.goal, ctx.ui.inWords));
   else pursuit[command.kind]();
 }
 

@@ -1,6 +1,6 @@
 // Keeps the agent at its goal: a run after each settled one, until the checker agrees or a budget is spent.
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { sentencesOf, UserError } from "@tolvan-ai/base";
+import { inEnglish, sentencesOf, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionEvents } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { textOf } from "../../api/messages";
@@ -75,14 +75,14 @@ export class Pursuit {
 
   set(objective: string): void {
     this.change(newGoal(objective, this.ctx.settingsManager.getSettings()));
-    this.announce("Goal", objective);
+    this.announce("goal.set", objective);
   }
 
   edit(objective: string): void {
     const goal = { ...this.require(), objective, evidence: null, objection: null };
     const waits = goal.status === "paused" || goal.status === "usage-limited";
     this.change(waits ? goal : { ...goal, status: "active" });
-    if (!waits) this.announce("The goal has changed", objective);
+    if (!waits) this.announce("goal.changed", objective);
   }
 
   pause(): void {
@@ -185,10 +185,11 @@ export class Pursuit {
     this.api.appendEntry(GOAL_ENTRY, { ended });
   }
 
-  private announce(what: string, objective: string): void {
+  private announce(key: "goal.set" | "goal.changed", objective: string): void {
     this.idleRuns = 1;
-    const details = { userWords: objective };
-    const content = `${what}: ${objective}`;
+    const sentences = [{ key, values: { objective } }];
+    const details = { label: this.ctx.ui.inWords(sentences), userWords: objective };
+    const content = inEnglish(sentences);
     this.api.sendMessage({ customType: "goal", content, details, display: true }, { triggerTurn: true });
   }
 

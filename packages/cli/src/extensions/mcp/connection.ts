@@ -85,6 +85,10 @@ export class Connection {
     return presentable(errorMessage(error) + cause, this.secrets);
   }
 
+  reasonOf(error: unknown): readonly Sentence[] {
+    return error instanceof UserError ? error.sentences : [this.describe(error)];
+  }
+
   private account() {
     const { spec, oauth, proxy } = launchOf(this.configured, this.options.ctx);
     if (spec.kind !== "http" || !this.configured.server.oauth) throw new Error("It has no browser sign-in.");
@@ -200,15 +204,10 @@ export class Connection {
   }
 
   private fail(error: unknown): void {
-    const reason = this.describe(error);
     this.removeTools();
-    this.log("error", "client", reason);
+    this.log("error", "client", this.describe(error));
     const needsSignIn = this.configured.server.oauth && codeOf(error) === 401;
-    this.set(
-      needsSignIn
-        ? { kind: "needs-sign-in" }
-        : { kind: "failed", reason: error instanceof UserError ? error.sentences : [reason] },
-    );
+    this.set(needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason: this.reasonOf(error) });
   }
 
   private removeTools(): void {

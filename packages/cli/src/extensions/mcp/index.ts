@@ -102,10 +102,7 @@ async function runCommand(
     // Anything else has been reported already.
     if (connection.state.kind === "connected") ui.notify(describe(connection));
   } catch (error) {
-    ui.notify(
-      [{ key: "notice.mcpActionFailed", values: { action, name, reason: connection.describe(error) } }],
-      "error",
-    );
+    ui.notify([{ key: "notice.mcpActionFailed", values: { action, name } }, ...connection.reasonOf(error)], "error");
   }
 }
 
@@ -127,10 +124,10 @@ function describe({ name, state }: Connection): Sentence[] {
   }
 }
 
-const STATE_WORDS = [
-  ["connecting", "connecting"],
-  ["needs-sign-in", "needs sign-in"],
-  ["failed", "not connected"],
+const STATE_KEYS = [
+  ["connecting", "mcp.statusConnecting"],
+  ["needs-sign-in", "mcp.statusSignIn"],
+  ["failed", "mcp.statusFailed"],
 ] as const;
 
 class Servers {
@@ -160,11 +157,14 @@ class Servers {
   /** Names only the servers that give no tools yet. */
   showStatus(): void {
     if (this.connections.length === 0 || this.closed.signal.aborted) return;
-    const parts = STATE_WORDS.flatMap(([kind, words]) => {
+    const { inWords, setStatus } = this.ctx.ui;
+    const parts = STATE_KEYS.flatMap(([kind, key]) => {
       const names = this.connections.filter(({ state }) => state.kind === kind).map(({ name }) => name);
-      return names.length > 0 ? [`${names.join(", ")} ${words}`] : [];
+      return names.length > 0
+        ? [inWords([{ key, values: { names: names.join(inWords([{ key: "common.comma" }])) } }])]
+        : [];
     });
-    this.ctx.ui.setStatus("mcp", parts.length > 0 ? `MCP: ${parts.join(" · ")}` : undefined);
+    setStatus("mcp", parts.length > 0 ? `MCP: ${parts.join(" · ")}` : undefined);
   }
 
   private readonly report = (connection: Connection): void => {

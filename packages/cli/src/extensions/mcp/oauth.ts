@@ -5,6 +5,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { auth, extractWWWAuthenticateParams, type OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { UserError } from "@tolvan-ai/base";
 import type { UIContext } from "../../api/ui-context";
 import type { Account, AccountStore } from "./accounts";
 import type { Launch } from "./launch";
@@ -124,7 +125,7 @@ export async function signIn(request: SignIn): Promise<boolean> {
     if (authorizationCode === undefined) return false;
     await auth(provider, { ...options, authorizationCode });
     const { client, tokens } = draft;
-    if (!client || !tokens) throw new Error("The server gave no token.");
+    if (!client || !tokens) throw new UserError({ key: "mcp.noToken" });
     // Asked for none, a server gives its usual rights and names them.
     const askedScope = pages[0]?.searchParams.get("scope") ?? tokens.scope;
     await store.update(() => ({ redirectUrl, client, tokens, ...(askedScope && { askedScope }) }));
@@ -153,31 +154,29 @@ async function waitForCode(
   callback: Server,
   state: string,
 ): Promise<string | undefined> {
-  if (!page || !/^https?:$/.test(page.protocol))
-    throw new Error("The server's sign-in page is no http or https address.");
+  if (!page || !/^https?:$/.test(page.protocol)) throw new UserError({ key: "mcp.noPage" });
+  const { ui } = request;
   const returned = new Promise<string>((resolve) => {
     callback.on("request", ({ url = "" }, response) => {
       const address = `http://127.0.0.1${url}`;
       const isOurs = URL.parse(address)?.searchParams.get("state") === state;
       response.writeHead(isOurs ? 200 : 404, { "content-type": "text/plain; charset=utf-8" });
-      response.end(isOurs ? "You can close this page and return to Tolvan." : "", () => isOurs && resolve(address));
+      response.end(isOurs ? ui.inWords([{ key: "signIn.closeTab" }]) : "", () => isOurs && resolve(address));
     });
   });
   const answered = new AbortController();
   request.openUrl(page.href);
-  const pasted = request.ui.input(
-    `Sign in to ${request.name} in your browser. If the browser cannot reach this computer, paste the address that it ends on.\n${page.href}`,
+  const pasted = ui.input(
+    ui.inWords([{ key: "mcp.browserSignIn", values: { name: request.name, address: page.href } }]),
     "http://127.0.0.1…/callback?code=…",
     { signal: AbortSignal.any([request.signal, answered.signal]), timeout: SIGN_IN_TIMEOUT_MS },
   );
   const address = await Promise.race([returned, pasted]).finally(() => answered.abort());
   if (address === undefined) return undefined;
   const answer = URL.parse(address.trim())?.searchParams;
-  if (answer?.get("state") !== state) throw new Error("That address does not belong to this sign-in.");
+  if (answer?.get("state") !== state) throw new UserError({ key: "mcp.otherSignIn" });
   const code = answer.get("code");
-  if (!code)
-    throw new Error(
-      `The server refused: ${answer.get("error_description") ?? answer.get("error") ?? "it gave no code"}.`,
-    );
-  return code;
+  if (code) return code;
+  const reason = answer.get("error_description") ?? answer.get("error");
+  throw new UserError(reason ? { key: "mcp.refused", values: { reason } } : { key: "mcp.noCode" });
 }

@@ -67,7 +67,7 @@ async function chosen(words: string, ctx: ExtensionContext): Promise<Memory | un
   const found = memories.filter(({ name, text }) => `${name} ${text}`.toLowerCase().includes(words.toLowerCase()));
   if (found.length === 0)
     ctx.ui.notify([words ? { key: "notice.memoryNoMatch", values: { words } } : { key: "notice.memoryNone" }]);
-  const line = found.length > 0 && (await ctx.ui.select("Which memory is to be deleted?", found.map(lineOf)));
+  const line = found.length > 0 && (await ctx.ui.select(ctx.ui.inWords([{ key: "memory.which" }]), found.map(lineOf)));
   return found.find((memory) => lineOf(memory) === line);
 }
 

@@ -1,6 +1,6 @@
 // When a session's memory agent runs, and what it gets to read.
 import type { Message } from "@tolvan-ai/ai";
-import { type Sentence, sentencesOf, TaskQueue } from "@tolvan-ai/base";
+import { type InWords, type Sentence, sentencesOf, TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { fastModel, transcriptText, userMessage } from "../../conversation";
 import { type SessionEntry, saidByUser, splitUserMessage } from "../../session-manager";
@@ -34,8 +34,8 @@ async function isConsolidationDue(folder: string): Promise<boolean> {
   return memories.filter(({ changedAt }) => changedAt > last).length >= CONSOLIDATE_AFTER.changes;
 }
 
-function updated(names: readonly string[]): Sentence[] {
-  return [{ key: "notice.memoryUpdated", values: { names: names.join(", ") } }];
+function updated(names: readonly string[], inWords: InWords): Sentence[] {
+  return [{ key: "notice.memoryUpdated", values: { names: names.join(inWords([{ key: "common.comma" }])) } }];
 }
 
 export class MemoryKeeper {
@@ -69,7 +69,7 @@ export class MemoryKeeper {
   async consolidateNow(ctx: ExtensionContext): Promise<void> {
     try {
       const changed = await this.consolidate(ctx);
-      ctx.ui.notify(changed.length > 0 ? updated(changed) : [{ key: "notice.memoryUnchanged" }]);
+      ctx.ui.notify(changed.length > 0 ? updated(changed, ctx.ui.inWords) : [{ key: "notice.memoryUnchanged" }]);
     } catch (error) {
       if (!this.ended.signal.aborted) ctx.ui.notify([{ key: "notice.memoryFailed" }, ...sentencesOf(error)], "error");
     }
@@ -95,7 +95,7 @@ export class MemoryKeeper {
       const { runMemoryAgent, saving } = await import("./agent");
       const job = saving(transcriptText(messages, fastModel(ctx), TRANSCRIPT_LIMIT));
       const changed = await runMemoryAgent(job, ctx, this.ended.signal);
-      if (changed.length > 0) ctx.ui.notify(updated(changed));
+      if (changed.length > 0) ctx.ui.notify(updated(changed, ctx.ui.inWords));
     });
   }
 }
