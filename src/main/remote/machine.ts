@@ -30,7 +30,7 @@ export interface RunOptions {
   readonly timeoutMs?: number | undefined;
   /**
    * Gets the means to hang up on what the command has left running, as closing a terminal would: "nohup" outlives it.
-   * With this the machine also does so by itself when the connection ends, be it that we were killed.
+   * With this the command outlives a lost connection, and the machine hangs up by itself when none follows for hours.
    */
   readonly onLeftBehind?: ((hangUp: () => Promise<void>) => void) | undefined;
 }
@@ -39,7 +39,8 @@ export type CommandEnd =
   | { readonly kind: "exit"; readonly code: number }
   | { readonly kind: "signal"; readonly signal: string }
   | { readonly kind: "aborted" }
-  | { readonly kind: "disconnected"; readonly reason: string };
+  /** `leftRunning` is the process group of a command that outlives the connection. */
+  | { readonly kind: "disconnected"; readonly reason: string; readonly leftRunning?: number };
 
 export interface MachineStat {
   readonly kind: EntryKind;

@@ -259,10 +259,15 @@ sshTest(
     const cutOff = told(["bash", { command: "touch begun; while echo; do sleep 0.1; done" }], ["ls", {}]);
     await expect.poll(() => readdirSync(folder)).toContain("begun");
     sshd.cut();
-    expect(await cutOff).toEqual([
+    const [lost = "", listed] = await cutOff;
+    expect([lost, listed]).toEqual([
       expect.stringContaining("The connection to atlas was lost; Tolvan is reconnecting."),
       "begun\npid",
     ]);
+    const group = Number(/as process group (\d+)\.$/.exec(lost)?.[1]);
+    expect(isAlive(group)).toBe(true);
+    await told(["bash", { command: `kill -- -${group}` }]);
+    await expect.poll(() => isAlive(group)).toBe(false);
     expect(textsOf(session.snapshot, "notice")).toEqual([]);
 
     // The files pane reads again after a command, but never brings back what the user has ended.

@@ -105,7 +105,13 @@ export function bashOperations({ machine, paths, name }: RemoteToolOptions): Bas
           onLeftBehind,
         }),
       );
-      if (end.kind === "disconnected") throw connectionLost(name);
+      if (end.kind === "disconnected") {
+        const { message } = connectionLost(name);
+        const state = end.leftRunning
+          ? ` The command may still be running there, as process group ${end.leftRunning}.`
+          : "";
+        throw new Error(message + state);
+      }
       if (end.kind === "aborted") throw new Error(signal.aborted ? "aborted" : `timeout:${timeout}`);
       return { exitCode: end.kind === "exit" ? end.code : null };
     },

@@ -145,7 +145,7 @@ export class Servers {
 
   disconnect(id: string): void {
     this.require(id);
-    this.machines.get(id)?.connection.disconnect();
+    this.machines.get(id)?.close();
   }
 
   async test(id: string): Promise<ServerTest> {

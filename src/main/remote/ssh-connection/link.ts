@@ -80,8 +80,8 @@ export class Link {
   }
 
   /** Runs a short command ahead of all that wait, and settles when it has ended. Its output is dropped. */
-  execUrgently(line: string): Promise<void> {
-    const run = () => this.openChannel(line, {}, (channel) => this.drain(channel));
+  execUrgently(line: string, input = ""): Promise<void> {
+    const run = () => this.openChannel(line, {}, (channel) => this.drain(channel, input));
     return this.loans.run(async () => {
       try {
         await run();
@@ -169,9 +169,9 @@ export class Link {
     );
   }
 
-  private async drain(channel: ClientChannel): Promise<void> {
+  private async drain(channel: ClientChannel, input: string): Promise<void> {
     channel.stderr.resume();
-    await once(channel.resume().end(), "close");
+    await once(channel.resume().end(input), "close");
   }
 
   private openSftp(): Promise<SFTPWrapper> {

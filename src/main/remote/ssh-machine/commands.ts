@@ -1,23 +1,22 @@
 // Commands on channels of their own, and stopping them.
 import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { errorMessage, unlessAborted } from "@tolvan-ai/base";
+import { errorMessage, unlessAborted, within } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
 import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
 import { afterAwake, type Link, type SshConnection } from "../ssh-connection";
 import {
   type CommandProcess,
-  commandLine,
+  callOffScript,
   hangUpLine,
   lateStopScript,
+  lineAndInput,
   stopScript,
-  throughInput,
+  type WatchedProcess,
   wrapCommand,
   wrapperOutput,
 } from "./scripts";
 
-/** Some servers take no more than 9,000 bytes. */
-const MAX_LINE_BYTES = 8_000;
 /** Longer than a command has between TERM and KILL. Past it the link is silent, and Stop must not hang on that. */
 const STOP_WAIT_MS = 3_000;
 const LAST_OUTPUT_MS = 500;
@@ -65,9 +64,16 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
   });
 }
 
+function isWatched(process: CommandProcess): process is WatchedProcess {
+  return process.watcher !== undefined;
+}
+
 export class Commands {
-  /** What a lost connection has cut off, or whose stop it swallowed. Nobody could see or stop it any more. */
-  private readonly owed = new Set<CommandProcess>();
+  /** What the agent has started and may have left running. A lost connection leaves it alone. */
+  private readonly watched = new Set<WatchedProcess>();
+  private resumed: Link | undefined;
+  /** Scripts that a lost connection has kept from the server. */
+  private readonly owed: string[] = [];
   private readonly hangUps: string[] = [];
 
   constructor(private readonly connection: SshConnection) {}
@@ -77,7 +83,7 @@ export class Commands {
     if (asked.aborted) return { kind: "aborted" };
     const link = await unlessAborted(this.connection.link(), asked);
     if (!link) return { kind: "aborted" };
-    for (const process of this.owed) this.stop(link, process, lateStopScript(process));
+    this.resume(link);
 
     const late = new AbortController();
     const callOff = timeoutMs === undefined ? () => {} : afterAwake(timeoutMs, () => late.abort());
@@ -95,23 +101,26 @@ export class Commands {
     return end && !signal.aborted ? end : { kind: "aborted" };
   }
 
+  /** As closing a terminal would. */
+  async hangUpAll(): Promise<void> {
+    await Promise.all(Array.from(this.watched, (process) => this.hangUp(process)));
+  }
+
   private async start(link: Link, command: string, options: RunOptions & { signal: AbortSignal }) {
     const { cwd, env, stdin, signal, onData, onLeftBehind } = options;
-    const { owed } = this;
     const tag = randomUUID();
     const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag }, onLeftBehind !== undefined);
-    const short = commandLine(script);
-    const { line, input } =
-      Buffer.byteLength(short) > MAX_LINE_BYTES ? throughInput(script) : { line: short, input: "" };
-    const stopProcess = (process: CommandProcess, script = stopScript) => this.stop(link, process, script(process));
-    const handOver = (process: CommandProcess) => onLeftBehind?.(this.hangUp.bind(this, link, process));
-    async function ended(channel: ClientChannel): Promise<CommandEnd> {
+    const { line, input } = lineAndInput(script);
+    const ended = async (channel: ClientChannel): Promise<CommandEnd> => {
       let process: CommandProcess | undefined;
       // Closing the channel would end no command, so one that is stopped early is awaited until it tells its id.
-      const stop = () => process && stopProcess(process);
+      const stop = () => {
+        if (process) void this.send(link, stopScript(process), lateStopScript(process));
+      };
       const output = wrapperOutput(
         (started) => {
           process = { ...started, tag };
+          if (isWatched(process)) this.watched.add(process);
           if (signal.aborted) stop();
         },
         (chunk, stream) => onData?.(chunk, stream),
@@ -123,36 +132,51 @@ export class Commands {
       channel.end(Buffer.concat([Buffer.from(input), Buffer.from(stdin ?? "")]));
       const end = await ending;
       signal.removeEventListener("abort", stop);
-      if (process && link.lost.aborted) owed.add(process);
-      // Some servers close what has been quiet for long, and leave the command running.
-      else if (process && end.kind === "disconnected") stopProcess(process, lateStopScript);
-      else if (process?.watcher) handOver(process);
       output.end();
-      return end;
-    }
+      return process ? this.afterEnd(link, process, end, options) : end;
+    };
     const { end } = await link.exec(line, { signal }, (channel) => ({ end: ended(channel) }));
     return end;
   }
 
+  private afterEnd(link: Link, process: CommandProcess, end: CommandEnd, options: RunOptions): CommandEnd {
+    const isCutOff = end.kind === "disconnected";
+    if (isWatched(process) && (!isCutOff || (link.lost.aborted && !options.signal?.aborted))) {
+      options.onLeftBehind?.(() => this.hangUp(process));
+      return isCutOff ? { ...end, leftRunning: process.pid } : end;
+    }
+    // Nobody could see or stop it any more. Some servers also close what has been quiet for long, and leave it running.
+    if (isCutOff) void this.send(link, lateStopScript(process));
+    return end;
+  }
+
+  /** For the first command over a new connection. */
+  private resume(link: Link): void {
+    for (const script of this.owed.splice(0)) void this.send(link, script);
+    if (link !== this.resumed && this.watched.size > 0) void this.send(link, callOffScript(this.watched));
+    this.resumed = link;
+  }
+
   /** A session that ends asks for all its commands at once; the first to go on sends them as one. */
-  private async hangUp(link: Link, process: CommandProcess): Promise<void> {
-    // Its watcher sees to it then.
-    if (link.lost.aborted) return;
+  private async hangUp(process: WatchedProcess): Promise<void> {
+    this.watched.delete(process);
     this.hangUps.push(hangUpLine(process));
     await setImmediate();
     const script = this.hangUps.splice(0).join("\n");
     if (!script) return;
-    const signal = AbortSignal.timeout(STOP_WAIT_MS);
-    await unlessAborted(this.start(link, script, { cwd: "/", signal }), signal).catch((error: unknown) => {
-      if (!(error instanceof Disconnected)) console.error("Failed to end what remote commands left running", error);
-    });
+    // Nobody connects in order to end something.
+    if (this.connection.state.kind !== "connected") this.owed.push(script);
+    else await within(STOP_WAIT_MS, this.send(await this.connection.link(), script));
   }
 
-  private stop(link: Link, process: CommandProcess, script: string): void {
-    this.owed.delete(process);
-    link.execUrgently(commandLine(script)).catch((error: unknown) => {
-      if (error instanceof Disconnected) this.owed.add(process);
-      else console.error(`Failed to stop the remote process ${process.pid}`, error);
-    });
+  /** Runs a script about our commands. What a lost connection keeps from the server goes over the next one. */
+  private async send(link: Link, script: string, later = script): Promise<void> {
+    const { line, input } = lineAndInput(script);
+    try {
+      await link.execUrgently(line, input);
+    } catch (error) {
+      if (error instanceof Disconnected) this.owed.push(later);
+      else console.error("Failed to end remote commands", error);
+    }
   }
 }

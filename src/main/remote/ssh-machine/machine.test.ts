@@ -5,8 +5,16 @@ import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
+import { writeScript } from "../../../testing/git";
 import { isAlive } from "../../../testing/processes";
-import { serverAsking, sshTerminalTest, sshTest, testConnection, testMachine } from "../../../testing/remote";
+import {
+  endpointOf,
+  serverAsking,
+  sshTerminalTest,
+  sshTest,
+  testConnection,
+  testMachine,
+} from "../../../testing/remote";
 import {
   Disconnected,
   FileTooLarge,
@@ -192,26 +200,42 @@ sshTest("ends a command that a drop or an impatient server has cut off, but no s
   await expect.poll(() => isAlive(quiet.pid)).toBe(false);
 });
 
-sshTest("hangs up on what commands have left running, when asked and when the link ends, but for nohup", async () => {
-  // Like fish, and unlike bash, it would stay between the server and the command.
-  const { machine, sshd } = await testMachine({ shell: "/bin/dash" });
-  const hangUps: (() => Promise<void>)[] = [];
-  async function leave(prefix = ""): Promise<number> {
-    const command = `${prefix} sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1' &`;
-    const { pid, end } = await started(machine, command, { onLeftBehind: (hangUp) => hangUps.push(hangUp) });
-    await end;
-    return pid;
-  }
-  const ofOneSession = [await leave(), await leave(), await leave("nohup")];
-  const ofAnother = await leave();
-  const running = await started(machine, "echo $$; exec sleep 100", { onLeftBehind: () => {} });
-  const living = () => [...ofOneSession, ofAnother, running.pid].map(isAlive);
+sshTest(
+  "hangs up on what commands have left running when asked or long alone, but not when the link drops",
+  async () => {
+    const folder = tempFolder();
+    // The watchers' minutes last until the night, and no time from then on.
+    const minute = `[ "$1" = 60 ] || exec /bin/sleep "$1"; until [ -e ${folder}/night ]; do /bin/sleep 0.1; done`;
+    writeScript(folder, "sleep", minute);
+    // Like fish, and unlike bash, it would stay between the server and the command.
+    const { machine, sshd } = await testMachine({ shell: "/bin/dash", path: [folder] });
+    const forgotten = testConnection(endpointOf(sshd), { known: sshd.knownHost }).machine;
+    const hangUps: (() => Promise<void>)[] = [];
+    const options = { onLeftBehind: (hangUp: () => Promise<void>) => hangUps.push(hangUp) };
+    async function leave(on: Machine, prefix = ""): Promise<number> {
+      const command = `${prefix} sh -c 'echo $$; exec sleep 100 >/dev/null 2>&1' &`;
+      const { pid, end } = await started(on, command, options);
+      await end;
+      return pid;
+    }
+    const ofOneSession = [await leave(machine), await leave(machine), await leave(machine, "nohup")];
+    const ofAnother = await leave(machine);
+    const printing = await started(machine, "echo $$; while echo; do sleep 0.1; done", options);
+    const alone = await leave(forgotten);
+    const living = () => [...ofOneSession, ofAnother, printing.pid, alone].map(isAlive);
 
-  await Promise.all(hangUps.slice(0, 3).map((hangUp) => hangUp()));
-  await expect.poll(living).toEqual([false, false, true, true, true]);
-  sshd.cut();
-  await expect.poll(living).toEqual([false, false, true, false, false]);
-});
+    await Promise.all(hangUps.slice(0, 3).map((hangUp) => hangUp()));
+    await expect.poll(living).toEqual([false, false, true, true, true, true]);
+    sshd.cut();
+    expect(await printing.end).toMatchObject({ kind: "disconnected", leftRunning: printing.pid });
+    await expect.poll(() => processesWith(`${folder}/sleep`, "\x0060\0").length).toBe(4);
+    await machine.hasCommand("sh");
+    writeFiles(folder, { night: "" });
+    await expect.poll(living).toEqual([false, false, true, true, true, false]);
+    await Promise.all(hangUps.map((hangUp) => hangUp()));
+    await expect.poll(living).toEqual([false, false, true, false, false, false]);
+  },
+);
 
 sshTest("gives up on an SFTP server that hangs or never begins", async () => {
   const { machine, home } = await testMachine({ keepaliveIntervalMs: 3_000 });

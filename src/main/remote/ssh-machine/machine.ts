@@ -166,9 +166,10 @@ export class SshMachine implements Machine {
     return succeeded((await runCollected(this, `command -v ${shellQuote(name)} >/dev/null 2>&1`, { cwd: "/" })).end);
   }
 
+  /** Unlike a lost connection, this also ends what the agent has left running. */
   close(): void {
     this.learned = undefined;
-    this.connection.disconnect();
+    void this.commands.hangUpAll().then(() => this.connection.disconnect());
   }
 
   private async learn(): Promise<MachineFacts> {

@@ -4,18 +4,30 @@ import { type ShellOptions, shellQuote, type Variables } from "../machine";
 const KILL_GRACE_SECONDS = 2;
 /** Tells its process id, whether it leads a group and who watches that, then becomes the command. */
 const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
+/** Whether the process is a connection's. It may be root's, to which no signal can be sent, not even to see if it lives. */
+const SERVES =
+  "serves() { case $(cat /proc/$1/comm || ps -o comm= -p $1) in *sshd* | *dropbear*) ;; *) false ;; esac; }";
+const WAIT_SECONDS = 60;
+/** A laptop may sleep for a night. Whether it does or we were killed, the server cannot tell. */
+const MAX_WAITS = (12 * 60 * 60) / WAIT_SECONDS;
 /**
- * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone: without a terminal the
- * server tells nobody. Under a forced command that stays in between, $2 is not that process, and nothing is done.
+ * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone and no other connection has
+ * called that off: without a terminal the server tells nobody. Meanwhile it reads the output, or printing would end the
+ * group. Under a forced command that stays in between, $2 is not that process, and nothing is done.
  */
 const WATCHER = [
-  "cd /; server=",
-  "case $(cat /proc/$2/comm || ps -o comm= -p $2) in *sshd* | *dropbear*) kill -0 $2 && server=$2 ;; esac",
-  "while kill -0 -- -$1 || kill -0 -$1; do",
-  'if [ -n "$server" ] && ! kill -0 $server; then kill -HUP -- -$1 || kill -HUP -$1; exit; fi',
-  "sleep 1",
-  "done",
+  `cd /; waits=0; trap waits=0 USR1; ${SERVES}`,
+  "lives() { kill -0 -- -$1 || kill -0 -$1; }",
+  "serves $2 || while lives $1; do sleep 1; done",
+  "while lives $1 && serves $2; do sleep 1; done",
+  "cat <&3 & cat <&4 &",
+  `while lives $1 && [ $waits -lt ${MAX_WAITS} ]; do waits=$((waits + 1)); sleep ${WAIT_SECONDS}; done`,
+  "kill -HUP -- -$1 || kill -HUP -$1",
 ].join("\n");
+/** Linux lets a pipe be opened a second time, by which it stays whole when the server closes its end. */
+const HOLD_OUTPUT = "{ command exec 3</proc/$$/fd/1; command exec 4</proc/$$/fd/2; } 2>/dev/null";
+/** Some servers take no more than 9,000 bytes. */
+const MAX_LINE_BYTES = 8_000;
 const MAX_HELD_BYTES = 64 * 1024;
 
 /** Printed on both streams before anything else of ours: what comes earlier is the talk of a login script. */
@@ -29,6 +41,8 @@ export interface CommandProcess {
   readonly tag: string;
 }
 
+export type WatchedProcess = CommandProcess & { readonly watcher: number };
+
 function exports(env: Variables): string[] {
   return Object.entries(env).map(([name, value]) => `export ${name}=${shellQuote(value)}`);
 }
@@ -38,7 +52,7 @@ export function wrapCommand(command: string, cwd: string, env: Variables, watche
   const start = (mark: string, watch = "") =>
     `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} "$1" $PPID`;
   const watch = (apart: string) =>
-    `$(${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 $TOLVAN_PROGRAM </dev/null >/dev/null 2>&1 & echo $!)`;
+    `$(${HOLD_OUTPUT}; ${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 $TOLVAN_PROGRAM </dev/null >/dev/null 2>&1 & echo $!)`;
   const inGroup = (apart: string) => `(exec ${apart} ${start("g", watched ? watch(apart) : "")})`;
   return [
     `echo ${START_MARK}; echo ${START_MARK} >&2`,
@@ -79,9 +93,21 @@ export function lateStopScript(process: CommandProcess): string {
 }
 
 /** Only while its watcher lives is the group's number still the command's. */
-export function hangUpLine(process: CommandProcess): string {
-  const { watcher, tag } = process;
-  return watcher ? `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)} && ${killCommand(process, "HUP")}` : "";
+function isWatched({ watcher, tag }: WatchedProcess): string {
+  return `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)}`;
+}
+
+export function hangUpLine(process: WatchedProcess): string {
+  return `${isWatched(process)} && ${killCommand(process, "HUP")}`;
+}
+
+/** Calls their watchers off for as long as the connection that runs this lives. */
+export function callOffScript(processes: Iterable<WatchedProcess>): string {
+  const lines = Array.from(processes, (process) => {
+    const calls = `while serves $PPID && kill -USR1 ${process.watcher}; do sleep ${WAIT_SECONDS}; done`;
+    return `{ ${isWatched(process)} && ${calls}; } </dev/null >/dev/null 2>&1 &`;
+  });
+  return [SERVES, ...lines].join("\n");
 }
 
 /** Only Linux shows a process's variables. Elsewhere this one, which lives as long as the shell, has both as arguments. */
@@ -133,8 +159,10 @@ export function commandLine(script: string): string {
   return `exec sh -c 'eval "$(printf %b "$1")"' sh '${escaped(script)}'`;
 }
 
-/** For a script that no command line would hold: it goes ahead of the command's own input. */
-export function throughInput(script: string): { line: string; input: string } {
+/** The same for a script of any length: what no command line would hold goes ahead of the command's own input. */
+export function lineAndInput(script: string): { line: string; input: string } {
+  const line = commandLine(script);
+  if (Buffer.byteLength(line) <= MAX_LINE_BYTES) return { line, input: "" };
   return { line: `exec sh -c 'IFS= read -r script && eval "$(printf %b "$script")"'`, input: `${escaped(script)}\n` };
 }
 
