@@ -6,12 +6,18 @@
  */
 const HIDDEN =
   /(?:(?![\t\n]|\r\n|(?<=\P{ASCII})(?:\p{Join_C}|\ufe0e|\ufe0f))[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb])+/gu;
-/** Unlike common ones, these fill lines, and push what follows out of sight. A Chinese paragraph begins with two. */
-const WIDE_GAP = /[^\S \t\n\r]{5,}/g;
+/** Unlike common ones alone, these fill lines, and push what follows out of sight. A Chinese paragraph begins with two. */
+const WIDE_GAP = /(?:[^\S \t\n\r][ \t]*){5,}/g;
+const EMPTY_LINES = /(?:\n[^\S\n]*){7,}/g;
 const BLANKS_OF_PATH = /(?:[\t\n\r]|(?<=^|\s)\s|\s$)+/g;
 
 export function revealed(text: string): string {
   return text.replace(HIDDEN, codes).replace(WIDE_GAP, codes);
+}
+
+/** Of a command, also the empty lines that would push its end out of sight. A diff numbers them. */
+export function revealedCommand(command: string): string {
+  return revealed(command).replace(EMPTY_LINES, codes);
 }
 
 /** Of a path, also the blanks that would push its end out of sight, or make two lines of it. */

@@ -2,7 +2,7 @@
 import { isRecord } from "@tolvan-ai/base";
 import type * as agent from "@tolvan-ai/cli";
 import { parseUnifiedDiff } from "../../../shared/diff";
-import { revealed, revealedPath } from "../../../shared/revealed";
+import { revealed, revealedCommand, revealedPath } from "../../../shared/revealed";
 import type { Approval, ApprovalScope, ApprovalSubject, DecisionRecord } from "../../../shared/session";
 import { approvalRecord } from "../../conversation/decision-records";
 import type { DecisionSpec } from "../decisions";
@@ -59,7 +59,7 @@ function toApproval(request: agent.ApprovalRequest): Approval {
 }
 
 function toCommand({ command }: { command: string }): { kind: "command"; command: string } {
-  return { kind: "command", command: revealed(command) };
+  return { kind: "command", command: revealedCommand(command) };
 }
 
 function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {

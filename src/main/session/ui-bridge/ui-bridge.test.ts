@@ -190,6 +190,9 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
   void ui.approve(call({ subject: { kind: "tool", input: { files } } }));
   void ui.approve({ kind: "sandbox", action: { kind: "write", path: "~/\u202etxt.a/../.zshrc", reason: "Outside." } });
   void ui.approve(call({ subject: { kind: "edit", path: `a b\n${"\u2800".repeat(1200)}/  \u3000.zshrc` } }));
+  void ui.approve(
+    call({ subject: { kind: "command", command: `ls${"\u2003 ".repeat(5)}a\n\nls${"\n".repeat(90)}touch b` } }),
+  );
   expect(queue.list()).toMatchObject([
     {
       approval: {
@@ -219,5 +222,6 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
     { approval: { subject: { input: expect.stringContaining('"~/.zshrc"') } } },
     { approval: { action: { path: "~/\\u202etxt.a/../.zshrc" } } },
     { approval: { subject: { path: "a b\\u000a\\u2800{1200}/ \\u0020\\u3000.zshrc" } } },
+    { approval: { subject: { command: `ls${"\\u2003\\u0020".repeat(5)}a\n\nls\\u000a{90}touch b` } } },
   ]);
 });

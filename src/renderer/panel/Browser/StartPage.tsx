@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { BrowserState, BrowsingDataSummary } from "../../../shared/browser";
 import type { DevServerState } from "../../../shared/dev-servers";
-import { revealed } from "../../../shared/revealed";
+import { revealedCommand } from "../../../shared/revealed";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { byteSize } from "../../sizes";
@@ -70,7 +70,7 @@ function ServerRow({ sessionId, server, onOpen }: ServersProps & { server: DevSe
           <span className="small err">{line(t("browser.serverExited", { code: status.code }), status.line)}</span>
         ) : (
           <code className="small dim">
-            {line(revealed(command), `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
+            {line(revealedCommand(command), `:${port}`, status.kind === "starting" && t("browser.serverStarting"))}
           </code>
         )}
       </p>
