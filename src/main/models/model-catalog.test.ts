@@ -158,11 +158,13 @@ test("a provider with a written key moves with a new one, and anywhere on this c
   const { catalog, agentDir } = await openCatalog({ "models.json": { providers: { own: written } } });
   const save = (baseUrl: string, key: string | null) =>
     catalog.saveCustom({ id: "own", api: API, baseUrl, models: null }, key);
-  const stored = () => storedJson(agentDir, "models.json")["providers"];
+  const stored = () => storedJson(agentDir, "models.json");
   await save("http://127.0.0.1:2/v1", null);
-  expect(stored()).toEqual({ own: { ...written, baseUrl: "http://127.0.0.1:2/v1" } });
+  expect(stored()).toEqual({ providers: { own: { ...written, baseUrl: "http://127.0.0.1:2/v1" } } });
   await save("https://one.invalid/v1", "sk-new");
-  expect(stored()).toEqual({ own: { api: API, baseUrl: "https://one.invalid/v1", models: [] } });
+  expect(stored()).toEqual({
+    providers: { own: { api: API, baseUrl: "https://one.invalid/v1", models: [] } },
+  });
 });
 
 test.each([
