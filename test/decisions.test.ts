@@ -55,6 +55,10 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.press("Enter");
   await page.type(" please");
   await app.screenshots("approval-deny");
+  await page.press("Control+N");
+  await page.gone(DOCK);
+  await page.press("Alt+ArrowLeft");
+  await expect.poll(() => focused(app)).toMatch(/^Tell Tolvan/);
   await page.press("Enter");
   expect(await toldBefore(app, "Left alone.")).toContain("不要 please");
   expect(await focused(app)).toBe("Message");

@@ -8,9 +8,12 @@ import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
 import { Button, Diff, Input, Note } from "../ui";
+import { createBegunAnswer } from "./begun-answer";
 import { CallInput } from "./CallInput";
 import { Dock, type DockProps } from "./Dock";
 import "./ApprovalDock.css";
+
+const useDenyNote = createBegunAnswer<string>();
 
 type Explanation = { readonly kind: "none" | "loading" | "failed" } | { readonly kind: "done"; readonly text: string };
 
@@ -46,7 +49,8 @@ export function ApprovalDock({ sessionId, decision, badges, answer }: DockProps<
       end={badges}
       footer={
         <Footer
-          approval={approval}
+          sessionId={sessionId}
+          decision={decision}
           onExplain={isExplainable(approval) && explanation.kind === "none" ? explain : null}
           onAnswer={(given) => answer({ kind: "approval", answer: given })}
         />
@@ -138,20 +142,28 @@ function ExplanationNote({ explanation, onRetry }: { explanation: Explanation; o
   );
 }
 
-interface FooterProps {
-  readonly approval: Approval;
+interface FooterProps extends Pick<DockProps<"approval">, "sessionId" | "decision"> {
   readonly onExplain: (() => void) | null;
   readonly onAnswer: (answer: ApprovalAnswer) => void;
 }
 
-function Footer({ approval, onExplain, onAnswer }: FooterProps) {
+function Footer({ sessionId, decision, onExplain, onAnswer }: FooterProps) {
   const t = useT();
+  const { approval } = decision;
   const { navigate } = useActions();
-  const [step, setStep] = useState<"ask" | "note" | "back">("ask");
-  const [note, setNote] = useState("");
-  if (step === "note") {
+  const [note, setNote] = useDenyNote(sessionId, decision, "");
+  const [step, setStep] = useState<"begun" | "ask" | "note" | "back">(note ? "begun" : "ask");
+  if (step === "note" || step === "begun") {
     const deny = () => onAnswer({ kind: "deny", feedback: note.trim() || null });
-    return <DenyNote note={note} onNote={setNote} onBack={() => setStep("back")} onDeny={deny} />;
+    return (
+      <DenyNote
+        note={note}
+        takesFocus={step === "note"}
+        onNote={setNote}
+        onBack={() => setStep("back")}
+        onDeny={deny}
+      />
+    );
   }
   const routine = isRoutine(approval);
   const remember = routine && approval.kind === "tool-call" ? approval.remember : null;
@@ -190,12 +202,13 @@ function allowKey(approval: Approval) {
 
 interface DenyNoteProps {
   readonly note: string;
+  readonly takesFocus: boolean;
   readonly onNote: (note: string) => void;
   readonly onBack: () => void;
   readonly onDeny: () => void;
 }
 
-function DenyNote({ note, onNote, onBack, onDeny }: DenyNoteProps) {
+function DenyNote({ note, takesFocus, onNote, onBack, onDeny }: DenyNoteProps) {
   const t = useT();
   const label = t("approval.denyNote");
   return (
@@ -204,7 +217,8 @@ function DenyNote({ note, onNote, onBack, onDeny }: DenyNoteProps) {
         className="gap approval-dock-field"
         aria-label={label}
         placeholder={label}
-        autoFocus
+        autoFocus={takesFocus}
+        data-autofocus
         value={note}
         onValue={onNote}
         onKeyDown={(event) => isEnter(event) && onDeny()}
