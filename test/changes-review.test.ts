@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { openProject, panelControl } from "../src/testing/changes";
+import { panelTab, popOut } from "../src/testing/panes";
 import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
 
 const REFUND = `import { retry } from "./retry";
@@ -109,6 +110,28 @@ test("a comment being written outlasts its lines, and quotes them as the user sa
   await page.click(panelControl("Send comments to Tolvan"));
   await page.see({ text: "Because." });
   expect(app.server.requests.at(-1)?.lastText).toContain("a.txt:1\n> two\nWhy not three?");
+});
+
+test("what was begun in the panel goes with it into its own window, and back", async () => {
+  const { app, page, write, sessionId } = await openProject({ "a.txt": "one\n" });
+  const side = { label: "Side task message" };
+  write({ "a.txt": "two\n" });
+  await page.click(panelControl("a.txt"));
+  await page.click(line(1, 1));
+  await page.type("Why");
+  await app.request("panel.open", { sessionId, pane: "side-task" });
+  await page.fill(side, "And how");
+
+  const panel = await popOut(app);
+  await expect.poll(() => panel.text(side)).toBe("And how");
+  await panel.click(panelTab("a.txt"));
+  await panel.click(".changes-diff textarea");
+  await panel.press("Control+End");
+  await panel.type(" not");
+  app.shell.windows()[1]?.close();
+  await expect.poll(() => page.text(".changes-diff textarea")).toBe("Why not");
+  await page.click(panelTab("Side task"));
+  await expect.poll(() => page.text(side)).toBe("And how");
 });
 
 test("without a repository the turns are the record, and an undo never overwrites later work", async () => {

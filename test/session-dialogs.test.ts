@@ -1,10 +1,10 @@
 // The dialogs that act on a whole session.
-import { readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createHold } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { allowRefusal, openApp } from "../src/testing/open-app";
-import { editFile, showProjectSession } from "../src/testing/panes";
+import { editFile, popOut, showProjectSession } from "../src/testing/panes";
 import {
   addSession,
   CURRENT_ROW,
@@ -67,12 +67,23 @@ test("deleting starts on Keep, and a refusal stays in the notice until dismissed
   await page.gone(ROWS);
 });
 
-test("deleting tells of the files whose unsaved changes would go with the session", async () => {
+test("deleting tells of the files whose unsaved changes go with the session, and leaves none of them", async () => {
   const app = await openApp();
+  const { page } = app;
   const { sessionId } = await showProjectSession(app, { "a.txt": "disk" });
   await editFile(app, sessionId, "a.txt", ", typed here");
+  await popOut(app);
   await chooseForSession(app, "Refunds", "Delete…");
-  await app.page.see({ text: /^Your unsaved changes to a\.txt/, within: DIALOG });
+  await page.see({ text: /^Your unsaved changes to a\.txt/, within: DIALOG });
+  await page.press("Escape");
+  app.shell.windows()[1]?.close();
+  await page.see(".cm-content");
+
+  await chooseForSession(app, "Refunds", "Delete…");
+  await page.click({ label: "Delete", within: DIALOG });
+  await page.gone(ROWS);
+  await app.quit();
+  expect(readdirSync(join(app.home, ".config/tolvan-desktop/drafts"))).toEqual([]);
 });
 
 test("what is exported comes back by import; leaving the save dialog keeps the export dialog", async () => {

@@ -3,6 +3,7 @@ import { useCallback, useSyncExternalStore } from "react";
 
 export interface SessionStore<Value> {
   readonly update: (sessionId: string, change: (value: Value) => Value) => void;
+  readonly read: (sessionId: string) => Value;
   readonly useValue: (sessionId: string) => Value;
 }
 
@@ -11,6 +12,7 @@ export function createSessionStore<Value>(first: Value): SessionStore<Value> {
   const changes = new EventTarget();
   const read = (sessionId: string) => values.get(sessionId) ?? first;
   return {
+    read,
     update(sessionId, change) {
       values.set(sessionId, change(read(sessionId)));
       changes.dispatchEvent(new Event(sessionId));

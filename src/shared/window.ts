@@ -20,8 +20,8 @@ export type WindowCommand =
   | { readonly kind: "changes"; readonly options: ChangesOptions }
   /** A session goes on under a new id. */
   | { readonly kind: "moved"; readonly from: string; readonly to: string }
-  /** A file's unsaved edits have gone to the panel's own window. */
-  | { readonly kind: "edits-taken"; readonly sessionId: string; readonly path: string }
+  /** The file's unsaved edits have gone to the panel's own window; null: what else was begun in the panel. */
+  | { readonly kind: "taken"; readonly sessionId: string; readonly path: string | null }
   | { readonly kind: "mention"; readonly sessionId: string; readonly text: string }
   /** The agent refused a message that this window sent: it goes back into the message box. */
   | { readonly kind: "unsent"; readonly sessionId: string; readonly text: string };

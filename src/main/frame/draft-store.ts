@@ -8,7 +8,7 @@ import { isDeepStrictEqual } from "node:util";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
-import { CommentSchema, DesignCommentSchema, type KeptDraft, KeptDraftSchema } from "../../shared/ipc";
+import { CommentSchema, DesignCommentSchema, type KeptDraft, KeptDraftSchema, type PanelDraft } from "../../shared/ipc";
 import { Id, variant } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
 
@@ -29,8 +29,8 @@ type Work = Static<typeof WorkSchema>;
 /** A page's id, or a part of the open sessions. */
 type Owner = number | "queue" | "comments" | "runs";
 
-interface TakenEdits {
-  readonly draft: Extract<Work, { kind: "edits" }>;
+interface TakenDraft {
+  readonly draft: PanelDraft;
   readonly from: Owner | null;
 }
 
@@ -46,6 +46,7 @@ export class DraftStore {
   /** By file name. */
   private readonly entries = new Map<string, Entry>();
   private readonly changed = new Set<string>();
+  private readonly deletedSessions = new Set<string>();
   private timer: NodeJS.Timeout | undefined;
   private failing = false;
 
@@ -64,6 +65,8 @@ export class DraftStore {
 
   /** In place of what the owner had for the same box or file. */
   keep(owner: Owner, draft: KeptDraft): void {
+    // A page that showed the session sends its edits once more as their editor goes.
+    if (draft.sessionId !== null && this.deletedSessions.has(draft.sessionId)) return;
     const isReplaced = (entry: Entry) => entry.owner === owner && placeOf(entry.work) === placeOf(draft);
     // Images are long, and the queue names them all again whenever one of its messages comes or goes.
     if ([...this.entries.values()].some((entry) => isReplaced(entry) && isDeepStrictEqual(entry.work, draft))) return;
@@ -116,22 +119,27 @@ export class DraftStore {
     return passed;
   }
 
-  /** Gives a page the edits of the session's files. Where two windows have edits of one file, one keeps its own. */
-  takeEdits(sessionId: string, to: number): TakenEdits[] {
-    const taken = new Map<string, TakenEdits>();
+  /** Gives a page what was begun in the session's panel. Where two windows have edits of one file, one keeps its own. */
+  takePanel(sessionId: string, to: number): TakenDraft[] {
+    const taken: TakenDraft[] = [];
+    const edited = new Set<string>();
     for (const entry of this.entries.values()) {
       const { owner: from, work: draft } = entry;
-      if (draft.kind !== "edits" || draft.sessionId !== sessionId || from === to || taken.has(draft.path)) continue;
+      if (draft.sessionId !== sessionId || from === to || !isPanelDraft(draft)) continue;
+      if (draft.kind === "edits" && edited.has(draft.path)) continue;
+      if (draft.kind === "edits") edited.add(draft.path);
       entry.owner = to;
-      taken.set(draft.path, { draft, from });
+      taken.push({ draft, from });
     }
-    return [...taken.values()];
+    return taken;
   }
 
-  /** Whether a window has edits of the file that it did not save. */
-  hasEdits(sessionId: string, path: string): boolean {
-    const works = [...this.entries.values()].map(({ work }) => work);
-    return works.some((work) => work.kind === "edits" && work.sessionId === sessionId && work.path === path);
+  /** The session's files with edits that a window did not save. */
+  editedPaths(sessionId: string): string[] {
+    const edited = [...this.entries.values()].flatMap(({ work }) =>
+      work.kind === "edits" && work.sessionId === sessionId ? work.path : [],
+    );
+    return [...new Set(edited)];
   }
 
   /** Whether drafts that nobody has claimed name a session. */
@@ -149,7 +157,9 @@ export class DraftStore {
     }
   }
 
+  /** The session was deleted. */
   forget(sessionId: string): void {
+    this.deletedSessions.add(sessionId);
     this.take(({ work }) => work.sessionId === sessionId);
   }
 
@@ -218,11 +228,22 @@ function placeOf(work: Work): string {
   return JSON.stringify([work.kind, work.sessionId, work.kind === "edits" && work.path]);
 }
 
+function isPanelDraft(work: Work) {
+  return work.kind !== "text" && work.kind !== "attachments" && work.kind !== "comments" && work.kind !== "run";
+}
+
 function isEmpty(draft: KeptDraft): boolean {
   switch (draft.kind) {
     case "text":
     case "commit-message":
+    case "side-question":
       return draft.text === "";
+    case "line-comments":
+      return draft.comments.length === 0;
+    case "design-comment":
+      return draft.comment === null;
+    case "design-images":
+      return draft.images.length === 0;
     case "attachments":
       return draft.attachments.length === 0;
     case "edits":

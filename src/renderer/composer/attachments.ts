@@ -37,7 +37,7 @@ let lastId = 0;
 type Unnumbered<Each = Attachment> = Each extends unknown ? Omit<Each, "id"> : never;
 
 /** Gives an attachment a new id: one that comes from another page may have an id that is taken here. */
-export function numbered(attachment: Unnumbered): Attachment {
+export function numbered<Each extends Unnumbered>(attachment: Each): Each & { readonly id: number } {
   return { ...attachment, id: ++lastId };
 }
 

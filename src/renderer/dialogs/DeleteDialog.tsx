@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
-import { useEditedPaths } from "../files/file-drafts";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Button, Dialog, Note, useAction, useReport } from "../ui";
@@ -10,13 +9,16 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
   const report = useReport();
   const { run, busy } = useAction();
   const [step, setStep] = useState<"loops" | "delete" | null>(null);
+  const [edited, setEdited] = useState<readonly string[]>([]);
   const sessionId = session.id;
-  const edited = useEditedPaths(sessionId);
 
   useEffect(() => {
-    void request("session.loops", { sessionId })
-      .catch(report)
-      .then((loops) => setStep(loops?.kind === "on" && loops.scheduled ? "loops" : "delete"));
+    async function ask(): Promise<void> {
+      setEdited(await request("drafts.editedPaths", { sessionId }));
+      const loops = await request("session.loops", { sessionId }).catch(report);
+      setStep(loops?.kind === "on" && loops.scheduled ? "loops" : "delete");
+    }
+    ask().catch(report);
   }, [sessionId, report]);
 
   if (step === null) return null;

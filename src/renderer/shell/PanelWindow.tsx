@@ -14,7 +14,7 @@ import { tabLook } from "../panel/tab-look";
 import { request } from "../request";
 import { useCommands, useSession, useWorkspaces } from "../streams";
 import { Frame, useNotice } from "./Frame";
-import { useEditsAlong, useReopenedEdits } from "./resume";
+import { useDraftsAlong, useReopenedEdits } from "./resume";
 
 interface PanelWindowProps {
   readonly info: AppInfo;
@@ -55,7 +55,7 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
     if (command.kind === "changes") prepareChanges(sessionId, command.options);
     else if (command.kind === "moved") moveEdits(command.from, command.to);
   });
-  useEditsAlong(sessionId, report);
+  useDraftsAlong(sessionId, report);
   useReopenedEdits(sessionId, report);
 
   const tab = snapshot && activeTab(snapshot.panel);

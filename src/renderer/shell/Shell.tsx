@@ -7,7 +7,7 @@ import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
 import type { SessionSummary, WorkspacesSnapshot } from "../../shared/workspaces";
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
-import { dropDraft, moveEdits } from "../files/file-drafts";
+import { moveEdits } from "../files/file-drafts";
 import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
 import { useT } from "../i18n";
 import { isChord, isMac, usePageKeys } from "../keys";
@@ -22,7 +22,7 @@ import { Frame, useNotice } from "./Frame";
 import { MainView } from "./MainView";
 import { OverlayView } from "./OverlayView";
 import { useShellOverlay } from "./overlay";
-import { resume, useReopenedEdits, useResume } from "./resume";
+import { letGo, resume, useReopenedEdits, useResume } from "./resume";
 import { dropSelection } from "./select-all";
 import { WindowBar } from "./WindowBar";
 import { createWindowActions, type ShellControls } from "./window-actions";
@@ -115,7 +115,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (command.kind === "settings") openSettings(command.page);
     else if (command.kind === "moved") followMove(command.from, command.to);
     else if (command.kind === "set-up") setSetupDue(false);
-    else if (command.kind === "edits-taken") dropDraft(command.sessionId, command.path);
+    else if (command.kind === "taken") letGo(command.sessionId, command.path);
     else runCommand(command, actions, workspaceOf(view, snapshot));
   });
 
@@ -212,7 +212,7 @@ function workspaceOf(view: ShellView, snapshot: WorkspacesSnapshot | null): stri
 }
 
 function runCommand(
-  command: Exclude<WindowCommand, { kind: "settings" | "moved" | "set-up" | "edits-taken" }>,
+  command: Exclude<WindowCommand, { kind: "settings" | "moved" | "set-up" | "taken" }>,
   actions: WindowActions,
   workspaceId: string | null,
 ): void {

@@ -6,9 +6,16 @@ import type { WindowActions } from "../actions";
 import { numbered } from "../composer/attachments";
 import { onDraftChange, restoreDraft } from "../composer/drafts";
 import { keepText } from "../composer/kept-text";
-import { adoptEdits, editsOf, onEdits, takeAdopted } from "../files/file-drafts";
-import { adoptUnfinishedMessage } from "../git/unfinished-message";
+import { adoptEdits, dropDraft, editsOf, onEdits, takeAdopted } from "../files/file-drafts";
 import { keepDraft } from "../keep-draft";
+import {
+  clearPanelDrafts,
+  commitMessage,
+  designComment,
+  designImages,
+  lineComments,
+  sideQuestion,
+} from "../panel-drafts";
 import { request } from "../request";
 import type { Report } from "../ui";
 
@@ -45,14 +52,27 @@ export function keepDrafts(): void {
   });
 }
 
+/** Joins what this window has itself. Of two comments on one thing, its own comes first. */
 async function adopt(draft: KeptDraft): Promise<void> {
+  const joined = (text: string) => (own: string) => [text, own].filter(Boolean).join("\n\n");
   switch (draft.kind) {
     case "text":
       return restoreDraft(draft.sessionId, { text: draft.text, attachments: [] });
     case "attachments":
       return restoreDraft(draft.sessionId, { text: "", attachments: draft.attachments.map(numbered) });
     case "commit-message":
-      return adoptUnfinishedMessage(draft.sessionId, draft.text);
+      return commitMessage.update(draft.sessionId, joined(draft.text));
+    case "side-question":
+      return sideQuestion.update(draft.sessionId, joined(draft.text));
+    case "line-comments":
+      return lineComments.update(draft.sessionId, (own) => [
+        ...own,
+        ...draft.comments.filter(({ path }) => !own.some((one) => one.path === path)),
+      ]);
+    case "design-comment":
+      return designComment.update(draft.sessionId, (own) => own ?? draft.comment);
+    case "design-images":
+      return designImages.update(draft.sessionId, (own) => (own.length > 0 ? own : draft.images.map(numbered)));
     case "edits":
       if (draft.edits) await adoptEdits(draft.sessionId, draft.path, draft.edits);
       return;
@@ -73,14 +93,20 @@ export function useResume(actions: WindowActions): void {
   useEffect(() => void start(), []);
 }
 
-async function takeEdits(sessionId: string): Promise<void> {
-  const drafts = await request("drafts.takeEdits", { sessionId });
+async function takePanel(sessionId: string): Promise<void> {
+  const drafts = await request("drafts.takePanel", { sessionId });
   await Promise.all(drafts.map(adopt));
 }
 
-/** A panel that gets a window of its own goes on there with the unsaved edits of its files. */
-export function useEditsAlong(sessionId: string, report: Report): void {
-  useEffect(() => void takeEdits(sessionId).catch(report), [sessionId, report]);
+/** A panel that gets a window of its own goes on there with what was begun in it. */
+export function useDraftsAlong(sessionId: string, report: Report): void {
+  useEffect(() => void takePanel(sessionId).catch(report), [sessionId, report]);
+}
+
+/** The panel's own window has taken the file's edits, or with null what else was begun. */
+export function letGo(sessionId: string, path: string | null): void {
+  if (path === null) clearPanelDrafts(sessionId);
+  else dropDraft(sessionId, path);
 }
 
 /** Opens a session's files with edits from before when it shows: tabs outlast neither the process nor a session's id. */

@@ -29,7 +29,7 @@ import {
 
 const DesignName = matching(DESIGN_NAME_PATTERN);
 const Slide = whole(1, MAX_SLIDES);
-const DesignBoard = Type.Union([
+export const DesignBoard = Type.Union([
   variant("viewport", { viewport: oneOf(VIEWPORTS) }),
   variant("slide", { slide: Slide }),
 ]);

@@ -18,7 +18,7 @@ import { terminalRequests } from "./terminal";
 import { workspaceRequests } from "./workspace";
 
 export { DesignCommentSchema } from "./design";
-export { type KeptDraft, KeptDraftSchema, type KeptEdits, type Resumption } from "./drafts";
+export { type KeptDraft, KeptDraftSchema, type KeptEdits, type PanelDraft, type Resumption } from "./drafts";
 export { ServerSpecSchema } from "./servers";
 export { CommentSchema } from "./session";
 

@@ -25,11 +25,12 @@ export function frameHandlers(services: Services) {
     "window.new": () => void windows.openMainWindow(),
     "window.resume": (_, window) => services.recovery.resume(window),
     "drafts.keep": ({ draft }, window) => services.recovery.drafts.keep(window.page.id, draft),
-    "drafts.takeEdits": ({ sessionId }, window) => {
-      const taken = services.recovery.drafts.takeEdits(sessionId, window.page.id);
+    "drafts.editedPaths": ({ sessionId }) => services.recovery.drafts.editedPaths(sessionId),
+    "drafts.takePanel": ({ sessionId }, window) => {
+      const taken = services.recovery.drafts.takePanel(sessionId, window.page.id);
       for (const { draft, from } of taken) {
         const left = typeof from === "number" ? windows.streamsOf(from) : undefined;
-        left?.commands.send({ kind: "edits-taken", sessionId, path: draft.path });
+        left?.commands.send({ kind: "taken", sessionId, path: draft.kind === "edits" ? draft.path : null });
       }
       return taken.map(({ draft }) => draft);
     },

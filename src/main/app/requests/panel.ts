@@ -25,7 +25,11 @@ export function panelHandlers(services: Services) {
 
     "files.open": ({ sessionId, path, lines }) => {
       const ordered = lines && { start: Math.min(lines.start, lines.end), end: Math.max(lines.start, lines.end) };
-      return session(sessionId).files.open(path, ordered, services.recovery.drafts.hasEdits(sessionId, path));
+      return session(sessionId).files.open(
+        path,
+        ordered,
+        services.recovery.drafts.editedPaths(sessionId).includes(path),
+      );
     },
     "files.openComparison": async (params) => {
       const { files } = session(params.sessionId);

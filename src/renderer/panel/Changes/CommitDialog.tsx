@@ -7,9 +7,9 @@ import type { Translate } from "../../../shared/strings";
 import { setRetriesAll, useChangesView } from "../../git/changes-view";
 import { type GitNote, type GitStep, pushNote } from "../../git/git-text";
 import { refreshPullRequest } from "../../git/pull-request";
-import { setUnfinishedMessage, useUnfinishedMessage } from "../../git/unfinished-message";
 import { useT } from "../../i18n";
 import { isModEnter } from "../../keys";
+import { commitMessage } from "../../panel-drafts";
 import { request } from "../../request";
 import { Busy, Button, Checkbox, Dialog, ErrorLine, Field, Segments, TextArea, useAction } from "../../ui";
 
@@ -36,8 +36,8 @@ interface CommitDialogProps {
 export function CommitDialog({ sessionId, repo, selected, onClose, onDone }: CommitDialogProps) {
   const t = useT();
   const { staged, unstaged } = repo.counts;
-  const message = useUnfinishedMessage(sessionId);
-  const setMessage = (text: string) => setUnfinishedMessage(sessionId, text);
+  const message = commitMessage.useValue(sessionId);
+  const setMessage = (text: string) => commitMessage.update(sessionId, () => text);
   const [included, setIncluded] = useState<boolean | null>(null);
   const { retriesAll } = useChangesView(sessionId);
   const includeUnstaged = included ?? (retriesAll || !(selected ?? staged > 0));

@@ -15,8 +15,8 @@ import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../.
 import { RecentlyUsed } from "../../../shared/recently-used";
 import { useT } from "../../i18n";
 import { leavesKeyboard } from "../../pane-keyboard";
+import { type LineDraft, lineComments } from "../../panel-drafts";
 import { request } from "../../request";
-import { createSessionStore } from "../../session-store";
 import { Button, Empty, Note, stepByArrows, useAction, useReport } from "../../ui";
 import { CommentDraft, SavedComment } from "./Comments";
 import {
@@ -196,24 +196,17 @@ function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
 
 type PickLine = (anchor: Anchor, extend: boolean) => void;
 
-interface Draft {
-  readonly span: Span;
-  readonly text: string;
-  /** As it was when the user picked it: the agent may change the file while they write. */
-  readonly code: string[];
-}
-
-/** By path. A half-written comment outlasts a look at another tab. */
-const drafts = createSessionStore<ReadonlyMap<string, Draft | undefined>>(new Map());
-
 function useDraft({ sessionId, file: { path }, diff }: ChangesDiffProps) {
   const report = useReport();
-  const draft = drafts.useValue(sessionId).get(path);
+  const draft = lineComments.useValue(sessionId).find((one) => one.path === path);
   const root = useRef<HTMLDivElement>(null);
   const { run } = useAction();
   const change = useCallback(
-    (next: (present: Draft | undefined) => Draft | undefined) =>
-      drafts.update(sessionId, (all) => new Map(all).set(path, next(all.get(path)))),
+    (next: (present: LineDraft | undefined) => LineDraft | null) =>
+      lineComments.update(sessionId, (all) => {
+        const own = next(all.find((one) => one.path === path));
+        return [...all.filter((one) => one.path !== path), ...(own ? [own] : [])];
+      }),
     [sessionId, path],
   );
 
@@ -222,19 +215,19 @@ function useDraft({ sessionId, file: { path }, diff }: ChangesDiffProps) {
       change((present) => {
         const span = picked(present?.span ?? null, anchor, extend);
         const code = diff.kind === "text" ? quotedCode(diff.hunks, span) : [];
-        return { span, text: present?.text ?? "", code };
+        return { path, span, text: present?.text ?? "", code };
       });
     },
-    [change, diff],
+    [change, path, diff],
   );
 
   function close(): void {
     const numbers = root.current?.querySelectorAll<HTMLElement>("[data-picked] > button") ?? [];
     [...numbers].at(-1)?.focus({ preventScroll: true });
-    change(() => undefined);
+    change(() => null);
   }
 
-  function add({ span, text, code }: Draft): void {
+  function add({ span, text, code }: LineDraft): void {
     if (text.trim() === "") return;
     const comment = { path, ...span, text: text.trim(), code };
     run(() => request("session.addComment", { sessionId, comment }).then(close, report));

@@ -7,7 +7,7 @@ import { SandboxFrame } from "../../content/SandboxFrame";
 import { useT } from "../../i18n";
 import { RequestFailure, request } from "../../request";
 import { Badge, useReport } from "../../ui";
-import type { Pick } from "./Comments";
+import type { Pick } from "./draft";
 import { boardName, boardParams, type PlacedBoard } from "./layout";
 import "./Artboard.css";
 

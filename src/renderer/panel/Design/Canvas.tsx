@@ -1,10 +1,20 @@
 // The surface on which the artboards stand, and what the pointer and the keys do there.
-import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { CANVAS_REACH, type DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
+import type { DesignDraft } from "../../panel-drafts";
 import { Empty, stepIndex } from "../../ui";
 import { Artboard, type ArtboardEvents } from "./Artboard";
-import type { Pick, Picked } from "./Comments";
+import { boardKey, type Pick } from "./draft";
 import {
   afterWheel,
   approaching,
@@ -42,19 +52,19 @@ interface CanvasProps {
   readonly boards: Boards;
   readonly viewing: Viewing;
   readonly picking: boolean;
-  readonly picked: Picked | null;
+  readonly draft: DesignDraft | null;
   readonly onPicked: (pick: Pick) => void;
 }
 
 export function Canvas(props: CanvasProps) {
-  const { sessionId, token, theme, boards, viewing, picking, picked } = props;
+  const { sessionId, token, theme, boards, viewing, picking, draft } = props;
   const { element, view, fitted, change } = viewing;
   const t = useT();
   const events = useArtboardEvents(props);
   const live = useLiveBoards(boards.all, viewing);
   const withLabels = { ...viewing.size, height: viewing.size.height + LABEL_REACH };
   useWheel(viewing);
-  useAimInSight(picked, viewing);
+  useAimInSight(draft, boards, viewing);
 
   function pan(press: PointerEvent<HTMLElement>): void {
     if (press.target !== press.currentTarget) return;
@@ -96,7 +106,7 @@ export function Canvas(props: CanvasProps) {
               zoom={inSight(board, view, withLabels) ? view.zoom : null}
               selected={board === boards.selected}
               picking={picking}
-              aim={picked?.board.key === board.key ? picked.element.box : null}
+              aim={draft && boardKey(draft) === board.key ? draft.element.box : null}
               events={events}
             />
           ))}
@@ -118,13 +128,17 @@ function useLiveBoards(boards: readonly PlacedBoard[], { view, size, fitted }: V
 }
 
 /** The comment's column takes room from the canvas. */
-function useAimInSight(picked: Picked | null, { size, change }: Viewing): void {
-  useEffect(() => {
-    if (!picked) return;
-    const { board, element } = picked;
-    const aim = { ...element.box, x: board.x + element.box.x, y: board.y + element.box.y };
+function useAimInSight(draft: DesignDraft | null, boards: Boards, { size, change }: Viewing): void {
+  const element = draft?.element;
+  const reveal = useEffectEvent(({ box }: DesignDraft["element"]) => {
+    const board = boards.all.find(({ key }) => draft && key === boardKey(draft));
+    if (!board) return;
+    const aim = { ...box, x: board.x + box.x, y: board.y + box.y };
     change((view) => (inSight(aim, view, size) ? view : revealing(view, aim, size)));
-  }, [picked, size, change]);
+  });
+  useEffect(() => {
+    if (element) reveal(element);
+  }, [element, size]);
 }
 
 /** Not React's listener: that is passive, and could not keep the window itself from zooming. */

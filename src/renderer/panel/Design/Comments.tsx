@@ -2,42 +2,31 @@
 import { Image, X } from "lucide-react";
 import { type ClipboardEvent, type DragEvent, memo, useEffect, useRef, useState } from "react";
 import { COMMENT_IMAGE_LIMIT } from "../../../shared/design";
-import type { PickedElement } from "../../../shared/frame-messages";
 import type { ReviewComment } from "../../../shared/session";
-import { type Attachment, IMAGE_TYPES, readFiles } from "../../composer/attachments";
+import { IMAGE_TYPES, readFiles } from "../../composer/attachments";
 import { ConversationImages, Thumbnails } from "../../content/Images";
 import { CommentField } from "../../git/CommentField";
 import { SendComments } from "../../git/SendComments";
 import { useT } from "../../i18n";
+import { type DesignDraft, designComment, designImages } from "../../panel-drafts";
 import { request } from "../../request";
-import { createSessionStore } from "../../session-store";
 import { Badge, Button, ErrorLine, IconButton, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
-import { boardParams, type PlacedBoard } from "./layout";
+import { draftKey, isJustPicked } from "./draft";
 import "./Comments.css";
-
-export interface Pick {
-  readonly board: PlacedBoard;
-  readonly element: PickedElement;
-}
-
-/** The element that is being commented on. */
-export interface Picked extends Pick {
-  readonly draft: Draft;
-}
 
 interface DesignCommentsProps {
   readonly sessionId: string;
   readonly comments: readonly ReviewComment[];
-  readonly picked: Picked | null;
-  readonly onDone: (pick: Pick) => void;
+  readonly draft: DesignDraft | null;
+  readonly onDone: (draft: DesignDraft) => void;
   /** What has the keyboard is about to go. */
   readonly onLeave: () => void;
 }
 
 export const DesignComments = memo(function DesignComments({
   comments,
-  picked,
+  draft,
   onLeave,
   ...props
 }: DesignCommentsProps) {
@@ -45,7 +34,7 @@ export const DesignComments = memo(function DesignComments({
   const report = useReport();
   const { sessionId } = props;
   const own = comments.filter((comment) => comment.kind === "design");
-  if (!picked && own.length === 0) return null;
+  if (!draft && own.length === 0) return null;
 
   function remove(commentId: string): void {
     onLeave();
@@ -55,7 +44,7 @@ export const DesignComments = memo(function DesignComments({
   return (
     <aside className="comments" aria-label={t("design.comments")}>
       <div className="scrolls">
-        {picked && <CommentDraft key={`${picked.board.key} ${picked.element.selector}`} picked={picked} {...props} />}
+        {draft && <CommentDraft key={draftKey(draft)} draft={draft} {...props} />}
         <ConversationImages value={sessionId}>
           {own.map(({ id, design, selector, text, images, sent }) => (
             <article key={id} className="comments-remark">
@@ -81,61 +70,57 @@ export const DesignComments = memo(function DesignComments({
 });
 
 interface CommentDraftProps extends Omit<DesignCommentsProps, "comments" | "onLeave"> {
-  readonly picked: Picked;
+  readonly draft: DesignDraft;
 }
 
-function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
+function CommentDraft({ sessionId, draft, onDone }: CommentDraftProps) {
   const t = useT();
   const report = useReport();
-  const { board, element, draft } = picked;
-  const { text, images, problem } = draft;
+  const { element, text } = draft;
+  const images = designImages.useValue(sessionId);
+  const [problem, setProblem] = useState<"design.tooManyImages" | "design.notImage" | null>(null);
   const [adding, setAdding] = useState(false);
   const box = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
-  const heading = t("design.commentOn", { design: board.design.title });
+  const heading = t("design.commentOn", { design: draft.title });
   const ready = text.trim() !== "" && !adding;
 
-  // Each pick takes the keyboard into the artboard. A draft that only comes back leaves it alone.
+  // A draft that only comes back leaves the keyboard alone.
   useEffect(() => {
-    if (!begun.has(element)) box.current?.focus();
-    begun.add(element);
+    if (isJustPicked(element)) box.current?.focus();
   }, [element]);
 
-  function change(next: (draft: Draft) => Partial<Draft>): void {
-    picks.update(sessionId, (now) => now && { ...now, draft: { ...now.draft, ...next(now.draft) } });
-  }
-
-  const close = () => onDone(picked);
+  const close = () => onDone(draft);
 
   function add(): void {
     if (!ready) return;
+    const { design, board } = draft;
     const { selector, html } = element;
-    const comment = {
-      ...boardParams(board),
-      selector,
-      html,
-      text: text.trim(),
-      images: images.map(({ image }) => image),
-    };
+    const comment = { design, board, selector, html, text: text.trim(), images: images.map(({ image }) => image) };
     setAdding(true);
     request("design.comment", { sessionId, comment })
       .then(close, report)
       .finally(() => setAdding(false));
   }
 
-  function take(files: Iterable<File>): void {
-    readFiles(files).then((read) => change((draft) => withFiles(draft, read)), report);
+  async function take(files: Iterable<File>): Promise<void> {
+    const { attached, failed } = await readFiles(files);
+    const added = attached.filter((attachment) => attachment.kind === "image");
+    const all = [...designImages.read(sessionId), ...added];
+    designImages.update(sessionId, () => all.slice(0, COMMENT_IMAGE_LIMIT));
+    const refused = failed.length > 0 || added.length < attached.length;
+    setProblem(all.length > COMMENT_IMAGE_LIMIT ? "design.tooManyImages" : refused ? "design.notImage" : null);
   }
 
-  function removeImage(gone: DraftImage): void {
-    change((draft) => ({ images: draft.images.filter((image) => image !== gone) }));
+  function removeImage(id: number): void {
+    designImages.update(sessionId, (all) => all.filter((image) => image.id !== id));
     box.current?.focus();
   }
 
   function takeCarried(event: ClipboardEvent | DragEvent, { files }: DataTransfer): void {
     if (files.length === 0) return;
     event.preventDefault();
-    take(files);
+    take(files).catch(report);
   }
 
   return (
@@ -156,7 +141,7 @@ function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
         rows={3}
         aria-label={heading}
         value={text}
-        onValue={(typed) => change(() => ({ text: typed }))}
+        onValue={(typed) => designComment.update(sessionId, (now) => now && { ...now, text: typed })}
         onAdd={add}
         onCancel={close}
         onPaste={(event) => takeCarried(event, event.clipboardData)}
@@ -164,7 +149,7 @@ function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
       {images.map((image) => (
         <div key={image.id} className="comments-chip">
           <span className="cut">{image.name || t("design.pastedImage")}</span>
-          <IconButton small label={t("design.removeImage")} icon={<X />} onClick={() => removeImage(image)} />
+          <IconButton small label={t("design.removeImage")} icon={<X />} onClick={() => removeImage(image.id)} />
         </div>
       ))}
       <ErrorLine text={problem && t(problem, { count: COMMENT_IMAGE_LIMIT })} />
@@ -183,7 +168,7 @@ function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
           multiple
           accept={IMAGE_TYPES.join()}
           onChange={({ target }) => {
-            take(target.files ?? []);
+            take(target.files ?? []).catch(report);
             // Else choosing the same file again would be no change.
             target.value = "";
           }}
@@ -199,38 +184,3 @@ function CommentDraft({ sessionId, picked, onDone }: CommentDraftProps) {
     </section>
   );
 }
-
-type DraftImage = Extract<Attachment, { kind: "image" }>;
-
-interface Taken {
-  readonly images: readonly DraftImage[];
-  readonly problem: "design.tooManyImages" | "design.notImage" | null;
-}
-
-function withFiles(before: Taken, { attached, failed }: Awaited<ReturnType<typeof readFiles>>): Taken {
-  const added = attached.filter((attachment) => attachment.kind === "image");
-  const images = [...before.images, ...added];
-  if (images.length > COMMENT_IMAGE_LIMIT)
-    return { images: images.slice(0, COMMENT_IMAGE_LIMIT), problem: "design.tooManyImages" };
-  return { images, problem: failed.length > 0 || added.length < attached.length ? "design.notImage" : null };
-}
-
-interface Draft extends Taken {
-  readonly text: string;
-}
-
-const NO_DRAFT: Draft = { text: "", images: [], problem: null };
-
-/** A half-written comment outlasts a look at another tab. */
-export const picks = createSessionStore<Picked | null>(null);
-
-export function isSamePick(a: Pick, b: Pick): boolean {
-  return a.board.key === b.board.key && a.element.selector === b.element.selector;
-}
-
-/** What was written about another element goes. */
-export function withPick(before: Picked | null, pick: Pick): Picked {
-  return { ...pick, draft: before && isSamePick(before, pick) ? before.draft : NO_DRAFT };
-}
-
-const begun = new WeakSet<PickedElement>();

@@ -3,10 +3,12 @@ import { SquareDashedMousePointer } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { DesignTheme } from "../../../shared/design";
 import { useT } from "../../i18n";
+import { type DesignDraft, designComment } from "../../panel-drafts";
 import { Note } from "../../ui";
 import type { PanelCover, PaneProps } from "../panes";
 import { Canvas } from "./Canvas";
-import { DesignComments, isSamePick, type Pick, picks, withPick } from "./Comments";
+import { DesignComments } from "./Comments";
+import { draftKey, endDraft, type Pick, pickElement } from "./draft";
 import { Toolbar } from "./Toolbar";
 import { useBoards, useViewing } from "./use-canvas";
 import "./Design.css";
@@ -19,27 +21,29 @@ export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonl
   const t = useT();
   const { designs, comments, running } = snapshot;
   const [theme, setTheme] = useState(windowTheme);
-  const picked = picks.useValue(sessionId);
-  const pick = useCallback((next: Pick) => picks.update(sessionId, (now) => withPick(now, next)), [sessionId]);
-  const [commenting, setCommenting] = useState(picked !== null);
+  const draft = designComment.useValue(sessionId);
+  const pick = useCallback((picked: Pick) => pickElement(sessionId, picked), [sessionId]);
+  const [commenting, setCommenting] = useState(false);
   const [notice, setNotice] = useState<string | null>(null);
   const boards = useBoards(sessionId, designs);
   const viewing = useViewing(boards.all);
   const shared = { sessionId, boards, viewing, theme };
+  if (!commenting && draft) setCommenting(true);
   // Its button is disabled on an empty canvas, and could not end the mode.
-  if (commenting && !picked && boards.all.length === 0) setCommenting(false);
+  if (commenting && !draft && boards.all.length === 0) setCommenting(false);
 
   function toggleCommenting(): void {
     setCommenting(!commenting);
-    picks.update(sessionId, () => null);
+    endDraft(sessionId);
   }
 
   const { element: canvas } = viewing;
   const toCanvas = useCallback(() => canvas.current?.focus(), [canvas]);
   /** Unless another element was picked while the comment was on its way. */
   const closeDraft = useCallback(
-    (done: Pick) => {
-      picks.update(sessionId, (now) => (now && isSamePick(now, done) ? null : now));
+    (done: DesignDraft) => {
+      const now = designComment.read(sessionId);
+      if (now && draftKey(now) === draftKey(done)) endDraft(sessionId);
       toCanvas();
     },
     [sessionId, toCanvas],
@@ -68,11 +72,11 @@ export function DesignPane({ sessionId, snapshot, cover }: PaneProps & { readonl
         </Note>
       )}
       <div className="design-body">
-        <Canvas {...shared} token={designs.token} picking={commenting} picked={picked} onPicked={pick} />
+        <Canvas {...shared} token={designs.token} picking={commenting} draft={draft} onPicked={pick} />
         <DesignComments
           sessionId={sessionId}
           comments={comments}
-          picked={picked}
+          draft={draft}
           onDone={closeDraft}
           onLeave={toCanvas}
         />

@@ -4,8 +4,8 @@ import { allItems, itemCount, type SideTaskSnapshot } from "../../../shared/sess
 import { ConversationImages } from "../../content/Images";
 import { useT } from "../../i18n";
 import { isEnter } from "../../keys";
+import { sideQuestion } from "../../panel-drafts";
 import { request } from "../../request";
-import { createSessionStore } from "../../session-store";
 import { useSideTask } from "../../streams";
 import { Item, Said } from "../../transcript/Item";
 import { StepRow, useAtEnd } from "../../transcript/steps";
@@ -15,9 +15,6 @@ import { PaneBar } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { type Answer, blocks, type ShownItem } from "./blocks";
 import "./SideTask.css";
-
-/** Questions not asked yet, by session: a look at another tab must not lose one. */
-const unsent = createSessionStore("");
 
 interface SideProps {
   readonly sessionId: string;
@@ -132,7 +129,7 @@ function AnswerRow({ answer: { question, answer }, sessionId }: SideProps & { re
 function QuestionBox({ sessionId, side }: SideProps & { readonly side: SideTaskSnapshot | null }) {
   const t = useT();
   const report = useReport();
-  const text = unsent.useValue(sessionId);
+  const text = sideQuestion.useValue(sessionId);
   const [sending, setSending] = useState(false);
   const question = text.trim();
   const ready = question !== "" && !sending && !side?.running;
@@ -143,7 +140,7 @@ function QuestionBox({ sessionId, side }: SideProps & { readonly side: SideTaskS
     try {
       await request("side.send", { sessionId, text: question });
       // The first question takes a moment, in which the next one may have been begun.
-      unsent.update(sessionId, (now) => (now.startsWith(text) ? now.slice(text.length) : now));
+      sideQuestion.update(sessionId, (now) => (now.startsWith(text) ? now.slice(text.length) : now));
     } catch (error) {
       report(error);
     } finally {
@@ -165,7 +162,7 @@ function QuestionBox({ sessionId, side }: SideProps & { readonly side: SideTaskS
         aria-label={t("side.message")}
         placeholder={t("side.placeholder")}
         value={text}
-        onChange={({ target }) => unsent.update(sessionId, () => target.value)}
+        onChange={({ target }) => sideQuestion.update(sessionId, () => target.value)}
         onKeyDown={onKeyDown}
       />
       <div className="small faint">
