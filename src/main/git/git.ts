@@ -5,7 +5,7 @@ import { proxyVariables } from "@tolvan-ai/ai";
 import { realPath, samePath, UserError } from "@tolvan-ai/base";
 import { excludeWorktrees, getAgentDir, linkIntoWorktree, requireWorktreePlace, SettingsManager } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
-import { type GitPurpose, localGitFiles, NO_HOOKS, safeGitOptions } from "./git-service";
+import { type GitPurpose, localGitFiles, NO_HOOKS, READ_LIMIT_MS, safeGitOptions } from "./git-service";
 import { printed, runTool, runToolWith, succeeded } from "./tool-runner";
 
 /**
@@ -18,14 +18,16 @@ const WITH_NEW_FILES = ["-c", "status.showUntrackedFiles=normal"];
 
 export const NO_WORKSPACE_GIT: WorkspaceGit = { branch: null, branches: [], worktrees: [] };
 
-/** With the user's own environment, since checkouts run their hooks and filters. */
-function git(folder: string, ...args: string[]): Promise<string> {
-  return gitWith({}, folder, args);
+/** For what changes no files. */
+async function git(folder: string, ...args: string[]): Promise<string> {
+  const run = await runToolWith("git", { cwd: folder, args, timeoutMs: READ_LIMIT_MS }, process.env);
+  return succeeded(run, args).stdout.trim();
 }
 
-async function gitWith(variables: Record<string, string>, folder: string, args: string[]): Promise<string> {
+/** With the user's own environment, since checkouts run their hooks and filters. */
+async function gitWith(variables: Record<string, string>, folder: string, args: string[]): Promise<void> {
   const run = await runToolWith("git", { cwd: folder, args, timeoutMs: TIMEOUT_MS }, { ...process.env, ...variables });
-  return succeeded(run, args).stdout.trim();
+  succeeded(run, args);
 }
 
 /**
@@ -184,7 +186,8 @@ export async function checkoutPullRequest(folder: string, reference: string, vou
   await requireNoOwnCommits(folder, `pr-${number}`);
   await excludeWorktrees(folder);
   // A hook that installs packages after a checkout would run the other person's scripts before anyone trusts them.
-  await git(folder, ...options, "-c", NO_HOOKS, "worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD");
+  const add = ["worktree", "add", "-B", `pr-${number}`, path, "FETCH_HEAD"];
+  await gitWith({}, folder, [...options, "-c", NO_HOOKS, ...add]);
   return path;
 }
 
@@ -212,5 +215,5 @@ export async function removeWorktree(folder: string, path: string, vouchedFor = 
   // Git first takes a status there.
   const options = await guard(row.path, "look", vouchedFor);
   await requireNoStrayCommits(row.path, options);
-  await git(folder, ...options, ...WITH_NEW_FILES, "worktree", "remove", row.path);
+  await gitWith({}, folder, [...options, ...WITH_NEW_FILES, "worktree", "remove", row.path]);
 }

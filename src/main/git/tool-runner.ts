@@ -74,7 +74,8 @@ export async function runToolWith(
   if (run.kind === "not-started") return failure(run.message);
   if (run.kind === "too-long") return failure("The output is too long to be read.");
   const code = run.kind === "exited" ? run.code : null;
-  const texts = { stdout: run.stdout.toString(), stderr: run.stderr.toString() };
+  const reason = run.kind === "timed-out" ? `${tool} did not end in time.` : "";
+  const texts = { stdout: run.stdout.toString(), stderr: run.stderr.toString() || reason };
   if (code !== 0) return { kind: "failed", code, ...texts };
   return isUtf8(run.stdout) ? { kind: "ok", ...texts } : { kind: "ok", ...texts, lossy: true };
 }

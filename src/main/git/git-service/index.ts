@@ -3,4 +3,4 @@ export type { CommitChange } from "./commits";
 export { type GitFiles, localGitFiles } from "./git-files";
 export type { TreeStatus } from "./reading";
 export { type GitPurpose, NO_HOOKS, safeGitOptions } from "./safe-options";
-export { type AllowedPrograms, GitService } from "./service";
+export { type AllowedPrograms, GitService, READ_LIMIT_MS } from "./service";

@@ -85,6 +85,17 @@ describe("reading changes", () => {
     expect(await slow.read(root, UNCOMMITTED, [])).toMatchObject({ files: Array(100).fill({ additions: 1 }) });
   });
 
+  test("waits for no answer longer than a user does, since a configuration can name a pipe", async () => {
+    const { root } = tempRepository({ a: "1\n" });
+    const limits: number[] = [];
+    const impatient = new GitService((tool, request) => {
+      limits.push(request.timeoutMs ?? Infinity);
+      return runTool(tool, request);
+    });
+    await Promise.all([impatient.read(root, UNCOMMITTED, []), impatient.treeStatus(root), impatient.commits(root)]);
+    expect(Math.max(...limits)).toBeLessThanOrEqual(20_000);
+  });
+
   test("shows neither in a diff nor to the model what a new link points to", async () => {
     const repo = tempRepository({});
     symlinkSync(join(tempFolder({ key: "secret\n" }), "key"), join(repo.root, "link"));

@@ -19,6 +19,12 @@ import { type NoRepository, Repository } from "./repository";
 import { requireNoPrograms } from "./safe-options";
 import { revert, revertAll, stage, stageAll, unstage, unstageAll } from "./staging";
 
+/**
+ * For what a pane waits for. A folder from an archive can name a pipe or an endless device in its configuration; the
+ * status of a very large repository takes half as long.
+ */
+export const READ_LIMIT_MS = 20_000;
+
 function refuse({ kind, refusal }: NoRepository): never {
   if (refusal) throw new Error(refusal);
   throw new UserError({ key: kind === "no-git" ? "failure.noGit" : "failure.noRepository" });
@@ -37,6 +43,7 @@ export type AllowedPrograms = "all" | "hooks-only" | "none";
 export class GitService {
   private readonly byFolder = new TaskQueues();
   private readonly byRoot = new TaskQueues();
+  private readonly reading: ToolRunner = (tool, request) => this.run(tool, { timeoutMs: READ_LIMIT_MS, ...request });
 
   constructor(
     private readonly run: ToolRunner,
@@ -141,7 +148,7 @@ export class GitService {
   }
 
   async push(folder: string): Promise<GitOutcome<Pushed>> {
-    const found = await this.find(folder);
+    const found = await this.find(folder, this.run);
     return found.kind === "repo" ? push(await this.withHooks(found, folder)) : failedOutcome(found);
   }
 
@@ -170,8 +177,8 @@ export class GitService {
     succeeded(await this.run("git", { cwd: folder, args: ["init"] }), ["init"]);
   }
 
-  private find(folder: string): Promise<Repository | NoRepository> {
-    return Repository.find(this.run, this.files, folder);
+  private find(folder: string, run = this.reading): Promise<Repository | NoRepository> {
+    return Repository.find(run, this.files, folder);
   }
 
   private async open(folder: string): Promise<Repository> {
@@ -205,7 +212,7 @@ export class GitService {
     outside: (reason: NoRepository) => Result = refuse,
   ): Promise<Result> {
     return this.byFolder.run(folder, async () => {
-      const found = await this.find(folder);
+      const found = await this.find(folder, this.run);
       return found.kind === "repo" ? this.byRoot.run(found.root, () => work(found)) : outside(found);
     });
   }
