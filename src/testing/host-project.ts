@@ -1,6 +1,6 @@
 // A session host with a project folder, and windows that follow its sessions.
 import type { InstallOptions, Reply } from "@tolvan-ai/ai/testing";
-import { builtInExtensions, type ExtensionFactory } from "@tolvan-ai/cli";
+import { builtInExtensions, type ExtensionFactory, textResult } from "@tolvan-ai/cli";
 import { expect, vi } from "vitest";
 import type { HostedSession, SessionHostOptions } from "../main/session/session-host";
 import { allItems, applySessionEvent, type SessionSnapshot } from "../shared/session";
@@ -30,6 +30,18 @@ export function itemsOf<Kind extends TranscriptItem["kind"]>({ items }: Pick<Ses
 
 export function textsOf(snapshot: Pick<SessionSnapshot, "items">, kind: "user" | "text" | "notice"): string[] {
   return itemsOf(snapshot, kind).map(({ text }) => text);
+}
+
+/** The tool that writes designs, as far as a session's record of them needs it. */
+export function designWriter(session: () => HostedSession): ExtensionFactory {
+  return (api) =>
+    api.registerTool({
+      name: "design_write",
+      label: "Write design",
+      description: "Records a design under the turn that goes on.",
+      parameters: { type: "object" },
+      execute: async () => textResult("", { turnId: session().designs.turnId() }),
+    });
 }
 
 export async function hostProject({ files, settings, extension, options }: HostSetup = {}) {

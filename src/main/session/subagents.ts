@@ -55,12 +55,10 @@ export class SubagentLogs {
     return this.logs.get(agentId)?.taskId;
   }
 
-  /** The shell commands that ran under a call, which may also be named by its task in the background. */
-  commandsUnder(id: string): string[] {
+  /** The calls that were made under one, which may also be named by its task in the background. */
+  callsUnder(id: string): ToolItem[] {
     const callId = [...this.logs].find(([, { taskId }]) => taskId === id)?.[0] ?? id;
-    return withNested(this.logs.keys(), callId)
-      .flatMap((each) => this.logs.get(each)?.log.calls ?? [])
-      .flatMap(({ step }) => (step.kind === "command" || step.kind === "terminal-run" ? step.command : []));
+    return withNested(this.logs.keys(), callId).flatMap((each) => this.logs.get(each)?.log.calls ?? []);
   }
 
   /** Gives the background tasks whose calls are no longer on the branch. */

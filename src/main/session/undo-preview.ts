@@ -1,6 +1,7 @@
 // What undoing a turn would bring back, what stands in its way, and what no undo covers.
 import { readTurnRecord, type SessionEntry, type TurnFile, type TurnFileRecord } from "@tolvan-ai/cli";
 import type { UndoPreview } from "../../shared/session";
+import type { ToolItem } from "../../shared/transcript";
 import { stringField } from "../base/fields";
 import { shortPath } from "../base/paths";
 import { leadingLine } from "../conversation/message-text";
@@ -8,6 +9,7 @@ import { type DesignReplay, undoBlockers } from "../design/designs";
 import { TERMINAL_RUN_TOOL_NAME } from "./desktop-tools";
 
 const COMMAND_TOOLS = ["bash", "powershell", TERMINAL_RUN_TOOL_NAME];
+const FILE_TOOLS = ["write", "edit"];
 
 export interface TurnHistory {
   readonly turns: readonly TurnFileRecord[];
@@ -15,8 +17,8 @@ export interface TurnHistory {
   readonly cwd: string;
   readonly running: boolean;
   readonly replay: DesignReplay;
-  /** The shell commands of the subagent or script with this call or task id. */
-  commandsUnder(id: string): readonly string[];
+  /** The calls of the subagent or script with this call or task id. */
+  callsUnder(id: string): readonly ToolItem[];
 }
 
 export function undoPreview(history: TurnHistory, turnId: string): UndoPreview {
@@ -71,13 +73,22 @@ function turnEnd(branch: readonly SessionEntry[], start: number, turnId: string)
   return end < 0 ? branch.length : end;
 }
 
-function turnCommands({ branch, commandsUnder }: TurnHistory, turnId: string): string[] {
+function turnEntries(branch: readonly SessionEntry[], turnId: string): readonly SessionEntry[] {
   const start = branch.findIndex(({ id }) => id === turnId);
-  if (start < 0) return [];
+  return start < 0 ? [] : branch.slice(start, turnEnd(branch, start, turnId));
+}
+
+/** The report of a subagent in the background, whose last changes belong to the turn that it reports in. */
+function reportedTask(entry: SessionEntry): string | undefined {
+  return entry.type === "custom_message" ? stringField(entry.details, "id") : undefined;
+}
+
+function turnCommands({ branch, callsUnder }: TurnHistory, turnId: string): string[] {
+  const commandsUnder = (id: string) =>
+    callsUnder(id).flatMap(({ step }) => (step.kind === "command" || step.kind === "terminal-run" ? step.command : []));
   const commandsIn = (entry: SessionEntry): readonly string[] => {
-    // The report of a subagent in the background, whose last changes belong to the turn that it reports in.
-    if (entry.type === "custom_message") return commandsUnder(stringField(entry.details, "id") ?? "");
-    if (entry.type !== "message" || entry.message.role !== "assistant") return [];
+    if (entry.type !== "message") return commandsUnder(reportedTask(entry) ?? "");
+    if (entry.message.role !== "assistant") return [];
     return entry.message.content.flatMap((part) => {
       if (part.type !== "toolCall") return [];
       return COMMAND_TOOLS.includes(part.name)
@@ -85,9 +96,20 @@ function turnCommands({ branch, commandsUnder }: TurnHistory, turnId: string): s
         : commandsUnder(part.id);
     });
   };
-  return branch
-    .slice(start, turnEnd(branch, start, turnId))
+  return turnEntries(branch, turnId)
     .flatMap(commandsIn)
     .map((command) => leadingLine(command))
     .filter(Boolean);
+}
+
+/** By its calls: of files on a server there is no record. */
+export function wroteFiles({ branch, callsUnder }: TurnHistory, turnId: string): boolean {
+  const wroteUnder = (id: string) =>
+    callsUnder(id).some(({ step, status }) => FILE_TOOLS.includes(step.kind) && status === "done");
+  return turnEntries(branch, turnId).some((entry) => {
+    if (entry.type !== "message") return wroteUnder(reportedTask(entry) ?? "");
+    if (entry.message.role !== "toolResult") return false;
+    const { toolName, toolCallId, isError } = entry.message;
+    return FILE_TOOLS.includes(toolName) ? !isError : wroteUnder(toolCallId);
+  });
 }

@@ -1,12 +1,12 @@
 // The "other machine" of these tests is a second folder, reached by this computer's own tools, files and shell.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { toolCall } from "@tolvan-ai/ai/testing";
-import { createReadToolDefinition, createWriteToolDefinition } from "@tolvan-ai/cli";
+import { type Reply, toolCall } from "@tolvan-ai/ai/testing";
+import { createReadToolDefinition, createWriteToolDefinition, type ExtensionFactory } from "@tolvan-ai/cli";
 import { expect, test } from "vitest";
 import { applySideTaskEvent } from "../../../shared/session";
 import { tempFolder, writeFiles } from "../../../testing/folders";
-import { hostProject, textsOf, WORKSPACE } from "../../../testing/host-project";
+import { designWriter, hostProject, textsOf, WORKSPACE } from "../../../testing/host-project";
 import { followStream } from "../../../testing/stream-follower";
 import { localDesignFolder } from "../../design/design-folder";
 import { FileService } from "../../files/file-service";
@@ -15,7 +15,7 @@ import { runTool } from "../../git/tool-runner";
 import { spawnPty } from "../../terminal/terminal-service";
 import type { RemoteTarget } from ".";
 
-async function remoteHost(changes: Partial<RemoteTarget> = {}) {
+async function remoteHost(changes: Partial<RemoteTarget> = {}, extension?: ExtensionFactory) {
   const folder = tempFolder({ "AGENTS.md": "Rules of the server.", "a.txt": "over there" });
   const remote: RemoteTarget = {
     name: "atlas",
@@ -43,7 +43,12 @@ async function remoteHost(changes: Partial<RemoteTarget> = {}) {
   const files = { "AGENTS.md": "Rules of the stand-in.", "a.txt": "over here" };
   return {
     remote,
-    ...(await hostProject({ files, settings: { approvalMode: "auto-edit" }, options: { remote: () => remote } })),
+    ...(await hostProject({
+      files,
+      settings: { approvalMode: "auto-edit" },
+      options: { remote: () => remote },
+      ...(extension && { extension }),
+    })),
   };
 }
 
@@ -74,6 +79,29 @@ test("works on the machine's folder with its instructions, and is never trusted"
   const tab = session.panel.openTerminal("powershell");
   session.panel.terminals.write(tab, "cat a.txt\r");
   await expect.poll(() => session.panel.terminals.read(tab, 10)).toContain("over there");
+});
+
+test("undoes a turn's designs, but not when it also wrote files there, by itself or by a subagent", async () => {
+  const { create, told } = await remoteHost(
+    {},
+    designWriter(() => session),
+  );
+  const { session, say } = await create();
+  told.onDecision.mockImplementation((_, { id }) => {
+    queueMicrotask(() => session.decisions.answer(id, { kind: "approval", answer: { kind: "once" } }));
+  });
+  const page = { name: "home", title: "Home", kind: "prototype", html: "<p>Hi</p>", viewports: ["phone"] };
+  const draw = toolCall("design_write", page);
+  const write = toolCall("write", { path: "b.txt", content: "new" });
+  const task = toolCall("agent", { description: "Write", prompt: "Write", run_in_background: false });
+  const lastTurn = async (...replies: Reply[]) => (await say("Draw", ...replies)).designs.undoTurn ?? "";
+  for (const turn of [await lastTurn(draw, write, "Done."), await lastTurn(draw, task, write, "Written.", "Done.")]) {
+    expect(() => session.turns.undoPreview(turn)).toThrow("Undo works on this machine only.");
+    await expect(session.turns.undo(turn)).rejects.toThrow("Undo works on this machine only.");
+  }
+  const ofDesign = await lastTurn(draw, toolCall("write", { path: ".", content: "" }), "Done.");
+  expect(session.turns.undoPreview(ofDesign)).toMatchObject({ designs: [{ name: "home" }], refusal: null });
+  expect(await session.turns.undo(ofDesign)).toEqual({ kind: "undone" });
 });
 
 test("lets the side task read the machine, and write nothing there", async () => {

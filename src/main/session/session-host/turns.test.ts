@@ -2,10 +2,10 @@ import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "no
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
-import { defineTool, type ExtensionFactory, TURN_FILES_ENTRY, textResult } from "@tolvan-ai/cli";
+import { defineTool, TURN_FILES_ENTRY, textResult } from "@tolvan-ai/cli";
 import { describe, expect, test } from "vitest";
 import type { SessionSnapshot } from "../../../shared/session";
-import { hostProject, itemsOf, PIXEL } from "../../../testing/host-project";
+import { designWriter, hostProject, itemsOf, PIXEL } from "../../../testing/host-project";
 import { turnDiff } from "../turn-diff";
 
 const settings = { approvalMode: "yolo" } as const;
@@ -96,15 +96,7 @@ describe("designs", () => {
   const page = { name: "home", title: "Home", kind: "prototype", html: "<p>Hi</p>", viewports: ["phone"] } as const;
 
   test("go back with their turn, and not at all when its files cannot", async () => {
-    const extension: ExtensionFactory = (api) =>
-      api.registerTool({
-        name: "design_write",
-        label: "Write design",
-        description: "Records a design under the turn that goes on.",
-        parameters: { type: "object" },
-        execute: async () => textResult("", { turnId: session.designs.turnId() }),
-      });
-    const { create, folder, server } = await hostProject({ settings, extension });
+    const { create, folder, server } = await hostProject({ settings, extension: designWriter(() => session) });
     const opened = await create();
     const { session, window, say } = opened;
     const first = lastTurn(await say("Draw", toolCall("design_write", page), write("a.txt"), "Done."));

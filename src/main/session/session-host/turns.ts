@@ -1,6 +1,7 @@
 // What a session's turns changed, and undoing one: its files through the runtime, its designs by an entry.
 import { lstat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
+import { UserError } from "@tolvan-ai/base";
 import type { ChangeScope } from "../../../shared/changes";
 import { isOutput } from "../../../shared/outputs";
 import type { ComparisonSource, UndoPreview, UndoResult } from "../../../shared/session";
@@ -8,7 +9,7 @@ import { shortPath } from "../../base/paths";
 import { undoBlockers } from "../../design/designs";
 import type { SubagentLogs } from "../subagents";
 import { scopedTurns, type TurnChange, turnChanges } from "../turn-diff";
-import { type TurnHistory, undoPreview } from "../undo-preview";
+import { type TurnHistory, undoPreview, wroteFiles } from "../undo-preview";
 import type { SessionDesigns } from "./designs";
 import type { SessionHub } from "./options";
 
@@ -53,23 +54,34 @@ export class SessionTurns {
   }
 
   undoPreview(turnId: string): UndoPreview {
-    return undoPreview(this.history(), turnId);
+    const history = this.history();
+    this.refuseFilesOfServer(history, turnId);
+    return undoPreview(history, turnId);
   }
 
   async undo(turnId: string): Promise<UndoResult> {
     const history = this.history();
-    const hasDesigns = [...(history.replay.turns.get(turnId) ?? [])].length > 0;
+    this.refuseFilesOfServer(history, turnId);
+    const hasDesigns = changesDesigns(history, turnId);
     // The designs are checked first and undone last, so that a refusal changes nothing.
     const refusal = hasDesigns ? designRefusal(history, turnId) : undefined;
     if (refusal) return refusal;
     if (!hasDesigns || history.turns.some((turn) => turn.turnId === turnId)) {
-      if (this.session.remote) throw new Error("Undo works on this machine only.");
       const result = await this.session.agent.undoTurn(turnId);
       if (result.kind === "refused")
         return { ...result, paths: result.paths.map((path) => shortPath(path, history.cwd)) };
     }
     if (hasDesigns) this.designs.undo(turnId);
     return { kind: "undone" };
+  }
+
+  /** Nobody keeps what they were. */
+  private refuseFilesOfServer(history: TurnHistory, turnId: string): void {
+    if (!this.session.remote) return;
+    const hasRecord = history.turns.some((turn) => turn.turnId === turnId);
+    if (hasRecord || !changesDesigns(history, turnId) || wroteFiles(history, turnId)) {
+      throw new UserError({ key: "undo.remote" });
+    }
   }
 
   private history(): TurnHistory {
@@ -80,9 +92,13 @@ export class SessionTurns {
       cwd: agent.sessionManager.getCwd(),
       running: agent.isStreaming,
       replay: this.designs.store.current(),
-      commandsUnder: (id) => this.subagents.commandsUnder(id),
+      callsUnder: (id) => this.subagents.callsUnder(id),
     };
   }
+}
+
+function changesDesigns({ replay }: TurnHistory, turnId: string): boolean {
+  return (replay.turns.get(turnId)?.size ?? 0) > 0;
 }
 
 function designRefusal({ running, replay }: TurnHistory, turnId: string): UndoResult | undefined {
