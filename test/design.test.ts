@@ -161,7 +161,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await app.page.see(inTranscript("Larger."));
   expect(app.server.requests.at(-2)?.messages.at(-1)).toMatchObject({
     text: expect.stringContaining(
-      "element `#basket > p:nth-of-type(2)`\n> <p style=\"min-height: 20vh\">Cups</p>\n[Image 1 attached]\nLarger, please.",
+      'element `#basket > p:nth-of-type(2)`\n> <p style="min-height: 20vh">Cups</p>\n[Image 1 attached]\nLarger, please.',
     ),
     images: [PIXEL],
   });

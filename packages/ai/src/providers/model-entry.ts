@@ -4,7 +4,7 @@ import { Compat } from "../compat";
 import type { Model } from "../types";
 
 export const Headers = Type.Record(Type.String(), Type.String());
-export const Fields = Type.Record(Type.String(), Type.Unknown());
+const Fields = Type.Record(Type.String(), Type.Unknown());
 const price = Type.Number();
 
 export const ModelEntry = Type.Object({
