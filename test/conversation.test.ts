@@ -1,6 +1,7 @@
 // Reading a long conversation: following its end, keeping one's place, and finding what is not drawn.
 import { createHold } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { HostedSession } from "../src/main/session/session-host/hosted-session";
 import { answered, asked, branchOf, call, returned } from "../src/testing/entries";
 import { openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
@@ -98,6 +99,40 @@ test("a reply that streams into a long session is followed, but never while the 
   await page.evaluate(`(${box}.scrollTop += ${distance} - 60, ${frames})`);
   await page.resize(1100, 600);
   await page.waitFor(`${distance} <= 1`);
+});
+
+test("a long session is at hand before its older items are, and they move nothing when they come", async () => {
+  const app = await openApp();
+  const { page, server } = app;
+  await page.resize(1100, 800);
+  const held: (() => void)[] = [];
+  const { sendOlder } = HostedSession.prototype;
+  const sending = vi.spyOn(HostedSession.prototype, "sendOlder").mockImplementation(function (
+    this: HostedSession,
+    ...asked
+  ) {
+    held.push(() => sendOlder.apply(this, asked));
+  });
+  await openStoredSession(app, turns(300));
+  await page.see({ text: "Question 300" });
+  server.reply("At once.");
+  await page.fill("textarea", "Go on");
+  await page.press("Enter");
+  await page.see({ text: "At once." });
+  await page.fill("textarea", "A draft");
+  await page.press("Control+F");
+  await page.type("Answer 100 is");
+  await page.see({ text: "No results" });
+  await scrollBy(app, -1500);
+  await page.see(JUMP);
+  const before = await landmark(app);
+
+  sending.mockRestore();
+  for (const send of held) send();
+  await page.see({ label: "Go to your message: Question 1" });
+  await expect.poll(() => page.texts(COUNT)).toEqual(["1 of 1"]);
+  expect(await landmark(app)).toEqual(before);
+  expect(await page.evaluate(`document.querySelector("textarea").value`)).toBe("A draft");
 });
 
 test("rows that come and go move nothing, and keep their folds, the selection and the focus", async () => {

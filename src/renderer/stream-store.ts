@@ -37,6 +37,7 @@ export function createStreamStore<State, Event>(
   stream: string,
   key: string | null,
   reduce: Reduce<State, Event>,
+  onState?: (state: State, before: State | null) => void,
 ): StreamStore<State> {
   const listeners = new Set<() => void>();
   const changed = oncePerFrame(() => {
@@ -46,8 +47,10 @@ export function createStreamStore<State, Event>(
   let stop: (() => void) | undefined;
 
   function update(next: StreamUpdate<State, Event>): void {
+    const before = state;
     if (next.kind === "snapshot") state = next.snapshot;
     else if (state !== null) state = reduce(state, next.event);
+    if (state !== null) onState?.(state, before);
     changed();
   }
 

@@ -4,12 +4,19 @@ import { itemKey, type StreamName, type StreamUpdate, type WindowBridge } from "
 import type { PackageTask } from "../shared/extensions";
 import type { ModelCatalogSnapshot } from "../shared/models";
 import type { ServersView } from "../shared/servers";
-import { applySessionEvent, applySideTaskEvent, applySubagentEvent } from "../shared/session";
+import {
+  applySessionEvent,
+  applySideTaskEvent,
+  applySubagentEvent,
+  missingEnd,
+  type SessionSnapshot,
+} from "../shared/session";
 import type { DesktopSettings } from "../shared/settings-schemas";
 import type { SignInState } from "../shared/sign-in";
 import type { UpdateState } from "../shared/support";
 import type { WindowCommand } from "../shared/window";
 import { applyWorkspacesEvent } from "../shared/workspaces";
+import { request } from "./request";
 import { createStreamStore, follow, type Reduce, type StreamStore } from "./stream-store";
 
 const subscribe: WindowBridge["subscribe"] = (...address) => window.tolvan.subscribe(...address);
@@ -40,10 +47,11 @@ function singleStream<State, Event>(stream: StreamName, reduce: Reduce<State, Ev
 function keyedStream<State, Event>(
   stream: StreamName,
   reduce: Reduce<State, Event>,
+  onState?: (key: string, state: State, before: State | null) => void,
 ): (key: string | null) => State | null {
   const stores = new Map<string, StreamStore<State>>();
   function storeOf(key: string): StreamStore<State> {
-    const store = stores.get(key) ?? createStreamStore(subscribe, stream, key, reduce);
+    const store = stores.get(key) ?? createStreamStore(subscribe, stream, key, reduce, onState?.bind(null, key));
     stores.set(key, store);
     return store;
   }
@@ -53,6 +61,16 @@ function keyedStream<State, Event>(
   };
 }
 
+/** Has the older items sent a few at a time, so that both sides answer in between. */
+function askForOlder(sessionId: string, { items }: SessionSnapshot, before: SessionSnapshot | null): void {
+  if (items.older === before?.items.older) return;
+  const end = missingEnd(items);
+  if (end === 0 || (before && end === missingEnd(before.items))) return;
+  request("session.sendOlder", { sessionId, end }).catch((error: unknown) =>
+    console.error(`The older items of session ${sessionId} are missing`, error),
+  );
+}
+
 export const useWorkspaces = singleStream("workspaces", applyWorkspacesEvent);
 export const useDesktopSettings = singleStream("settings", replace<DesktopSettings>);
 export const useModels = singleStream("models", replace<ModelCatalogSnapshot>);
@@ -60,7 +78,7 @@ export const useServers = singleStream("servers", replace<ServersView>);
 export const usePackageTask = singleStream("packages", replace<PackageTask>);
 export const useUpdate = singleStream("update", replace<UpdateState>);
 export const useSignIn = keyedStream("signIn", replace<SignInState>);
-export const useSession = keyedStream("session", applySessionEvent);
+export const useSession = keyedStream("session", applySessionEvent, askForOlder);
 export const useSideTask = keyedStream("side", applySideTaskEvent);
 const useSubagentLog = keyedStream("subagent", applySubagentEvent);
 

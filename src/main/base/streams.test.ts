@@ -33,6 +33,17 @@ test("counts events that nobody hears, and sends each once to a page that subscr
   ]);
 });
 
+test("an event for one page reaches no other, and the next one still counts as new", () => {
+  const stream = new Stream<string, number>("session", "k", () => "now");
+  const [first, second] = [page(1), page(2)];
+  for (const follower of [first, second]) stream.subscribe(follower);
+  stream.tell(1, 10);
+  stream.publish(20);
+  const seen = (follower: typeof first) => follower.received.map((message) => Object(message).event);
+  expect([seen(first), seen(second)]).toEqual([[10, 20], [20]]);
+  expect(stream.subscribe(first).seq).toBe(2);
+});
+
 test("tells of the first follower and of the last one, also when its page is destroyed", () => {
   const told: boolean[] = [];
   const stream = new Stream(

@@ -51,8 +51,14 @@ export class Stream<Snapshot, Event = Snapshot> {
 
   publish(event: Event): void {
     this.seq += 1;
-    const message: StreamMessage<Event> = { stream: this.name, key: this.key, seq: this.seq, event };
+    const message = this.message(event);
     for (const { page } of this.targets.values()) page.send(CHANNEL_EVENT, message);
+  }
+
+  /** Sends an event to one page alone. */
+  tell(pageId: number, event: Event): void {
+    this.seq += 1;
+    this.targets.get(pageId)?.page.send(CHANNEL_EVENT, this.message(event));
   }
 
   follows(pageId: number): boolean {
@@ -62,6 +68,10 @@ export class Stream<Snapshot, Event = Snapshot> {
   /** Whether any page follows, not counting `except`. */
   hasSubscribers(except?: number): boolean {
     return [...this.targets.keys()].some((id) => id !== except);
+  }
+
+  private message(event: Event): StreamMessage<Event> {
+    return { stream: this.name, key: this.key, seq: this.seq, event };
   }
 
   private drop(pageId: number): void {

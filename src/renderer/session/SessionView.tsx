@@ -1,12 +1,13 @@
 // The page of one session: its title bar over the conversation, with the side panel beside it.
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FileTarget } from "../../shared/files";
-import { itemById, NO_MESSAGE, type SessionSnapshot, type WrittenMessage } from "../../shared/session";
+import { itemById, missingEnd, NO_MESSAGE, type SessionSnapshot, type WrittenMessage } from "../../shared/session";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { focusMessageBox, leaveDraft, mention } from "../composer/drafts";
 import { FileLinks } from "../content/file-links";
 import { DecisionArea } from "../decision/DecisionArea";
+import { DecisionNews } from "../decision/DecisionNews";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
 import { requestPane, usePaneKeyboard } from "../pane-keyboard";
@@ -14,7 +15,7 @@ import { Panel } from "../panel/Panel";
 import { type PaneHost, type PanelCover, usePaneShortcuts } from "../panel/panes";
 import { usePanelBeside } from "../panel/side-column";
 import { request } from "../request";
-import { useDesktopSettings } from "../streams";
+import { useDesktopSettings, useSession } from "../streams";
 import { Conversation, type ConversationHandle, type Reader } from "../transcript/Conversation";
 import { StepOutputs } from "../transcript/steps";
 import { useChord, useReport } from "../ui";
@@ -24,7 +25,6 @@ import { type GoalMode, SessionComposer } from "./SessionComposer";
 import { SessionTitle } from "./SessionTitle";
 import { SubagentGone, SubagentTitle, SubagentView } from "./SubagentView";
 import { TreeTitle, TreeView } from "./Tree";
-import { useSessionFromEnd } from "./use-session-from-end";
 import "./SessionView.css";
 
 interface SessionViewProps {
@@ -38,7 +38,7 @@ interface SessionViewProps {
 export function SessionView({ summary, workspace, agentId, tree }: SessionViewProps) {
   const t = useT();
   const sessionId = summary.id;
-  const { snapshot, shown } = useSessionFromEnd(sessionId);
+  const snapshot = useSession(sessionId);
   const detail = useDesktopSettings()?.transcriptDetail ?? "normal";
   const report = useReport();
   const { host, openLink, openOutput } = useSessionActions(sessionId);
@@ -87,18 +87,18 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
         </>
       );
     }
-    if (agentId !== null) return snapshot && <SubagentGone />;
+    if (agentId !== null) return snapshot && missingEnd(snapshot.items) === 0 && <SubagentGone />;
     return (
       <>
         <div className="session-view-stage">
-          {shown && (
+          {snapshot && (
             <StepOutputs value={openOutput}>
               <Conversation
                 ref={conversation}
                 sessionId={sessionId}
-                items={shown.items}
-                running={shown.running}
-                activity={shown.runActivity}
+                items={snapshot.items}
+                running={snapshot.running}
+                activity={snapshot.runActivity}
                 detail={detail}
                 reader={reader}
               />
@@ -129,6 +129,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   return (
     <FileLinks value={openLink}>
       {titleBar()}
+      <DecisionNews decision={snapshot?.decisions[0]} />
       <div className="session-view">
         <section
           ref={overview.column}

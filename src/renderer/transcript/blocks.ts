@@ -1,5 +1,5 @@
 // The transcript's items as the blocks that are drawn: calls that follow each other become one group.
-import type { ItemList } from "../../shared/session";
+import { type ItemList, missingEnd } from "../../shared/session";
 import type { TranscriptDetail } from "../../shared/settings";
 import type { ActionsItem, ToolItem, TranscriptItem, UserItem } from "../../shared/transcript";
 import { type Step, sameSteps } from "./steps";
@@ -43,14 +43,17 @@ export interface BlockList {
   readonly runStart: number;
 }
 
+const NOT_HERE: ItemList["older"] = [];
 const START: Carry = { length: 0, runEnds: 0, runStart: 0, steps: [], replies: [] };
 
 const known = new WeakMap<ItemList["older"], { readonly detail: TranscriptDetail; readonly stretch: Stretch }>();
 
+/** While older items are still on their way, the conversation begins with the recent ones. */
 export function toBlocks(items: ItemList, detail: TranscriptDetail): BlockList {
-  const kept = known.get(items.older);
-  const older = kept?.detail === detail ? kept.stretch : stretchOf(items.older.flat(), START, detail);
-  known.set(items.older, { detail, stretch: older });
+  const here = missingEnd(items) === 0 ? items.older : NOT_HERE;
+  const kept = known.get(here);
+  const older = kept?.detail === detail ? kept.stretch : stretchOf(here.flat(), START, detail);
+  known.set(here, { detail, stretch: older });
   const open = stretchOf(items.recent, older, detail);
   const last = groupOf(open.steps);
   const recent = { ...open, blocks: [...open.blocks, ...last], length: open.length + last.length };

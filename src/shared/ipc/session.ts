@@ -20,15 +20,7 @@ import {
   whole,
   YesNo,
 } from "../schema";
-import type {
-  Base64Image,
-  ConversationState,
-  SlashCommand,
-  TreeMove,
-  UndoPreview,
-  UndoResult,
-  WrittenMessage,
-} from "../session";
+import type { Base64Image, SlashCommand, TreeMove, UndoPreview, UndoResult, WrittenMessage } from "../session";
 
 const SessionMessage = { ...SessionId, text: text(1), images: list(ImageAttachmentSchema, 20) };
 const Feedback = { feedback: orNull(AnswerText) };
@@ -97,7 +89,8 @@ export const sessionRequests = {
   "session.prompt": request(SessionMessage),
   "session.followUp": request(SessionMessage),
   "session.abort": request(SessionId),
-  "session.lastScreen": request(SessionId).answers<ConversationState | null>(),
+  /** They come with the session's events, in their place among them. */
+  "session.sendOlder": request({ ...SessionId, end: whole(1, 1_000_000) }),
   "session.queue": request({ ...SessionId, action: QueueActionSchema }).answers<readonly WrittenMessage[]>(),
   "session.setModel": request({ ...SessionId, model: ModelRefSchema }),
   "session.commands": request(SessionId).answers<readonly SlashCommand[]>(),

@@ -3,13 +3,16 @@ import type { TranscriptItem } from "../transcript";
 import { unreachable } from "../unreachable";
 
 const BLOCK_SIZE = 64;
-const LONG_LIST = 2000;
+/** So many older blocks travel at a time: none holds up either side for longer than a frame. */
+const SENT_BLOCKS = 4;
 
 type Block = readonly TranscriptItem[];
 
 /**
  * Plain data, oldest item first. Equal items always lie in equal blocks, and a block that an event did not touch
  * keeps its identity, as does `older` as a whole: a view can keep what it worked out from them.
+ * A page that begins to follow a session has the recent items at once. The older blocks, the newest first, come in
+ * `OlderItems`, and are empty until then.
  */
 export interface ItemList {
   readonly older: readonly Block[];
@@ -21,6 +24,12 @@ export type ItemEvent =
   | { readonly kind: "item_added"; readonly item: TranscriptItem }
   | { readonly kind: "item_changed"; readonly item: TranscriptItem }
   | { readonly kind: "text_delta"; readonly id: string; readonly delta: string };
+
+/** A few blocks, the first of which is the one at `from`. */
+export interface OlderItems {
+  readonly from: number;
+  readonly blocks: readonly Block[];
+}
 
 export function itemList(items: readonly TranscriptItem[]): ItemList {
   const blocks = Math.max(0, Math.floor(items.length / BLOCK_SIZE) - 1);
@@ -40,9 +49,23 @@ export function allItems(list: ItemList): TranscriptItem[] {
   return items.concat(...list.older, list.recent);
 }
 
-/** The end of a list that is too long to reach a page at once; null for a shorter one. */
-export function endOfLongList(list: ItemList): ItemList | null {
-  return itemCount(list) > LONG_LIST ? { older: [], recent: list.recent } : null;
+export function withoutOlder({ older, recent }: ItemList): ItemList {
+  return { older: older.map(() => []), recent };
+}
+
+/** The last of the blocks before the one at `end`. */
+export function olderItems({ older }: ItemList, end: number): OlderItems {
+  const from = Math.max(0, Math.min(end, older.length) - SENT_BLOCKS);
+  return { from, blocks: older.slice(from, end) };
+}
+
+export function withOlder({ older, recent }: ItemList, { from, blocks }: OlderItems): ItemList {
+  return { older: older.toSpliced(from, blocks.length, ...blocks), recent };
+}
+
+/** The end of the blocks that are still to come; 0 once all are here. */
+export function missingEnd({ older }: ItemList): number {
+  return older.findLastIndex((block) => block.length === 0) + 1;
 }
 
 export function findLastItem(list: ItemList, test: (item: TranscriptItem) => boolean): TranscriptItem | undefined {

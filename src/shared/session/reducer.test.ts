@@ -1,6 +1,17 @@
 import { describe, expect, test } from "vitest";
 import type { TranscriptItem } from "../transcript";
-import { allItems, applyItemEvent, type ItemEvent, itemById, itemCount, itemList } from "./item-list";
+import {
+  allItems,
+  applyItemEvent,
+  type ItemEvent,
+  itemById,
+  itemCount,
+  itemList,
+  missingEnd,
+  olderItems,
+  withOlder,
+  withoutOlder,
+} from "./item-list";
 import { addSource, withStatus, withWidget } from "./reducer";
 import type { ReadSource } from "./snapshot";
 
@@ -36,6 +47,23 @@ describe("the item list", () => {
     const changed = applyItemEvent(list, { kind: "item_changed", item: text(70, "x") });
     expect(changed.recent).toBe(list.recent);
     expect(changed.older.flatMap((block, index) => (block === list.older[index] ? [] : [index]))).toEqual([1]);
+  });
+
+  test("reaches a page a few blocks at a time, whatever changes in between", () => {
+    let held = itemList(many(1000));
+    let page = withoutOlder(held);
+    expect([itemCount(page), allItems(page)]).toEqual([1000, held.recent]);
+    for (let at = 0; missingEnd(page) > 0; at++) {
+      page = withOlder(page, olderItems(held, missingEnd(page)));
+      const events: ItemEvent[] = [
+        { kind: "item_changed", item: text(3, `${at}`) },
+        { kind: "item_changed", item: text(800, `${at}`) },
+        ...many(40).map((item) => ({ kind: "item_added", item: { ...item, id: `${at}-${item.id}` } }) as const),
+      ];
+      held = events.reduce(applyItemEvent, held);
+      page = events.reduce(applyItemEvent, page);
+    }
+    expect(page).toEqual(held);
   });
 
   test.each<ItemEvent>([

@@ -1,6 +1,6 @@
 // The one function by which the main process and every window keep the same snapshot of a session.
 import { unreachable } from "../unreachable";
-import { applyItemEvent } from "./item-list";
+import { applyItemEvent, withOlder } from "./item-list";
 import type { ExtensionStatus, ExtensionWidget, ReadSource, SessionEvent, SessionSnapshot } from "./snapshot";
 
 export const SOURCE_LIMIT = 200;
@@ -19,6 +19,8 @@ function changeOf(snapshot: SessionSnapshot, event: SessionEvent): Partial<Sessi
     case "item_changed":
     case "text_delta":
       return { items: applyItemEvent(snapshot.items, event) };
+    case "older_items":
+      return { items: withOlder(snapshot.items, event) };
     case "run":
       return { running: event.running };
     case "activity":

@@ -13,7 +13,7 @@ import type { TerminalsState } from "../terminals";
 import type { RunActivity, SessionActivity } from "../transcript";
 import type { ReviewComment } from "./comments";
 import type { Decision } from "./decisions";
-import type { ItemEvent, ItemList } from "./item-list";
+import type { ItemEvent, ItemList, OlderItems } from "./item-list";
 
 /** How many characters of a background command's output a window gets when it starts to follow it. */
 export const COMMAND_OUTPUT_LIMIT = 65_536;
@@ -114,11 +114,10 @@ export interface SessionSnapshot {
   readonly sources: readonly ReadSource[];
 }
 
-/** As much of a snapshot as the conversation shows. */
-export type ConversationState = Pick<SessionSnapshot, "items" | "running" | "runActivity">;
-
 export type SessionEvent =
   | ItemEvent
+  /** For the one page that asked. */
+  | ({ readonly kind: "older_items" } & OlderItems)
   | { readonly kind: "run"; readonly running: boolean }
   | { readonly kind: "activity"; readonly activity: SessionActivity }
   | { readonly kind: "run_activity"; readonly activity: RunActivity }

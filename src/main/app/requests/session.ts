@@ -3,7 +3,6 @@ import { writeFile } from "node:fs/promises";
 import { UserError } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestParams } from "../../../shared/ipc";
-import { endOfLongList } from "../../../shared/session";
 import type { RequestHandlers } from "../../frame/requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
@@ -29,11 +28,7 @@ export function sessionHandlers(services: Services) {
     "session.followUp": sending("followUp"),
     "session.queue": ({ sessionId, action }) => session(sessionId).queue.take(action),
     "session.abort": ({ sessionId }) => session(sessionId).agent.abort(),
-    "session.lastScreen": ({ sessionId }) => {
-      const { items, running, runActivity } = session(sessionId).snapshot;
-      const end = endOfLongList(items);
-      return end && { items: end, running, runActivity };
-    },
+    "session.sendOlder": ({ sessionId, end }, { page }) => host.find(sessionId)?.sendOlder(page.id, end),
     "session.compact": ({ sessionId, instructions }) => session(sessionId).compact(instructions),
     "session.cancelActivity": ({ sessionId }) => session(sessionId).cancelActivity(),
     "session.commands": ({ sessionId }) => session(sessionId).extensions.commands(),

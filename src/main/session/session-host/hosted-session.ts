@@ -15,10 +15,12 @@ import {
   NO_MESSAGE,
   type OpenSessionActivity,
   type OpenSessionInfo,
+  olderItems,
   type SessionEvent,
   type SessionSnapshot,
   type SessionState,
   type TreeMove,
+  withoutOlder,
 } from "../../../shared/session";
 import type { SessionDetails } from "../../../shared/session-details";
 import type { SessionTree } from "../../../shared/session-tree";
@@ -56,6 +58,11 @@ interface SessionSetup {
 
 /** The fields that live in the snapshot alone: the runtime cannot tell them, so a new reading carries them over. */
 type OwnState = Pick<SessionSnapshot, "panel" | "comments" | "files" | "statuses" | "widgets" | "goal">;
+
+/** As one text, a long conversation would hold up both sides for seconds. */
+function forPage(snapshot: SessionSnapshot): SessionSnapshot {
+  return { ...snapshot, items: withoutOlder(snapshot.items) };
+}
 
 const NO_DISPLAYS = { statuses: [], widgets: [], goal: NO_GOAL };
 const NO_WORK = { comments: [], files: { open: [] } };
@@ -112,7 +119,7 @@ export class HostedSession implements SessionHub {
     this.files = new SessionFiles(this, this.panel);
     this.conversation = new SessionConversation(this, this.panel, this.queue);
     this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel() });
-    this.stream = new Stream("session", this.id, () => this.snapshot);
+    this.stream = new Stream("session", this.id, () => forPage(this.snapshot));
     runtime.setRebindSession(() => this.rebind());
   }
 
@@ -177,11 +184,15 @@ export class HostedSession implements SessionHub {
   publish(...events: SessionEvent[]): void {
     for (const event of events) {
       this.snapshot = applySessionEvent(this.snapshot, event);
-      this.stream.publish(event);
+      this.stream.publish(event.kind === "reset" ? { kind: "reset", snapshot: forPage(event.snapshot) } : event);
       if (this.title === null && event.kind === "item_added" && event.item.kind === "user" && event.item.text) {
         this.setTitle(messageTitle(event.item.text));
       }
     }
+  }
+
+  sendOlder(pageId: number, end: number): void {
+    this.stream.tell(pageId, { kind: "older_items", ...olderItems(this.snapshot.items, end) });
   }
 
   notice(level: NoticeLevel, text: string): void {
@@ -385,7 +396,7 @@ export class HostedSession implements SessionHub {
     this.files.moved();
     const panel = snapshot.panel.tabs.filter((tab) => tab.kind === "file").reduce(closeTab, snapshot.panel);
     this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel });
-    this.stream = new Stream("session", this.id, () => this.snapshot);
+    this.stream = new Stream("session", this.id, () => forPage(this.snapshot));
     this.setup.onMoved(oldId, this.id);
     oldStream.publish({ kind: "moved", sessionId: this.id });
   }
