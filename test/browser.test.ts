@@ -313,6 +313,13 @@ test("neither a page's size nor the pointer tells a site anything unasked, and a
     await page.press("Enter");
     expect(await denied).toContain("The user denied this call.");
   }
+  const pressed = agent.call("browser_press_key", { key: "Enter" });
+  await page.see({ text: "Allow once" });
+  await page.fill({ label: "Address" }, local);
+  await page.press("Enter");
+  await expect.poll(agent.tabs).toMatchObject([{ url: `${local}/`, loading: false }]);
+  await page.click({ text: "Allow once" });
+  expect(await pressed).toContain("gone to another site");
 
   await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "auto" });
   expect(await agent.call("browser_open", { url: `127.0.0.1:${port}` })).toContain("Its scripts can send on");

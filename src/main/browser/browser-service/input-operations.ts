@@ -7,7 +7,18 @@ import type { Translate } from "../../../shared/strings";
 import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
 import { isSignInPage, markedInputScript } from "../page-agent";
-import { agent, cdp, pageState, refused, SilentPage, settle, stillLoading, use, usePage } from "./machinery";
+import {
+  agent,
+  cdp,
+  goneElsewhere,
+  pageState,
+  refused,
+  SilentPage,
+  settle,
+  stillLoading,
+  use,
+  usePage,
+} from "./machinery";
 import type {
   ActOutcome,
   AgentCall,
@@ -197,8 +208,7 @@ export class InputOperations {
 function requireApproval(tab: BrowserTab, { approved }: AgentCall): void {
   if (approved) return;
   if (tab.leaving) throw stillLoading(tab);
-  if (!tab.isLocal)
-    throw new Error(`The page in tab ${tab.id} has gone to another site since this call was made. Try again.`);
+  if (!tab.isLocal) throw goneElsewhere(tab);
 }
 
 function pause(ms: number, signal: AbortSignal): Promise<void> {

@@ -1,6 +1,7 @@
 // What all of the agent's operations share: taking a tab, talking to its page, and telling what the page is afterwards.
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, within } from "@tolvan-ai/base";
+import { stringField } from "../../base/fields";
 import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
 import { notAllowed, webPage } from "../site-approval";
 import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
@@ -18,12 +19,15 @@ export class SilentPage extends Error {}
 
 /** Finds the tab that a call means, and makes it the agent's. */
 export async function use(tabs: BrowserTabs, call: AgentCall, activity: string): Promise<BrowserTab> {
-  const { tab: id, subagentId, signal } = call;
+  const { tab: id, subagentId, signal, approved } = call;
   const tab = tabs.meant(id, subagentId);
   if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe(subagentId)}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
   if (tab.unasked) await askAbout(tabs, tab, signal);
   await tab.control.take(activity, signal);
+  // The page can go elsewhere while the user is asked, and they allowed the call for the one that they read of.
+  const page = approved?.kind === "tool" ? webPage(stringField(approved.input, "page") ?? null) : undefined;
+  if (page && webPage(tab.state.url)?.origin !== page.origin) throw goneElsewhere(tab);
   tabs.ownTabs.set(subagentId, tab);
   if (subagentId) tab.control.subagents.add(subagentId);
   return tab;
@@ -48,6 +52,10 @@ async function askAbout(tabs: BrowserTabs, tab: BrowserTab, signal: AbortSignal)
 
 export function stillLoading({ id }: BrowserTab): Error {
   return new Error(`The page in tab ${id} is loading another one. Try again in a moment.`);
+}
+
+export function goneElsewhere({ id }: BrowserTab): Error {
+  return new Error(`The page in tab ${id} has gone to another site since this call was made. Try again.`);
 }
 
 /** Ends only the wait: the call goes on in the page, and its late answer is dropped. */
