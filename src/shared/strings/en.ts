@@ -2513,6 +2513,7 @@ export const en = addSentences({
   "ssh.filesSilent": "The files on {name} cannot be reached: its SFTP server did not answer in time.",
   "ssh.noSftp": "The files on {name} cannot be reached: it offers no SFTP ({reason}).",
   "ssh.notWritten": "Could not write {path}; the server's disk may be full.",
+  "ssh.halfWritten": "{path} may be incomplete now. The whole new text is in {copy}.",
   "ssh.aliasGone": "{alias} is no longer a Host of {file}.",
   "ssh.aliasAdded": "{alias} is added already.",
   ...BASE_SENTENCES,

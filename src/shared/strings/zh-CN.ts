@@ -2457,6 +2457,7 @@ export const zhCN: typeof en = {
   "ssh.filesSilent": "无法访问 {name} 上的文件：它的 SFTP 服务没有及时响应。",
   "ssh.noSftp": "无法访问 {name} 上的文件：它不提供 SFTP（{reason}）。",
   "ssh.notWritten": "无法写入 {path}，服务器的磁盘可能已满。",
+  "ssh.halfWritten": "{path} 现在可能不完整。完整的新内容在 {copy} 中。",
   "ssh.aliasGone": "{file} 中已没有名为 {alias} 的 Host。",
   "ssh.aliasAdded": "{alias} 已经添加过了。",
   "failure.diskFull": "磁盘已满。请释放一些空间，然后重试。",

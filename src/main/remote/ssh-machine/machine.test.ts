@@ -1,6 +1,16 @@
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
@@ -291,6 +301,27 @@ sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   writeFileSync(join(disk, "a"), "before");
   await expect(machine.writeFile(join(disk, "a"), Buffer.alloc(3_000_000))).rejects.toThrow("disk may be full");
   expect([readdirSync(disk), readFileSync(join(disk, "a"), "utf8")]).toEqual([["a"], "before"]);
+});
+
+sshTest("keeps the old text or the new one where a file can be neither filled nor replaced", async ({ skip }) => {
+  const programs = tempFolder();
+  writeScript(programs, "mv", "exit 1");
+  const { machine } = await testMachine({ refusedRequests: "fsetstat", path: [programs] });
+  const disk = tempFolder({ a: "before" });
+  if (!mountSmallDisk(disk, 1)) skip();
+  const [file, text] = [join(disk, "a"), "after".repeat(120_000)];
+  await expect(machine.writeFile(file, text)).rejects.toThrow(`${file} may be incomplete now.`);
+  const [copy = ""] = readdirSync(disk).filter((name) => name !== "a");
+  expect(readFileSync(join(disk, copy), "utf8")).toBe(text);
+
+  // Another's, in a folder where only he may replace it.
+  rmSync(join(disk, copy));
+  writeFileSync(file, "before");
+  chownSync(file, 1, 1);
+  chownSync(disk, 2, 2);
+  chmodSync(disk, 0o1777);
+  await expect(machine.writeFile(file, text)).rejects.toThrow(`Permission denied for ${file}.`);
+  expect([readdirSync(disk), readFileSync(file, "utf8")]).toEqual([["a"], "before"]);
 });
 
 sshTerminalTest("knows the path of a Mac's user, and what runs in a terminal there", async () => {

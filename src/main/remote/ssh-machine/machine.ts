@@ -1,6 +1,7 @@
 // Every operation of a machine, as a command or as requests of SFTP.
 import { randomUUID } from "node:crypto";
-import { within } from "@tolvan-ai/base";
+import { posix } from "node:path";
+import { UserError, within } from "@tolvan-ai/base";
 import type { SFTPWrapper, Stats } from "ssh2";
 import { PATH_PROBE, parseShellPath } from "../../frame/shell-path";
 import {
@@ -31,6 +32,15 @@ import { call, download, readFolder, requireFile, temporaryPath, upload } from "
 /** The user has asked for a tab to close, and waits. */
 const PROGRAM_CHECK_MS = 3_000;
 const LOGIN_SHELL_MS = 3_000;
+/** An exit code that none of the commands there has. */
+const NOT_REPLACED = 99;
+
+/** The old text is lost. The new one stays where it is. */
+class HalfWritten extends UserError {
+  constructor(path: string, copy: string) {
+    super({ key: "ssh.halfWritten", values: { path, copy } });
+  }
+}
 
 function toStat(found: Stats): MachineStat {
   const kind = found.isFile()
@@ -105,9 +115,11 @@ export class SshMachine implements Machine {
       const isAlike = await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found, mode }));
       const moved = isAlike ? this.rename(temporary, path) : this.moveInto(temporary, path);
       await moved.catch(async (error: unknown) => {
-        if (!(await this.hasGone(temporary, error))) throw error;
+        if (await this.hasGone(temporary, error)) return;
+        throw error instanceof Disconnected && !isAlike ? new HalfWritten(path, temporary) : error;
       });
     } catch (error) {
+      if (error instanceof HalfWritten) throw error;
       if (error instanceof Disconnected) this.leftOver.push(temporary);
       else await this.request(temporary, (sftp, done) => sftp.unlink(temporary, done)).catch(() => {});
       throw error;
@@ -188,12 +200,24 @@ export class SshMachine implements Machine {
 
   /**
    * Leaves the old file its owner and group, which not every account may give to a new one. Without them a web server
-   * could no longer read it. A link, and what cannot be written to, is replaced.
+   * could no longer read it. A link, and what cannot be written to, is replaced. So is what the disk has no room to copy,
+   * and where a sticky folder forbids that, nothing is copied.
    */
   private async moveInto(from: string, to: string): Promise<void> {
-    const [source, target] = [shellQuote(from), shellQuote(to)];
-    const fill = `[ ! -L ${target} ] && cat -- ${source} >${target} && rm -f -- ${source}`;
-    await runChecked(this, `${fill} || mv -f -- ${source} ${target}`, "/");
+    const [source, target, folder] = [shellQuote(from), shellQuote(to), shellQuote(posix.dirname(to))];
+    const replace = `mv -f -- ${source} ${target}`;
+    const script = [
+      `if [ -L ${target} ] || { [ -k ${folder} ] && [ ! -O ${folder} ] && [ ! -O ${target} ]; }; then`,
+      `${replace} || exit ${NOT_REPLACED}`,
+      "else",
+      `cat -- ${source} >${target} && rm -f -- ${source} || ${replace}`,
+      "fi",
+    ].join("\n");
+    const { end } = await runCollected(this, script, { cwd: "/" });
+    if (end.kind === "exit" && end.code === NOT_REPLACED) {
+      throw new UserError({ key: "failure.permissionDenied", values: { path: to } });
+    }
+    if (!succeeded(end)) throw new HalfWritten(to, from);
   }
 
   /**
