@@ -141,12 +141,13 @@ test("only the command that was approved is run, and one that fails says why", a
   expect(await agent.call("browser_open", { server: "web" })).toMatch(/launch\.json is not valid: /);
   await app.page.press("Control+Shift+B");
   await app.page.see(inPanel(/^\.tolvan\/launch\.json is not valid: /));
-  writeFiles(agent.folder, launchFile({ name: "api", command: "echo api", port }));
+  writeFiles(agent.folder, launchFile({ name: "api\u202e", command: "echo api", port }));
   const togglePanel = () => app.request("panel.toggle", { sessionId: agent.sessionId });
   await togglePanel();
   await app.page.gone(inPanel(/is not valid/));
   await togglePanel();
-  await app.page.see(inPanel("api"));
+  // The mark would turn the command that follows.
+  await app.page.see(inPanel("api\\u202e"));
 });
 
 test("a sign-in page stops the run once, and what the user types there never reaches the model", async () => {
@@ -400,7 +401,7 @@ test("the pane is worked by keyboard, gives way to dialogs, and follows the pane
   allowRefusal("browser.navigate", "not file:");
   await page.type("file:///etc/passwd\n");
   await page.see({ text: /Only http and https pages open in the browser, not file:/ });
-  await page.press("Control+Shift+B");
+  await page.press("Control+Shift+B", "Control+Shift+B");
   await expect.poll(() => focused(app)).toBe("Address");
   await page.type("LOCALHOST:");
   // As when another window takes the focus and gives it back.

@@ -20,7 +20,7 @@ export function revealedCommand(command: string): string {
   return revealed(command).replace(EMPTY_LINES, codes);
 }
 
-/** Of a path, also the blanks that would push its end out of sight, or make two lines of it. */
+/** Of a path or a name, also the blanks that would push its end out of sight, or make two lines of it. */
 export function revealedPath(path: string): string {
   return revealed(path).replace(BLANKS_OF_PATH, codes);
 }

@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { BrowserState, BrowsingDataSummary } from "../../../shared/browser";
 import type { DevServerState } from "../../../shared/dev-servers";
-import { revealedCommand } from "../../../shared/revealed";
+import { revealedCommand, revealedPath } from "../../../shared/revealed";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { byteSize } from "../../sizes";
@@ -65,7 +65,7 @@ function ServerRow({ sessionId, server, onOpen }: ServersProps & { server: DevSe
     <div className="browser-server">
       <Mark>{MARKS[status.kind]}</Mark>
       <p className="gap">
-        <b>{name}</b>{" "}
+        <b>{revealedPath(name)}</b>{" "}
         {status.kind === "exited" ? (
           <span className="small err">{line(t("browser.serverExited", { code: status.code }), status.line)}</span>
         ) : (
