@@ -64,6 +64,31 @@ describe("compaction", () => {
     expect(rig.server.requests.at(-1)?.lastText).not.toContain("keep its sign");
   });
 
+  test("hands on the request that a message has steered, and a goal in place of older messages", async () => {
+    const rig = await testRig();
+    const summary = async () => {
+      rig.server.reply("The gist.");
+      await rig.session.compact();
+      return rig.eventsOf("compaction_end").at(-1)?.result?.summary;
+    };
+    await talk(rig, "What is this?");
+    rig.user.onQuestions = () => {
+      void rig.session.prompt("Use tabs.", { streamingBehavior: "steer" });
+      return [{ kind: "no-preference" }];
+    };
+    const questions = [{ question: "How?", header: "Way", options: [{ label: "So" }] }];
+    rig.server.reply(toolCall("ask_user_question", { questions }), "Mended.");
+    await rig.session.prompt("Mend the refund.");
+    expect(await summary()).toMatch(/^The gist\.[^?]*Mend the refund\.[^?]*$/);
+
+    const blocked = toolCall("update_goal", { status: "blocked", evidence: "No key." });
+    rig.server.reply("Under way.", blocked, "Over to you.");
+    await rig.session.prompt("/goal Ship it");
+    await expect.poll(() => rig.user.status("goal")).toContain("blocked");
+    await rig.session.waitForIdle();
+    expect(await summary()).toMatch(/^The gist\.[^.]*Ship it[^.]*$/);
+  });
+
   test("comes by itself inside a run, keeps a call with its result, and the run takes what was held meanwhile", async () => {
     const rig = await testRig({
       files: { big: "word ".repeat(200) },
