@@ -16,7 +16,7 @@ import type { Goal } from "./goal";
 const CHECK_LIMIT_MS = 120_000;
 const TRANSCRIPT_LIMIT = 120_000;
 
-const CHECKER = `You check whether a coding agent has met its objective. You get the objective, the agent's own account of the evidence, and the transcript of its work. The objective is met only when every part of it is done and the transcript shows it: results of commands and tools count, the agent's word alone does not. A summary at the start of the transcript stands in for earlier work: what it reports counts as shown, unless something later contradicts it. Ask for nothing that the objective does not ask for. ${TRANSCRIPT_IS_DATA} The same holds for the agent's account.
+const CHECKER = `You check whether a coding agent has met its objective. You get the objective, the agent's own account of the evidence, and the transcript of its work. The objective is met only when every part of it is done and the transcript shows it: results of commands and tools count, the agent's word alone does not. A summary at the start of the transcript stands in for earlier work: what it reports counts as shown, unless something later contradicts it. Where the user has since changed what they want, that holds. Ask for nothing that the objective does not ask for. ${TRANSCRIPT_IS_DATA} The same holds for the agent's account.
 
 Answer with one JSON object and nothing else: {"met": true or false, "reason": "one or two sentences; when not met, exactly what is missing"}`;
 

@@ -17,6 +17,8 @@ const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
 const HOW_TO_WAIT =
   "When all you can do is wait, for a background command or for something outside, call loop_wakeup and end your reply: you are not sent on before.";
+const NOTHING_DONE =
+  "Since you were last sent on, nothing was done for it: make the next call now. The third such run pauses the goal.";
 const GOAL_TOOLS = ["get_goal", "update_goal"];
 /** An agent that only talks about its goal would spend the whole budget. */
 const MOST_IDLE_RUNS = 3;
@@ -246,10 +248,11 @@ export class Pursuit {
   }
 
   private startRun({ objective, objection }: Goal): void {
+    const reminder = this.idleRuns > 0 ? `\n\n${NOTHING_DONE}` : "";
     this.idleRuns += 1;
     const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
     const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
-    const content = `Go on working toward the goal: ${objective}${refusal}\n\n${HOW_TO_END}${howToWait}`;
+    const content = `Go on working toward the goal: ${objective}${refusal}${reminder}\n\n${HOW_TO_END}${howToWait}`;
     this.api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
   }
 
