@@ -120,6 +120,11 @@ export class ApprovalGate {
 
   constructor(private readonly options: GateOptions) {}
 
+  /** Whether an "always" still lets calls run. */
+  get remembersAny(): boolean {
+    return this.allowedRoots.size + this.allowedTools.size > 0;
+  }
+
   /** Throws the sentence for the model when the call may not run. */
   async permit(call: CallPermit): Promise<void> {
     const subject = await subjectOf(call);
@@ -171,7 +176,7 @@ export class ApprovalGate {
     if (found.kind === "unavailable") return { kind: "ask", cause: { kind: "auto-unavailable" } };
     if (found.kind === "block" && ++this.blocks < BLOCKS_IN_A_ROW) {
       throw new Error(
-        `Auto-approve blocked this call: ${found.reason}\nDo not work around this. Take a safer way, or ask the user.`,
+        `Auto-approve blocked this call: ${found.reason}\nDo not work around this. Take a safer way, or ask the user, with an option that names what it allows: a mere "Yes" does not count.`,
       );
     }
     this.blocks = 0;

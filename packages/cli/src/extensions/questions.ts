@@ -11,7 +11,10 @@ const MOST_QUESTIONS = 8;
 const MOST_OPTIONS = 9;
 
 const Option = Type.Object({
-  label: Type.String({ minLength: 1, description: "The choice, in a few words" }),
+  label: Type.String({
+    minLength: 1,
+    description: 'The choice in a few words that say it all: "Push main", not "Yes"',
+  }),
   description: Type.Optional(Type.String({ description: "What follows from it" })),
 });
 
