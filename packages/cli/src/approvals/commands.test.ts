@@ -53,16 +53,20 @@ test.for([
   expect(isReadOnlyCommand(command)).toBe(false);
 });
 
-test("a command that is not understood at its end is read in no time", () => {
-  expect(commandRoots(`echo ${"a'b'\"c\"".repeat(20_000)}$`)).toEqual([]);
+test("a command that is endless, or not understood at its end, is read in no time", () => {
+  expect(commandRoots("ls;".repeat(1_300_000))).toEqual([]);
+  expect(commandRoots(`echo ${"a'b'\"c\"".repeat(3_000)}$`)).toEqual([]);
 });
 
 test.for([
   ["git diff --stat | head -5", true],
   ["cd src && rg -n 'a*' . ; find . -name '*.ts'", true],
   ["git diff --output=x", false],
-  ["grep -rn '// TODO' src", true],
+  ["grep -rn '// TODO' src; rg https://a.b src", true],
   ["cat //host/share/a", false],
+  ["cat a,//host/share/a", false],
+  ["cat FileSystem:://host/share/a", false],
+  ["grep -rf//host/share/a src", false],
   ["grep --file='\\\\host\\share' a", false],
   ["git diff --outp x", false],
   ["git -c core.pager=rm log", false],

@@ -39,6 +39,8 @@ const TOKEN = new RegExp(
     .join("|"),
   "uy",
 );
+/** A million small commands would hold up everything. */
+const MAX_LENGTH = 30_000;
 const QUOTED = /'([^']*)'|"([^"]*)"/g;
 /** In PowerShell a text that begins so ends only at a line that begins with the same two signs turned round. */
 const TEXT_OF_LINES = /@['"]\s/;
@@ -58,6 +60,7 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
 
 /** None when any part of the command is not understood. */
 export function simpleCommands(command: string): SimpleCommand[] {
+  if (command.length > MAX_LENGTH) return [];
   const groups: string[][] = [[]];
   const token = new RegExp(TOKEN);
   while (token.lastIndex < command.length) {
@@ -84,8 +87,8 @@ const READING_GIT = new Set(["status", "log", "diff", "show", "blame", "rev-pars
 /** Options that write or start other programs. Git takes any unambiguous start of an option's name. */
 const UNSAFE_GIT_OPTION = /^--(ou|ext|textc)/;
 
-/** Windows connects to the host that such a path names. */
-const PATH_WITH_HOST = /(?:^|=|^-\w)[\\/]{2}[^\\/\s]/;
+/** Windows connects to the host that such a path names. PowerShell also takes lists, "-Path:x" and "FileSystem::x". */
+const PATH_WITH_HOST = /(?:^(?:-\w+)?|[=,]|(?<!https?):)[\\/]{2}[^\\/\s]/;
 
 function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
   if (args.some((arg) => PATH_WITH_HOST.test(arg))) return false;

@@ -59,6 +59,7 @@ describe("read", () => {
     await expect(read("a\nb", { offset: 3 })).rejects.toThrow("which has 2 lines");
     await expect(read("", { path: "no/file" })).rejects.toThrow(/^Path not found: no\/file$/);
     await expect(read("", { path: "no/file:20:3" })).rejects.toThrow("Read no/file with offset=20.");
+    await expect(read("", { path: "no/".repeat(1_300_000) })).rejects.toThrow("which no file has");
     const folder = tempFolder();
     execFileSync("mkfifo", [join(folder, "pipe")]);
     await expect(callTool(createReadToolDefinition(folder), { path: "pipe" })).rejects.toThrow("not a regular file");

@@ -5,6 +5,8 @@ import { errorCode, errorMessage, isInside, kindOfPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
 
 export const ABORTED = "Operation aborted";
+/** No system takes a longer one, and one of a million folders would hold up everything at each look. */
+const MAX_PATH_LENGTH = 32_767;
 
 export function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error(ABORTED);
@@ -12,6 +14,7 @@ export function throwIfAborted(signal: AbortSignal): void {
 
 /** The composer marks a path with a leading "@", and models copy it. But a folder may really be called "@types". */
 export function resolveToolPath(path: string, cwd: string): string {
+  if (path.length > MAX_PATH_LENGTH) throw new Error(`The path has ${path.length} characters, which no file has.`);
   const [marked] = /^@[^\\/]*/.exec(path) ?? [];
   const isMark = marked !== undefined && !kindOfPath(resolve(cwd, marked));
   return resolve(cwd, expandHome(isMark ? path.slice(1) : path));
