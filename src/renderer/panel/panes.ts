@@ -63,7 +63,7 @@ export function paneChord(pane: ShownPane): string | undefined {
 
 export function usePaneShortcuts(sessionId: string, report: Report): void {
   usePageKeys((event) => {
-    const pane = PANE_ORDER.find((name) => {
+    const pane = MENU_PANES.find((name) => {
       const { chord } = PANE_INFO[name];
       return chord !== null && isChord(event, chord);
     });
