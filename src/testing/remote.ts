@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import type { AddressInfo, Server } from "node:net";
 import { join } from "node:path";
-import ssh2, { type AuthContext, type SFTPWrapper } from "ssh2";
+import ssh2, { type AuthContext, type Session } from "ssh2";
 import { onTestFinished, test } from "vitest";
 import { MachinePrompts } from "../main/remote/machine-prompts";
 import { type Endpoint, SshConnection, type SshConnectionOptions } from "../main/remote/ssh-connection";
@@ -35,12 +35,12 @@ export async function listening(server: Pick<Server, "listen" | "close" | "addre
 }
 
 /** OpenSSH's server would check a password against this computer's accounts, and does not lie about files. */
-export async function serverAsking(authenticate: (context: AuthContext) => void, serve?: (sftp: SFTPWrapper) => void) {
+export async function serverAsking(authenticate: (context: AuthContext) => void, serve?: (session: Session) => void) {
   const keyFile = join(tempFolder(), "host");
   makeKey(keyFile);
   const server = new ssh2.Server({ hostKeys: [readFileSync(keyFile)] }, (client) => {
     client.on("authentication", authenticate).on("error", () => {});
-    if (serve) client.on("session", (accept) => accept().on("sftp", (start) => serve(start())));
+    if (serve) client.on("session", (accept) => serve(accept()));
   });
   return endpointOf(await listening(server as unknown as Server));
 }

@@ -126,6 +126,11 @@ export class Link {
     return new UserError({ key: "ssh.filesSilent", values: { name: this.name } });
   }
 
+  /** Some servers close a channel while a command on another ends, and may start its own all the same. */
+  private unconfirmed(): Error {
+    return new UserError({ key: "ssh.unconfirmed", values: { name: this.name } });
+  }
+
   private async keepPlaceForSftp(): Promise<void> {
     do {
       while (this.loans.busy) await this.loans.ended();
@@ -156,7 +161,7 @@ export class Link {
   private openChannel<Value>(line: string, options: ExecOptions, use: (channel: ClientChannel) => Value) {
     return this.request<Value>((resolve, reject) =>
       this.client.exec(line, options, (error, channel) => {
-        if (error) return reject(error);
+        if (error) return reject(isRefusal(error) ? error : this.unconfirmed());
         this.channels++;
         channel.once("close", () => {
           this.channels--;

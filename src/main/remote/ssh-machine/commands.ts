@@ -172,8 +172,10 @@ export class Commands {
   /** Runs a script about our commands. What a lost connection keeps from the server goes over the next one. */
   private async send(link: Link, script: string, later = script): Promise<void> {
     const { line, input } = lineAndInput(script);
+    const run = () => link.execUrgently(line, input);
     try {
-      await link.execUrgently(line, input);
+      // The server may have closed the channel without running anything.
+      await run().catch(run);
     } catch (error) {
       if (error instanceof Disconnected) this.owed.push(later);
       else console.error("Failed to end remote commands", error);

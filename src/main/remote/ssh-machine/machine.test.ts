@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import {
   chmodSync,
@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import { writeScript } from "../../../testing/git";
@@ -247,6 +247,39 @@ sshTest(
   },
 );
 
+test("tells of a command that the server did not confirm, and hangs up once more when that happens to it", async () => {
+  let isDeaf = false;
+  const endpoint = await serverAsking(
+    (context) => context.accept(),
+    (session) =>
+      session.on("exec", (accept, reject, { command }) => {
+        if (isDeaf) reject();
+        else {
+          const channel = accept();
+          const child = spawn("sh", ["-c", command], { stdio: ["ignore", "pipe", "ignore"] });
+          child.stdout.on("data", (chunk) => channel.write(chunk));
+          child.on("close", (code) => {
+            channel.exit(code ?? 1);
+            channel.end();
+          });
+        }
+        isDeaf = false;
+      }),
+  );
+  const { machine } = testConnection(endpoint, { answers: [{ kind: "accept" }] });
+  let hangUp = async () => {};
+  const onLeftBehind = (end: typeof hangUp) => {
+    hangUp = end;
+  };
+  const { pid, end } = await started(machine, "sleep 100 >/dev/null 2>&1 & echo $!", { onLeftBehind });
+  await end;
+  isDeaf = true;
+  await expect(machine.hasCommand("sh")).rejects.toThrow("The command may have run.");
+  isDeaf = true;
+  await hangUp();
+  await expect.poll(() => isAlive(pid)).toBe(false);
+});
+
 sshTest("gives up on an SFTP server that hangs or never begins", async () => {
   const { machine, home } = await testMachine({ keepaliveIntervalMs: 3_000 });
   await machine.home();
@@ -272,12 +305,15 @@ sshTest("takes neither output nor a folder without end, nor a path that is none"
   const attrs = { mode: 0o40755, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 };
   const liar = await serverAsking(
     (context) => context.accept(),
-    (sftp) =>
-      sftp
-        .on("STAT", (id) => sftp.attrs(id, attrs))
-        .on("REALPATH", (id) => sftp.name(id, [{ filename: "../..", longname: "", attrs }]))
-        .on("OPENDIR", (id) => sftp.handle(id, Buffer.from("h")))
-        .on("READDIR", (id) => sftp.name(id, Array(2_000).fill({ filename: "again", longname: "", attrs }))),
+    (session) =>
+      session.on("sftp", (start) => {
+        const sftp = start();
+        sftp
+          .on("STAT", (id) => sftp.attrs(id, attrs))
+          .on("REALPATH", (id) => sftp.name(id, [{ filename: "../..", longname: "", attrs }]))
+          .on("OPENDIR", (id) => sftp.handle(id, Buffer.from("h")))
+          .on("READDIR", (id) => sftp.name(id, Array(2_000).fill({ filename: "again", longname: "", attrs })));
+      }),
   );
   const { machine } = testConnection(liar, { answers: [{ kind: "accept" }] });
   await expect(machine.realPath("/srv")).rejects.toThrow("names no absolute path");
