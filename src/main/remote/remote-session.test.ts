@@ -389,6 +389,13 @@ sshTest("a commit and a push are told as done when only their answer was lost wi
   expect(git("rev-parse", "origin/main")).toBe(git("rev-parse", "HEAD"));
 });
 
+sshTest("of a grep that does not know our options, the agent reads one line", async () => {
+  const small = tempFolder();
+  writeScript(small, "grep", `printf "grep: unrecognized option '--null'\\nUsage: grep PATTERN\\n" >&2; exit 2`);
+  const { told } = await (await onServer({}, { path: [small] })).openSession();
+  expect(await told(["grep", { pattern: "a" }])).toEqual(["grep: unrecognized option '--null'"]);
+});
+
 sshTest("a git that is too old for us is told as that", async () => {
   const old = tempFolder();
   const answer = "git: 'restore' is not a git command. See 'git --help'.";

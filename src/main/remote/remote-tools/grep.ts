@@ -148,7 +148,9 @@ export async function remoteGrep(
   if (refusal) throw refusal;
   if (end.kind === "signal") throw new Error(`The search failed (signal ${end.signal}).`);
   if (end.kind === "exit" && end.code > 1 && hits.matches === 0) {
-    throw new Error(errors.trim() || `The search failed (exit code ${end.code}).`);
+    // A grep that lacks an option goes on with its whole usage.
+    const reason = hasRg ? errors.trim() : errors.trim().split("\n", 1)[0];
+    throw new Error(reason || `The search failed (exit code ${end.code}).`);
   }
   return grepResult(hits.kept, hits.matches > hits.limit ? hits.limit : undefined);
 }
