@@ -94,6 +94,32 @@ test("the session menu pins, marks, clones and archives", async () => {
   await page.gone(CURRENT_ROW);
 });
 
+test("a session that goes hands the keyboard to the next one, and one that showed to the message box", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  for (const title of ["One", "Two", "Three"]) await addSession(app, workspaceId, title);
+  const choose = async (title: string, entry: string) => {
+    await page.evaluate(
+      `document.querySelectorAll(".sidebar-session")[${["Three", "Two", "One"].indexOf(title)}].focus()`,
+    );
+    await page.press("Shift+F10");
+    await page.click({ text: entry, within: "[role=menu]" });
+  };
+  await page.click(row("Three"));
+  await page.see(inTranscript("Three"));
+  await choose("Two", "Archive");
+  await page.waitFor(
+    `document.activeElement.matches(".sidebar-session") && document.activeElement.textContent.startsWith("One")`,
+  );
+
+  await choose("Three", "Delete…");
+  await page.see(DIALOG);
+  await page.press("Tab", "Enter");
+  await expect.poll(() => page.texts(ROWS)).toEqual(["One"]);
+  await expect.poll(() => focused(app)).toBe("Message");
+});
+
 test("the palette finds sessions by their words and files by their path", async () => {
   const app = await openApp();
   const { page } = app;

@@ -2,12 +2,11 @@ import { useEffect, useState } from "react";
 import type { SessionSummary } from "../../shared/workspaces";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Button, Dialog, Note, useAction, useReport } from "../ui";
+import { Button, Dialog, Note, useReport } from "../ui";
 
 export function DeleteDialog({ session, onClose }: { session: SessionSummary; onClose: () => void }) {
   const t = useT();
   const report = useReport();
-  const { run, busy } = useAction();
   const [step, setStep] = useState<"loops" | "delete" | null>(null);
   const [edited, setEdited] = useState<readonly string[]>([]);
   const sessionId = session.id;
@@ -36,13 +35,18 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
     // A dialog of its own, so that the focus is on "Keep" again and a second Enter deletes nothing.
     return <Dialog key={step} title={t("close.title")} subtitle={t("close.body")} footer={footer} onClose={onClose} />;
   }
-  const remove = () => run(() => request("session.delete", { sessionId }).catch(report).then(onClose));
+  /** The dialog first gives the keyboard back to what may go with the session, and can then hand it on. */
+  function remove(): void {
+    onClose();
+    request("session.delete", { sessionId }).catch(report);
+  }
+
   const footer = (
     <>
       <Button data-autofocus onClick={onClose}>
         {t("delete.keep")}
       </Button>
-      <Button variant="danger" disabled={busy} onClick={remove}>
+      <Button variant="danger" onClick={remove}>
         {t("delete.confirm")}
       </Button>
     </>

@@ -6,6 +6,7 @@ import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { remoteLabel, useRemoteMachine } from "../servers/remote-place";
 import { ConnectionMark } from "../servers/StateDot";
 import { anchorAtPointer, anchorBelow, Badge, Fold, IconButton, Mark } from "../ui";
+import { leaveFocus } from "./focus-heir";
 import type { Group } from "./listing";
 import { GroupSessions } from "./SessionRow";
 import { type ChangeView, withFolded } from "./view-state";
@@ -37,7 +38,7 @@ export const ProjectGroup = memo(function ProjectGroup(props: ProjectGroupProps)
 
   return (
     <>
-      <div className="sidebar-project">
+      <div ref={leaveFocus} className="sidebar-project">
         <button
           type="button"
           className="sidebar-project-main"

@@ -6,6 +6,7 @@ import { useT } from "../i18n";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
 import { ago, MINUTE, useNow } from "../time";
 import { anchorAtPointer, anchorBelow, Dot, Row, Spinner } from "../ui";
+import { leaveFocus } from "./focus-heir";
 
 /** How many sessions a group shows before its button for the rest. */
 const SHOWN = 8;
@@ -55,6 +56,7 @@ export const SessionRow = memo(function SessionRow({ session, current, workspace
   const state = <StateMark session={session} />;
   return (
     <Row
+      ref={leaveFocus}
       className="sidebar-session"
       data-state={session.state}
       data-unread={session.unread || undefined}
