@@ -165,6 +165,31 @@ test("a decision leaves a visual and the find bar their keys, and a pane in its 
   await expect.poll(() => app.window.isFocused()).toBe(false);
 });
 
+test("the chord of a pane leads back from it, to a question if there is one, which a screen reader hears of", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId } = await showProjectSession(app);
+  const at = (selector: string) => page.waitFor(`document.activeElement.matches("${selector}")`);
+  for (const chord of ["Control+Shift+E", "Control+Shift+B", "Control+`"]) {
+    await page.press(chord);
+    await at(".panel-body, .panel-body *");
+    await page.press(chord);
+    await at(BOX);
+  }
+  await page.press("Control+`");
+  await at(".xterm textarea");
+  await page.click({ label: "Maximize the panel" });
+  await page.click(".xterm");
+
+  app.server.reply(toolCall("bash", { command: "make" }), "Fine.");
+  await app.request("session.prompt", { sessionId, text: "Build it", images: [] });
+  await page.waitFor(`document.querySelector(".spoken[role=status]").textContent === "Tolvan needs your approval"`);
+  await at(".xterm textarea");
+  await page.press("Control+`");
+  await at(".decision-area");
+  await page.see(DOCK);
+});
+
 test("Select All keeps to the conversation or the pane, and does not outlast the view", async () => {
   const app = await openApp();
   const { page } = app;

@@ -2,7 +2,7 @@
 import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import type { ModelControl } from "../composer/Composer";
-import { draftOf } from "../composer/drafts";
+import { draftOf, focusMessageBox } from "../composer/drafts";
 import { useT } from "../i18n";
 import { usePageKeys } from "../keys";
 import { keepsKeys } from "../pane-keyboard";
@@ -28,6 +28,14 @@ export const DecisionArea = memo(function DecisionArea(props: DecisionAreaProps)
   const [decision] = props.decisions;
   return decision ? <ShownDecision key={decision.id} {...props} decision={decision} /> : null;
 });
+
+/** Gives the keyboard to what the agent asks, else to the message box. Where neither shows, Tab goes on from here. */
+export function focusConversation(sessionId: string): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  const area = document.querySelector<HTMLElement>(".decision-area");
+  if (area) (markedForFocus(area) ?? area).focus({ preventScroll: true });
+  else focusMessageBox(sessionId);
+}
 
 function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaProps & { decision: Decision }) {
   const t = useT();

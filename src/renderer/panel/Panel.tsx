@@ -1,8 +1,11 @@
 // The frame of a session's side panel. It changes nothing itself: every action is a request, and the snapshot answers.
 import { AppWindow, Maximize2, Minimize2, Plus } from "lucide-react";
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { flushSync } from "react-dom";
 import { activeTab, type PanelTab } from "../../shared/panes";
+import { focusConversation } from "../decision/DecisionArea";
 import { useT } from "../i18n";
+import { isChord } from "../keys";
 import { lazyView } from "../lazy-view";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
@@ -39,6 +42,17 @@ export function Panel({ cover, ...pane }: PanelProps) {
   const tab = activeTab(snapshot.panel);
   const fills = !cover || cover.on || cover.side;
   useSeenMark(pane);
+
+  /** The chord that leads to a pane leads back from it: to the programs of a terminal every other key may mean something. */
+  function leave(event: KeyboardEvent): void {
+    const chord = tab && tab.kind !== "file" && PANE_INFO[tab.kind].chord;
+    if (!cover || !chord || !isChord(event.nativeEvent, chord)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (cover.on) flushSync(() => cover.set(false));
+    focusConversation(sessionId);
+  }
+
   return (
     <aside
       className="panel"
@@ -90,6 +104,7 @@ export function Panel({ cover, ...pane }: PanelProps) {
           role="tabpanel"
           tabIndex={-1}
           aria-label={t(tabLook(tab, snapshot, t)?.body ?? "panel.label")}
+          onKeyDown={leave}
         >
           <Boundary key={tab.kind === "file" ? `file:${tab.path}` : tab.kind}>
             <TabBody tab={tab} cover={cover} {...pane} />
@@ -111,7 +126,7 @@ function TabBody({ tab, cover, ...pane }: PanelProps & { readonly tab: PanelTab 
   }
   if (tab.kind === "terminal") {
     const terminal = pane.snapshot.terminals.tabs.find(({ id }) => id === tab.id);
-    return terminal && <TerminalPane {...pane} tab={terminal} />;
+    return terminal && <TerminalPane {...pane} tab={terminal} docked={cover !== null} />;
   }
   if (tab.kind === "file") {
     const target = pane.snapshot.files.open.find(({ path }) => path === tab.path);

@@ -4,6 +4,7 @@ import type { FileTarget } from "../../shared/files";
 import { activeTab } from "../../shared/panes";
 import type { AppInfo, WindowState } from "../../shared/window";
 import { FileLinks } from "../content/file-links";
+import { DecisionNews } from "../decision/DecisionNews";
 import { moveEdits } from "../files/file-drafts";
 import { prepareChanges } from "../git/changes-view";
 import { useT } from "../i18n";
@@ -72,6 +73,7 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
         <h1 className="frame-title gap cut small dim">{title}</h1>
       </header>
       <main className="frame-card">
+        <DecisionNews decision={snapshot?.decisions[0]} />
         <FileLinks value={openLink}>
           {snapshot && (
             <Panel

@@ -56,7 +56,7 @@ export function AgentRow({ sessionId, agent }: { sessionId: string; agent: Agent
 export function AgentStatus({ agent }: { agent: AgentItem }) {
   const [tone, text] = useStatus(agent);
   return (
-    <span className={`agent-row-status num ${tone}`}>
+    <span className={`agent-row-status num ${tone}`} aria-live={agent.status === "running" ? "off" : undefined}>
       {tone === "accent" && <Spinner />}
       {text}
     </span>

@@ -9,19 +9,23 @@ import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Button, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
-import type { PaneProps } from "../panes";
+import { type PaneProps, paneChord } from "../panes";
 import { connectCommand, connectShell, shareClipboardKeys } from "./connection";
 import { openEmulator, terminalFontLoaded } from "./emulator";
 import { HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
 import "./Terminal.css";
 
-type TerminalPaneProps = PaneProps & { readonly tab: TerminalTabView };
+interface TerminalPaneProps extends PaneProps {
+  readonly tab: TerminalTabView;
+  /** Beside the conversation. */
+  readonly docked: boolean;
+}
 
 export function TerminalPane(props: TerminalPaneProps) {
   return <TerminalTab key={itemKey(props.sessionId, props.tab.id)} {...props} />;
 }
 
-function TerminalTab({ sessionId, snapshot, tab }: TerminalPaneProps) {
+function TerminalTab({ sessionId, snapshot, tab, docked }: TerminalPaneProps) {
   const t = useT();
   const report = useReport();
   const box = useRef<HTMLDivElement>(null);
@@ -29,6 +33,7 @@ function TerminalTab({ sessionId, snapshot, tab }: TerminalPaneProps) {
   const step = stepOf(tab, snapshot);
   const error = commandError(tab, snapshot);
   const label = t("terminal.screen", { tab: tab.name });
+  const wayOut = docked ? t("terminal.wayOut", { keys: paneChord("terminal") ?? "" }) : "";
   const typing = tab.kind === "shell" && tab.status.kind === "running";
   const selection = useSelection(emulator);
   useStepOutput(emulator, step?.output ?? "");
@@ -36,7 +41,8 @@ function TerminalTab({ sessionId, snapshot, tab }: TerminalPaneProps) {
     if (!emulator) return;
     emulator.options.disableStdin = !typing;
     emulator.textarea?.setAttribute("aria-label", label);
-  }, [emulator, typing, label]);
+    emulator.textarea?.setAttribute("aria-description", wayOut);
+  }, [emulator, typing, label, wayOut]);
 
   function sendSelection(): void {
     const text = t("terminal.selectionMessage", { tab: tab.name, text: selection });

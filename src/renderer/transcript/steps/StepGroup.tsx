@@ -60,7 +60,8 @@ function useHeld(live: boolean): boolean {
 
 function Working({ since }: { since: number }) {
   const t = useT();
-  return t("transcript.workingFor", { time: duration(useNow(true) - since, t) });
+  // Else the conversation, which a screen reader follows, would have it read out every second.
+  return <span aria-live="off">{t("transcript.workingFor", { time: duration(useNow(true) - since, t) })}</span>;
 }
 
 interface RowsProps extends Omit<StepGroupProps, "detail"> {
