@@ -1,4 +1,5 @@
 // What a benchmark is: a file "<name>.bench.ts" in this folder whose default export gives its rows of the table.
+import { setTimeout as sleep } from "node:timers/promises";
 
 export interface Row {
   readonly what: string;
@@ -30,6 +31,15 @@ export async function medianMs(runs: number, work: () => unknown): Promise<numbe
   const times: number[] = [];
   for (let run = 0; run < runs; run++) times.push(await timeMs(work));
   return median(times);
+}
+
+/** Of this process, once all that nothing holds any more is gone. */
+export async function heapMegabytes(): Promise<number> {
+  for (let round = 0; round < 3; round++) {
+    await sleep(200);
+    globalThis.gc?.();
+  }
+  return process.memoryUsage().heapUsed / 2 ** 20;
 }
 
 /** A row that compares our time with a baseline measured in the same run. */

@@ -1,22 +1,13 @@
 // What is deleted leaves the main process's memory.
-import { setTimeout as sleep } from "node:timers/promises";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
 import { RunningApp } from "../src/testing/app";
 import { say } from "../src/testing/composer";
-import type { Benchmark } from "./measure";
+import { type Benchmark, heapMegabytes } from "./measure";
 
 const FIRST = 10;
 const ALL = 200;
 /** So that each session that stays shows in the figure. */
 const REPLY_WORDS = 10_000;
-
-async function heapMegabytes(): Promise<number> {
-  for (let round = 0; round < 3; round++) {
-    await sleep(200);
-    globalThis.gc?.();
-  }
-  return process.memoryUsage().heapUsed / 2 ** 20;
-}
 
 async function runShowAndDelete(app: RunningApp, number: number): Promise<void> {
   const { page, server } = app;

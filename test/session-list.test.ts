@@ -1,8 +1,13 @@
 // The requests on workspaces and whole sessions that reach the user's desktop: dialogs, clipboard, file manager.
+import { readFileSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { HostedSession } from "../src/main/session/session-host/hosted-session";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
+import { answered, asked, branchOf } from "../src/testing/entries";
 import { openApp } from "../src/testing/open-app";
+import { editFile, panelTab } from "../src/testing/panes";
+import { openStoredSession, storeSession } from "../src/testing/stored-session";
 
 test("a session outlives a restart, and travels through an export and a picked import", async () => {
   const app = await openApp();
@@ -33,6 +38,33 @@ test("a session outlives a restart, and travels through an export and a picked i
   expect(await app.driver.clipboardText()).toBe("Hello.");
   await app.request("session.delete", { sessionId });
   expect(await sessions()).toMatchObject([{ id: imported.sessionId, title: "a/b: c" }]);
+});
+
+test("a long conversation that was closed behind the settings is all there on the way back", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const branch = branchOf(asked("Read the notes"), answered("They are short."));
+  const { sessionId, folder } = await openStoredSession(app, branch, { "notes.md": "Notes" });
+  const other = storeSession(folder, branchOf(asked("Another"), answered("Yes.")));
+  await editFile(app, sessionId, "notes.md", " unsaved");
+  await page.fill("textarea", "A draft");
+  await page.press("Control+,");
+  await page.gone("textarea");
+
+  const file = (await app.request("session.details", { sessionId })).file ?? "";
+  const { length } = readFileSync(file);
+  truncateSync(file, 130 * 2 ** 20);
+  const closing = vi.spyOn(HostedSession.prototype, "dispose");
+  await app.request("session.open", { sessionId: other });
+  await expect.poll(() => closing.mock.calls.length).toBe(1);
+  truncateSync(file, length);
+
+  await page.click({ text: "← Back to sessions" });
+  await page.see({ text: "They are short." });
+  await page.see(panelTab("notes.md"));
+  await page.see({ label: "Not saved" });
+  await page.see({ text: "Notes unsaved", selector: ".cm-line" });
+  expect(await page.evaluate(`document.querySelector("textarea").value`)).toBe("A draft");
 });
 
 test("a project needs a folder, and only what lies in it is revealed", async () => {

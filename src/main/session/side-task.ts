@@ -55,6 +55,10 @@ export class SideTask {
     this.stream = new Stream("side", options.parent.sessionId, () => this.snapshot);
   }
 
+  get isStarted(): boolean {
+    return this.current !== undefined;
+  }
+
   /** Settles once the question is asked, not answered. */
   async send(text: string): Promise<void> {
     if (this.snapshot.running) throw new UserError({ key: "failure.sideTaskBusy" });

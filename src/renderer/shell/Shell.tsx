@@ -8,7 +8,15 @@ import type { SessionSummary, WorkspacesSnapshot } from "../../shared/workspaces
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
 import { moveEdits } from "../files/file-drafts";
-import { changeHistory, currentView, HOME, type ShellView, shownSession, viewBeforeSettings } from "../history";
+import {
+  changeHistory,
+  currentView,
+  type HistoryChange,
+  HOME,
+  type ShellView,
+  shownSession,
+  viewBeforeSettings,
+} from "../history";
 import { useT } from "../i18n";
 import { isChord, isMac, usePageKeys } from "../keys";
 import { lazyView } from "../lazy-view";
@@ -74,12 +82,12 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     if (sessionOnly !== null && listArrived) actions.openSession(sessionOnly);
   }, [sessionOnly, listArrived, actions]);
 
-  async function travel(kind: "back" | "forward"): Promise<void> {
-    const sessionId = shownSession(currentView(changeHistory(history, { kind })));
+  async function travel(step: HistoryChange): Promise<void> {
+    const sessionId = shownSession(currentView(changeHistory(history, step)));
     const session = snapshot?.sessions.find(({ id }) => id === sessionId);
     // It may have been closed since it last showed.
     setObstacle(session ? await reopen(session).catch(errorMessage) : null);
-    change({ kind });
+    change(step);
   }
 
   /** Gives what keeps the session from opening, if anything does. */
@@ -121,7 +129,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 
   usePageKeys((event) => {
     const step = historyStep(event);
-    if (step) travel(step).catch(notice.report);
+    if (step) travel({ kind: step }).catch(notice.report);
     // With Shift it is the editor's: it deletes a line.
     if (isChord(event, "K")) actions.search();
     // A window for one session has no settings, and leaves the key to the menu.
@@ -136,9 +144,11 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
         <WindowBar
           platform={info.platform}
           onToggleSidebar={sessionOnly === null && !inSetup ? side.toggle : undefined}
-          onBack={history.index > 0 ? () => travel("back").catch(notice.report) : undefined}
+          onBack={history.index > 0 ? () => travel({ kind: "back" }).catch(notice.report) : undefined}
           onForward={
-            history.index < history.entries.length - 1 ? () => travel("forward").catch(notice.report) : undefined
+            history.index < history.entries.length - 1
+              ? () => travel({ kind: "forward" }).catch(notice.report)
+              : undefined
           }
         />
         {setupDue && (
@@ -155,7 +165,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
                 <SettingsNav
                   page={view.page}
                   inSetup={setupDue && viewBeforeSettings(history).kind === "home"}
-                  onBack={() => actions.navigate(viewBeforeSettings(history))}
+                  onBack={() => travel({ kind: "push", view: viewBeforeSettings(history) }).catch(notice.report)}
                 />
               ) : (
                 <Sidebar snapshot={snapshot} view={view} onSettings={() => openSettings("general")} />

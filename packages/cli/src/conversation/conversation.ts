@@ -55,6 +55,11 @@ export class Conversation {
     return !this.isStreaming && !this.isCompacting && !this.intake.busy;
   }
 
+  /** Idle, and no message waits for the next run. */
+  get isAtRest(): boolean {
+    return this.isIdle && this.queue.isEmpty && this.runParts.nextTurn.length === 0;
+  }
+
   /** `read` gives the message, or nothing when it was dealt with otherwise. Gives the end of the run it started. */
   async send(
     read: () => Promise<Incoming | undefined>,

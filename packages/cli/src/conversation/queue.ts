@@ -27,6 +27,10 @@ export class MessageQueue {
     return { steering: of("steering"), followUp: of("followUp") };
   }
 
+  get isEmpty(): boolean {
+    return this.lanes.steering.length + this.lanes.followUp.length === 0;
+  }
+
   add(lane: Lane, incoming: Incoming): void {
     this.lanes[lane].push(incoming);
     if (isUser(incoming)) this.onChange(this.list());

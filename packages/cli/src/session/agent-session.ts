@@ -62,6 +62,11 @@ export interface AgentSession {
   readonly resourceLoader: ResourceLoader;
   readonly extensionRunner: ExtensionRunner;
   readonly cacheWarmingStatus?: CacheWarmingStatus | undefined;
+  /**
+   * Whether it does nothing and its file tells all that it knows. What the file lacks are commands that were left
+   * running, the output of those that have ended, messages that wait, and approvals for the session.
+   */
+  readonly isAtRest: boolean;
 
   getContextUsage(): ContextUsage | undefined;
   /** Dollars, over all branches. */

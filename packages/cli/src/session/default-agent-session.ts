@@ -48,6 +48,7 @@ export class DefaultAgentSession implements AgentSession {
   private readonly core: SessionCore;
   private readonly startEvent: SessionStartEvent;
   private readonly stopFollowingEntries: () => void;
+  private commandsAtWork = 0;
   private disposal: Promise<void> | undefined;
 
   constructor(options: SessionOptions) {
@@ -131,6 +132,11 @@ export class DefaultAgentSession implements AgentSession {
     return this.core.warmer.status;
   }
 
+  get isAtRest() {
+    const { background, gate, conversation } = this.core;
+    return this.commandsAtWork === 0 && conversation.isAtRest && !background.holdsAny && !gate.remembersAny;
+  }
+
   get messages() {
     return this.sessionManager.getBranch().flatMap((entry) => sessionMessageOf(entry) ?? []);
   }
@@ -199,8 +205,16 @@ export class DefaultAgentSession implements AgentSession {
   async prompt(text: string, options: PromptOptions = {}) {
     const [, name = "", args = ""] = /^\/(\S+)\s*(.*)$/s.exec(text.trim()) ?? [];
     const command = options.images?.length ? undefined : this.extensionRunner.getCommand(name);
-    if (command) await command.handler(args, this.commandContext());
-    else await this.core.conversation.send(() => this.readInput(text, options), options.streamingBehavior);
+    if (!command) {
+      await this.core.conversation.send(() => this.readInput(text, options), options.streamingBehavior);
+      return;
+    }
+    this.commandsAtWork++;
+    try {
+      await command.handler(args, this.commandContext());
+    } finally {
+      this.commandsAtWork--;
+    }
   }
 
   async sendCustomMessage(message: CustomMessageInput, options?: DeliveryOptions) {

@@ -44,6 +44,7 @@ export class SessionCore {
   readonly background: BackgroundCommands;
   readonly toolbox: Toolbox;
   readonly context: ExtensionContext;
+  readonly gate: ApprovalGate;
   readonly conversation: Conversation;
   readonly warmer: CacheWarmer;
   /** Those of the latest run; subagents that outlive it go on with them. */
@@ -75,12 +76,12 @@ export class SessionCore {
     this.toolbox = new Toolbox({ ...options, builtIn, customTools, extensionTools: () => extensions.tools() });
     this.context = createContext(options, this);
 
-    const gate = new ApprovalGate({
+    this.gate = new ApprovalGate({
       mode: () => this.gateMode(),
       setMode: (mode) => this.setApprovalMode(mode),
       shownFolder: (folder) => this.shownFolder(folder),
     });
-    const toolCalls = new ToolCalls({ extensions, permit: (call) => gate.permit(call) });
+    const toolCalls = new ToolCalls({ extensions, permit: (call) => this.gate.permit(call) });
     const toolFolder = () => this.toolFolder;
     grantControls(
       this.context,

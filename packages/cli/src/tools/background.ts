@@ -29,7 +29,7 @@ export function describeCommand({ id, status, exitCode, error }: BackgroundComma
 
 export class BackgroundCommands {
   private readonly jobs = new Map<string, Job>();
-  private readonly leftBehind: (() => Promise<void>)[] = [];
+  private readonly leftBehind: { readonly end: () => Promise<void>; readonly runs: () => boolean }[] = [];
 
   constructor(private readonly options: BackgroundCommandsOptions) {}
 
@@ -48,6 +48,10 @@ export class BackgroundCommands {
 
   list(): BackgroundCommandRecord[] {
     return [...this.jobs.values()].map((job) => job.record);
+  }
+
+  get holdsAny(): boolean {
+    return this.jobs.size > 0 || this.leftBehind.some(({ runs }) => runs());
   }
 
   /** The end of all its output, as the command wrote it. */
@@ -78,13 +82,13 @@ export class BackgroundCommands {
   }
 
   /** For processes that outlive their command: nothing lists them, but they end with the session. */
-  readonly endAtDisposal = (end: () => Promise<void>): void => {
-    this.leftBehind.push(end);
+  readonly endAtDisposal = (end: () => Promise<void>, runs = () => true): void => {
+    this.leftBehind.push({ end, runs });
   };
 
   async dispose(): Promise<void> {
     const stopped = [...this.jobs.keys()].map((id) => this.stop(id));
-    await Promise.all([...stopped, ...this.leftBehind.splice(0).map((end) => end())]);
+    await Promise.all([...stopped, ...this.leftBehind.splice(0).map(({ end }) => end())]);
   }
 
   private async follow(job: Job): Promise<void> {

@@ -24,8 +24,8 @@ interface ExecOptions {
   readonly timeout?: number | undefined;
   /** Added to the environment. */
   readonly env: Readonly<Record<string, string>>;
-  /** Gets the means to end what the command started with "&" and left running. */
-  readonly onLeftBehind?: ((end: () => Promise<void>) => void) | undefined;
+  /** Gets the means to end what the command started with "&" and left running, and maybe to tell whether it still runs. */
+  readonly onLeftBehind?: ((end: () => Promise<void>, runs?: () => boolean) => void) | undefined;
 }
 
 export interface BashOperations {
@@ -106,7 +106,7 @@ export async function runShell(
   if (typeof end === "string") await group.end();
   await lastOutput();
   if (typeof end === "string") throw new Error(end);
-  if (group.hasMembers()) onLeftBehind?.(group.end);
+  if (group.hasMembers()) onLeftBehind?.(group.end, group.hasMembers);
   return end;
 }
 

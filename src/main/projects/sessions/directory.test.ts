@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { builtInExtensions, SessionManager } from "@tolvan-ai/cli";
 import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { describe, expect, test, vi } from "vitest";
-import { allItems } from "../../../shared/session";
+import { allItems, applySessionEvent } from "../../../shared/session";
 import { translate } from "../../../shared/strings";
 import { applyWorkspacesEvent, type RunLocation } from "../../../shared/workspaces";
 import { answered, asked, entryContent } from "../../../testing/entries";
@@ -181,6 +181,27 @@ describe("the list", () => {
     setWorkspaceFlags(store, project.id, { archived: true });
     expect(await directory.search("notes", project.id)).toEqual({ sessions: [], files: [] });
   });
+});
+
+test("long conversations close once nobody looks at them, and open again with their panel", async () => {
+  const { directory, host, save, listed } = await started();
+  const [shown, left, next] = [await save(["Shown"]), await save(["Left"]), await save(["Next"])];
+  for (const { id } of [left, shown]) await directory.open(id);
+  followStream(host.session(shown.id).stream, applySessionEvent);
+  const { panel, stream } = host.session(left.id);
+  panel.openPane("changes");
+  followStream(stream, applySessionEvent).stop();
+  const { length } = readFileSync(left.file);
+  for (const { file } of [left, shown]) truncateSync(file, 70 * 2 ** 20);
+
+  await directory.open(next.id);
+  await expect.poll(() => host.isOpen(left.id)).toBe(false);
+  expect([shown, next].map(({ id }) => host.isOpen(id))).toEqual([true, true]);
+  expect(listed(left.id)).toMatchObject({ title: "Left", state: "idle" });
+
+  truncateSync(left.file, length);
+  await directory.open(left.id);
+  expect(host.session(left.id).snapshot.panel).toMatchObject({ shown: true, tabs: [{ kind: "changes" }] });
 });
 
 test("a search leaves the files of a server's project to be found there", async () => {

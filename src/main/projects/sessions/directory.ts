@@ -34,6 +34,8 @@ import { WorkspacesStream } from "./stream";
 
 const REFRESH_ON_FOCUS_MS = 30_000;
 const SEARCH_LIMIT = 20;
+/** What the files of the open sessions may have together. In memory each takes up to twice its size. */
+const OPEN_BYTES = 120 * 2 ** 20;
 
 /** What the workspaces on servers need of this computer. */
 export interface RemoteFolders {
@@ -121,12 +123,17 @@ export class SessionDirectory {
   }
 
   async open(id: string): Promise<OpenOutcome> {
-    if (this.host.isOpen(id)) return { kind: "opened" };
+    const open = this.host.find(id);
+    if (open) {
+      open.expectPage();
+      return { kind: "opened" };
+    }
     // The search reads the files anew, and may have found what another program wrote since the last refresh.
     if (!this.catalog.get(id)) await this.refresh();
     const { path, cwd, workspaceId } = this.stored(id);
     if (!canRunIn(await this.prepare(workspaceId), cwd)) return { kind: "missing-folder", folder: cwd };
     await this.host.open(path, workspaceId);
+    this.closeUnseen().catch((error: unknown) => console.error("Sessions at rest could not be closed", error));
     return { kind: "opened" };
   }
 
@@ -267,6 +274,27 @@ export class SessionDirectory {
     } catch (error) {
       console.error(`The unread mark of session ${id} could not be saved`, error);
     }
+  }
+
+  /** Memory is for the conversations that somebody looks at. A click opens the others again. */
+  private async closeUnseen(): Promise<void> {
+    if (this.openBytes() <= OPEN_BYTES || this.host.atRest().length === 0) return;
+    // Those that began after the last listing would leave the list.
+    await this.refresh();
+    const closing: Promise<void>[] = [];
+    for (const session of this.host.atRest()) {
+      if (this.openBytes() <= OPEN_BYTES) break;
+      const { id, workspaceId } = session;
+      const stored = this.catalog.get(id);
+      if (stored?.workspaceId !== workspaceId) continue;
+      if (canRunIn(requireWorkspace(this.store, workspaceId), stored.cwd)) closing.push(this.host.layAside(session));
+    }
+    await Promise.all(closing);
+  }
+
+  private openBytes(): number {
+    const sizes = this.host.list().map(({ file }) => file && statSync(file, { throwIfNoEntry: false })?.size);
+    return sizes.reduce<number>((sum, size) => sum + (size || 0), 0);
   }
 
   private async searchSessions(text: string, workspaces: readonly Workspace[]): Promise<SessionMatch[]> {

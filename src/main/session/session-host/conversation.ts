@@ -105,6 +105,10 @@ export class SessionConversation {
     return this.side;
   }
 
+  hasSideTask(): boolean {
+    return this.side?.isStarted ?? false;
+  }
+
   clearSideTask(): void {
     this.side?.clear();
   }

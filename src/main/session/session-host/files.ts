@@ -97,7 +97,8 @@ export class SessionFiles {
   }
 
   private keep(file: Omit<OpenFile, "seq">) {
-    this.seq += 1;
+    // A session that was closed at rest has its tabs from before.
+    this.seq = 1 + Math.max(this.seq, ...this.session.snapshot.files.open.map(({ seq }) => seq));
     this.session.publish({ kind: "files", files: { open: [...this.others(file.path), { ...file, seq: this.seq }] } });
     return { kind: "file", path: file.path } as const;
   }

@@ -10,7 +10,7 @@ import { withBackgroundAgentStatus } from "../../conversation/agent-rows";
 import { type DesignToolsHost, designTools } from "../../design/design-tools";
 import { type DesktopToolsHost, desktopTools } from "../desktop-tools";
 import { fullAccessRefused } from "./approval";
-import { HostedSession } from "./hosted-session";
+import { HostedSession, type OpenPanes } from "./hosted-session";
 import type { RemoteTarget, SessionHostOptions } from "./options";
 import { createRuntime } from "./runtime";
 
@@ -27,6 +27,8 @@ export class SessionHost {
   private readonly busyFiles = new TaskQueues();
   /** The sessions that are not bound yet, and have started their servers and hooks all the same. */
   private readonly starting = new Set<Promise<unknown>>();
+  /** Of the sessions that were closed at rest. */
+  private readonly panes = new Map<string, OpenPanes>();
   private disposed = false;
 
   constructor(private readonly options: SessionHostOptions) {
@@ -114,6 +116,19 @@ export class SessionHost {
   async close(id: string): Promise<void> {
     const session = this.takeOut(id);
     if (session) await this.inTurn(session.agent.sessionFile ?? id, () => this.end(session));
+  }
+
+  /** The longest unseen first. */
+  atRest(): HostedSession[] {
+    return this.all()
+      .filter((session) => session.isAtRest())
+      .sort((a, b) => a.unseenSince - b.unseenSince);
+  }
+
+  /** As `close`, but once it opens again its panel is as it was. */
+  layAside({ id, snapshot: { panel, files } }: HostedSession): Promise<void> {
+    this.panes.set(id, { panel, files });
+    return this.close(id);
   }
 
   /** Closes the session, also one that is only opening, and lets nobody open its file until that is discarded. */
@@ -224,7 +239,8 @@ export class SessionHost {
     try {
       const loginShell = await remote?.loginShell().catch(() => "sh");
       const onMoved = (from: string, to: string) => this.moved(from, to);
-      session = new HostedSession({ workspaceId, runtime, options, remote, loginShell, onMoved });
+      const panes = this.panes.get(runtime.session.sessionId);
+      session = new HostedSession({ workspaceId, runtime, options, remote, loginShell, panes, onMoved });
       await session.bind();
       if (this.disposed) throw new Error("Tolvan is quitting.");
     } catch (error) {
@@ -249,6 +265,7 @@ export class SessionHost {
     const { id } = session;
     this.close(id).catch((error: unknown) => console.error(`Session ${id} could not be closed`, error));
     this.sessions.set(id, session);
+    this.panes.delete(id);
   }
 
   private takeOut(id: string): HostedSession | undefined {

@@ -53,11 +53,20 @@ interface SessionSetup {
   readonly options: SessionHostOptions;
   readonly remote: RemoteTarget | null;
   readonly loginShell: string | undefined;
+  /** From before it was closed at rest. */
+  readonly panes: OpenPanes | undefined;
   onMoved(from: string, to: string): void;
 }
 
 /** The fields that live in the snapshot alone: the runtime cannot tell them, so a new reading carries them over. */
 type OwnState = Pick<SessionSnapshot, "panel" | "comments" | "files" | "statuses" | "widgets" | "goal">;
+
+export type OpenPanes = Pick<SessionSnapshot, "panel" | "files">;
+
+/** From the click until the page follows the session. */
+const OPENING_MS = 30_000;
+/** In which what a run leaves behind is still at work: what extensions do after it, and the provider's cache. */
+const AFTER_RUN_MS = 30 * 60_000;
 
 /** As one text, a long conversation would hold up both sides for seconds. */
 function forPage(snapshot: SessionSnapshot): SessionSnapshot {
@@ -83,11 +92,14 @@ export class HostedSession implements SessionHub {
   conversation: SessionConversation;
   snapshot: SessionSnapshot;
   stream: Stream<SessionSnapshot, SessionEvent>;
+  /** Lies ahead while a page is about to follow. */
+  unseenSince = 0;
 
   private title: string | null = null;
   private messageCount = 0;
   private runState: "idle" | "running" | "failed" = "idle";
   private active = Date.now();
+  private ranAt = 0;
   private unsubscribe: (() => void) | undefined;
 
   constructor(private readonly setup: SessionSetup) {
@@ -118,8 +130,9 @@ export class HostedSession implements SessionHub {
     });
     this.files = new SessionFiles(this, this.panel);
     this.conversation = new SessionConversation(this, this.panel, this.queue);
-    this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel() });
-    this.stream = new Stream("session", this.id, () => forPage(this.snapshot));
+    this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel: newPanel(), ...setup.panes });
+    this.stream = this.createStream();
+    this.expectPage();
     runtime.setRebindSession(() => this.rebind());
   }
 
@@ -172,6 +185,22 @@ export class HostedSession implements SessionHub {
       subagents: snapshot.statuses.some(({ key }) => key === AGENTS_STATUS),
       editor: panel.terminals.runsEditor(),
     };
+  }
+
+  /** It was asked for, and will show in a moment. */
+  expectPage(): void {
+    this.unseenSince = Date.now() + OPENING_MS;
+  }
+
+  /** Whether nobody would notice that it was closed, since a click opens it again. */
+  isAtRest(): boolean {
+    const { agent, conversation, snapshot } = this;
+    const { state, goal, loops, subagents } = this.activity();
+    const { panel, terminals, browser, comments, designs } = snapshot;
+    const isSeen = this.stream.hasSubscribers() || Date.now() < this.unseenSince || panel.poppedOut;
+    const works = state !== "idle" || goal !== null || loops || subagents || Date.now() < this.ranAt + AFTER_RUN_MS;
+    const held = [terminals.tabs, browser.tabs, comments, designs.designs].some((list) => list.length > 0);
+    return !isSeen && !works && !held && agent.isAtRest && !conversation.hasSideTask();
   }
 
   details(): SessionDetails {
@@ -271,6 +300,13 @@ export class HostedSession implements SessionHub {
     await Promise.all([this.conversation.release(), this.setup.runtime.dispose()]);
   }
 
+  private createStream(): Stream<SessionSnapshot, SessionEvent> {
+    const onFollowed = () => {
+      this.unseenSince = Date.now();
+    };
+    return new Stream("session", this.id, () => forPage(this.snapshot), onFollowed);
+  }
+
   private state(): SessionState {
     const [oldest] = this.snapshot.decisions;
     if (!oldest) return this.runState;
@@ -302,6 +338,7 @@ export class HostedSession implements SessionHub {
     this.extensions.reportNewProblems();
     // The extension that keeps the loops hears of the run's end after this.
     setImmediate(() => this.goals.followLoops());
+    this.ranAt = Date.now();
     this.setRunState(outcome === "error" ? "failed" : "idle");
     if (!this.isShown()) options.onUnseenRun(this.id);
     // A goal that works starts the next run itself, and reports its own end.
@@ -396,7 +433,7 @@ export class HostedSession implements SessionHub {
     this.files.moved();
     const panel = snapshot.panel.tabs.filter((tab) => tab.kind === "file").reduce(closeTab, snapshot.panel);
     this.snapshot = this.read({ ...NO_DISPLAYS, ...NO_WORK, panel });
-    this.stream = new Stream("session", this.id, () => forPage(this.snapshot));
+    this.stream = this.createStream();
     this.setup.onMoved(oldId, this.id);
     oldStream.publish({ kind: "moved", sessionId: this.id });
   }
