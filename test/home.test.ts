@@ -132,7 +132,7 @@ test("the box completes commands and files, folds long pastes, and refuses what 
     BOX,
     ["blob.bin", ...images].map((name) => join(folder, name)),
   );
-  await expect.poll(() => page.text(FAILURE)).toBe("blob.bin is neither text nor an image.");
+  await expect.poll(() => page.text(FAILURE)).toBe("blob.bin is neither text nor a PNG, JPEG, GIF or WebP image.");
   await app.screenshots("attachments");
   await page.press("Enter");
   await page.see({ text: "A message can carry at most 20 images." });

@@ -51,7 +51,7 @@ export function FactsCard({
       {entry ? <EntryFacts entry={entry} /> : <ModelFacts model={model} />}
       {thinks(model) && (
         <div>
-          <h3>{t("models.thinkingLevel")}</h3>
+          <h2>{t("models.thinkingLevel")}</h2>
           <Levels
             label={t("models.thinkingLevel")}
             levels={model.thinkingLevels}
@@ -94,7 +94,7 @@ function ModelFacts({ model }: { model: ModelView }) {
     <>
       {(model.image || thinks(model)) && (
         <div>
-          <h3>{t("models.abilities")}</h3>
+          <h2>{t("models.abilities")}</h2>
           {model.image && (
             <p className="facts-card-ability">
               <Image size={15} /> {t("models.abilityImage")}

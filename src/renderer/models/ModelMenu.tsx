@@ -100,7 +100,6 @@ const Menu = memo(function Menu({ anchor, target, sessionId, sessionModel, sessi
         onValue={setQuery}
         onKeyDown={onKeyDown}
       />
-      <RefreshStatus refresh={refresh} />
       <ErrorLine className="model-menu-line" text={error} />
       {models?.length === 0 && (
         <p className="model-menu-line dim">
@@ -115,6 +114,7 @@ const Menu = memo(function Menu({ anchor, target, sessionId, sessionModel, sessi
         onChoose={choose}
       />
       {shown.length === 0 && Boolean(models?.length) && <p className="model-menu-line faint">{t("models.noMatch")}</p>}
+      <RefreshStatus refresh={refresh} />
       <hr />
       <Item icon={<Plus size={15} />} onClick={() => signIn()}>
         {t("models.add")}
@@ -151,14 +151,17 @@ async function chooseFor(target: ModelMenuTarget, model: ModelView): Promise<voi
   else await request("session.setModel", { sessionId: target.sessionId, model: refOf(model) });
 }
 
-/** One line, also when it has nothing to say: else the rows of a long list would move from under the pointer. */
+/** It stands below the list: above, its coming and going would move the rows of a long one from under the pointer. */
 function RefreshStatus({ refresh }: { refresh: CatalogRefresh | null }) {
   const t = useT();
   if (!refresh) return <Busy className="model-menu-line">{t("models.refreshing")}</Busy>;
+  const trouble = refreshTrouble(refresh, t);
   return (
-    <p className="model-menu-line cut warn" role="status">
-      {refreshTrouble(refresh, t) ?? "\u00a0"}
-    </p>
+    trouble && (
+      <p className="model-menu-line cut warn" role="status">
+        {trouble}
+      </p>
+    )
   );
 }
 

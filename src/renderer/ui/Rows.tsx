@@ -73,7 +73,7 @@ export function Page({ title, mark, subtitle, lead, actions, children }: PagePro
       <Column>
         <header className="ui-page-head">
           {mark}
-          <div className="gap">
+          <div className="ui-page-title">
             <h1>{title}</h1>
             {subtitle !== undefined && <p className="help">{subtitle}</p>}
           </div>

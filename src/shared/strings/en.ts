@@ -187,7 +187,7 @@ export const en = addSentences({
   "composer.tooLarge": "{name} is too large to attach.",
   "composer.tooManyImages": "A message can carry at most {count} images.",
   "composer.unreadable": "{name} is a folder or can't be read.",
-  "composer.notText": "{name} is neither text nor an image.",
+  "composer.notText": "{name} is neither text nor a PNG, JPEG, GIF or WebP image.",
   "composer.pasted": "Pasted text · {count} lines",
   "composer.pastedOne": "Pasted text · 1 line",
   "composer.removeAttachment": "Remove {name}",

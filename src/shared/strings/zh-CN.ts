@@ -189,7 +189,7 @@ export const zhCN: typeof en = {
   "composer.tooLarge": "{name} 太大，无法附加。",
   "composer.tooManyImages": "一条消息最多可附带 {count} 张图片。",
   "composer.unreadable": "{name} 是文件夹或无法读取。",
-  "composer.notText": "{name} 既不是文本也不是图片。",
+  "composer.notText": "{name} 既不是文本，也不是 PNG、JPEG、GIF 或 WebP 图片。",
   "composer.pasted": "粘贴的文本 · {count} 行",
   "composer.pastedOne": "粘贴的文本 · 1 行",
   "composer.removeAttachment": "移除 {name}",
