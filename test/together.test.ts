@@ -57,12 +57,13 @@ async function designNames(app: RunningApp, sessionId: string): Promise<string[]
   return (await app.session(sessionId)).designs.designs.map(({ name }) => name);
 }
 
-/** The command lines of all that was started for the user of this home folder. */
-function processesOf(home: string): string[] {
+/** All that was started for the user of this home folder. */
+function processesOf(home: string): { id: number; line: string }[] {
   return readdirSync("/proc").flatMap((id) => {
     try {
       const [line, environment] = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`, "utf8"));
-      return line?.includes(`${home}/`) || environment?.includes(`HOME=${home}\0`) ? [line ?? ""] : [];
+      const isTheirs = line?.includes(`${home}/`) || environment?.includes(`HOME=${home}\0`);
+      return isTheirs ? [{ id: Number(id), line: line ?? "" }] : [];
     } catch {
       return [];
     }
@@ -174,7 +175,7 @@ sshTest(
   },
 );
 
-sshTerminalTest("with everything open, a delete, a quit and a kill leave nothing behind", LONG, async ({ skip }) => {
+sshTerminalTest("a delete and a quit leave nothing behind, a kill only a server's commands", LONG, async ({ skip }) => {
   skip(process.platform !== "linux");
   allowErrors(LOST);
   const [sshd, site] = await Promise.all([testSshd(), serveSite()]);
@@ -193,7 +194,7 @@ sshTerminalTest("with everything open, a delete, a quit and a kill leave nothing
   const local = await addSession(app, workspaceId, "Here");
   const remote = await addSession(app, await addRemoteProject(app, sshd, sshd.keyFile), "There");
   const devServers = () => processesWith("vite.js", folder).length;
-  const remoteSleepers = () => processesOf(sshd.home).filter((line) => line === "sleep\x00300\0").length;
+  const remoteSleepers = () => processesOf(sshd.home).filter(({ line }) => line === "sleep\x00300\0");
 
   /** Ends in the remote session, whose run waits for an approval. */
   async function openAll(page: PageDriver, here: string, there: string): Promise<void> {
@@ -222,10 +223,8 @@ sshTerminalTest("with everything open, a delete, a quit and a kill leave nothing
       toolCall("write", { path: "unasked.txt", content: "" }),
     );
     await request("terminal.open", { sessionId: there, shell: null });
-    await expect.poll(() => [devServers() > 0, remoteSleepers()]).toEqual([true, 2]);
+    await expect.poll(() => [devServers() > 0, remoteSleepers().length]).toEqual([true, 2]);
   }
-  const nothingIsLeft = () =>
-    expect.poll(() => [...processesOf(home), ...processesOf(sshd.home), sshd.openSockets()]).toEqual([0]);
 
   await openAll(app.page, local, remote);
   await app.page.click(row("Here"));
@@ -260,11 +259,15 @@ sshTerminalTest("with everything open, a delete, a quit and a kill leave nothing
 
   await app.request("browser.startServer", { sessionId: cloned.sessionId, name: "web", command });
   await app.quit();
-  await nothingIsLeft();
+  await expect.poll(() => [...processesOf(home), ...processesOf(sshd.home), sshd.openSockets()]).toEqual([0]);
 
   const program = await startDriven(home);
   await openAll(program.page, cloned.sessionId, remote);
   program.child.kill("SIGKILL");
-  await nothingIsLeft();
+  await expect.poll(() => [...processesOf(home), sshd.openSockets()]).toEqual([0]);
+  // A server cannot tell a kill from a laptop that sleeps. What watches them there ends with them.
+  expect(remoteSleepers()).toHaveLength(2);
+  for (const { id } of remoteSleepers()) process.kill(id);
+  await expect.poll(() => processesOf(sshd.home)).toEqual([]);
   expect(readdirSync(sshd.home)).not.toContain("unasked.txt");
 });
