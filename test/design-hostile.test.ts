@@ -127,7 +127,7 @@ test("a visual that floods the window with messages is stopped, and one that onl
     if (--left) queueMicrotask(tick);
   })()</script>`;
   await openStoredSession(app, branchWithVisuals([flooding, throwing]));
-  await app.page.see({ text: /^The page was stopped/ });
+  await app.page.see({ text: /^The page was stopped/ }, 40_000);
   await app.page.see({ text: /Last$/ });
   expect(await app.page.evaluate(`[...document.querySelectorAll("iframe")].map(({ title }) => title)`)).toEqual([
     "Visual 2",

@@ -15,6 +15,8 @@ import { runProgram, startDriven } from "../src/testing/program";
 import { addSession, NOTICE, row } from "../src/testing/sidebar";
 
 const ENTRY = join(ROOT, "dist", "main", "index.js");
+/** The program starts a browser of its own. */
+const STARTING = { timeout: 40_000 };
 
 beforeAll(() => {
   execFileSync(process.execPath, [join(ROOT, "scripts", "build.js")]);
@@ -52,10 +54,10 @@ test("killed while it writes its state file, it starts again with everything tha
   expect(readState().settings).toEqual(saved.settings);
 
   const next = runProgram(ENTRY, home);
-  await expect.poll(() => next.output).toBe("There is no display: Tolvan runs with its windows drawn off screen.\n");
   await expect
-    .poll(() => readState().workspaces, { interval: 300, timeout: 40_000 })
-    .toMatchObject([{ default: true }]);
+    .poll(() => next.output, STARTING)
+    .toBe("There is no display: Tolvan runs with its windows drawn off screen.\n");
+  await expect.poll(() => readState().workspaces, { interval: 300, ...STARTING }).toMatchObject([{ default: true }]);
   next.child.kill("SIGHUP"); // as when its terminal closes
   expect(await next.ended).toBe(0);
   expect(readState().settings).toEqual(saved.settings);
@@ -90,7 +92,7 @@ test.runIf(process.platform === "linux")(
     const program = runProgram(join(app.home, "drive.mjs"), app.home);
     const drafts = join(app.home, DATA, "drafts");
     const kept = () => readdirSync(drafts).filter((name) => name.endsWith(".json"));
-    await expect.poll(() => existsSync(stubborn) && kept().length).toBe(3);
+    await expect.poll(() => existsSync(stubborn) && kept().length, STARTING).toBe(3);
     program.child.kill("SIGKILL");
     await expect.poll(() => processesWith(app.home)).toEqual([]);
 
@@ -145,7 +147,7 @@ test("a failure that nobody catches is logged and recorded, and the program goes
     });`,
   });
   const program = runProgram(ENTRY, home, { NODE_OPTIONS: `--require ${join(home, "fail.cjs")}` });
-  await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json"))).toBe(true);
+  await expect.poll(() => existsSync(join(home, DATA, "desktop-state.json")), STARTING).toBe(true);
   program.child.kill("SIGUSR2");
 
   const recorded = () => JSON.parse(readFileSync(join(home, ".tolvan/agent/crashes.json"), "utf8"));

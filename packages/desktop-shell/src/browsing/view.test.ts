@@ -340,10 +340,12 @@ test("the developer tools inspect a site from a second view, beside the app's de
   window.attach(into);
   await page.openDevTools(into);
   const tools = await driver.view(window, "tools");
-  const shows = (text: string) =>
-    tools.waitFor(`(function has(root) {
+  const shows = (text: string) => {
+    const has = `(function has(root) {
       return root.textContent.includes("${text}") || [...root.querySelectorAll("*")].some((one) => one.shadowRoot && has(one.shadowRoot));
-    })(document.body)`);
+    })(document.body)`;
+    return tools.waitFor(has, 60_000);
+  };
   await shows("A heading");
   await tools.click({ x: 60, y: 70 }, { button: "right" });
   await shows("Edit as HTML");

@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 
 /** Generous, for a machine under load; a test that passes never waits this long. */
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = Number(process.env["TOLVAN_TEST_PATIENCE_MS"] ?? 40_000);
 
 /** Tries until `attempt` stops throwing; when patience ends, fails with `what` and the last reason. */
 export async function insist<Value>(what: string, attempt: () => Promise<Value>, ms = PATIENCE_MS): Promise<Value> {

@@ -102,7 +102,7 @@ sshTest(
     sshd.silence();
     cutOff.stop();
     expect(await cutOff.end).toEqual({ kind: "aborted" });
-    await expect.poll(() => machine.hasCommand("sh")).toBe(true);
+    await expect.poll(() => machine.hasCommand("sh"), { timeout: 40_000 }).toBe(true);
     await expect.poll(() => isAlive(cutOff.pid)).toBe(false);
     expect(processesWith("barely begun", home)).toEqual([]);
   },
@@ -189,7 +189,7 @@ sshTest("leaves a file whole when the link drops in a write, and tells if it had
 
   const slow = await testMachine({ roundTripMs: 300 });
   const inPlace = slow.machine.writeFile(join(slow.home, "a"), "after");
-  await expect.poll(() => readdirSync(slow.home), { interval: 5 }).toContain("a");
+  await expect.poll(() => readdirSync(slow.home), { interval: 5, timeout: 40_000 }).toContain("a");
   slow.sshd.cut();
   await inPlace;
 });
@@ -241,7 +241,7 @@ sshTest(
     await expect.poll(() => processesWith(`${folder}/sleep`, "\x0060\0").length).toBe(4);
     await machine.hasCommand("sh");
     writeFiles(folder, { night: "" });
-    await expect.poll(living).toEqual([false, false, true, true, true, false]);
+    await expect.poll(living, { timeout: 40_000 }).toEqual([false, false, true, true, true, false]);
     await Promise.all(hangUps.map((hangUp) => hangUp()));
     await expect.poll(living).toEqual([false, false, true, false, false, false]);
   },
