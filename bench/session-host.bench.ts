@@ -7,6 +7,7 @@ import { SessionManager } from "@tolvan-ai/cli";
 import { type HostedSession, SessionHost } from "../src/main/session/session-host";
 import { applySessionEvent, itemCount } from "../src/shared/session";
 import { translate } from "../src/shared/strings";
+import { answered } from "../src/testing/entries";
 import { followStream } from "../src/testing/stream-follower";
 import { longBranch } from "./long-session";
 import { type Benchmark, compare, median, type Row, ratioRow, timeMs } from "./measure";
@@ -14,6 +15,7 @@ import { type Benchmark, compare, median, type Row, ratioRow, timeMs } from "./m
 const WORKSPACE = "bench";
 const ROUNDS = 9;
 const EVENTS = 20_000;
+const REPLIES = 500;
 
 function storedSession(folder: string, entries: number): string {
   const header = SessionManager.create(folder).getHeader();
@@ -65,6 +67,20 @@ async function opening(host: SessionHost, folder: string): Promise<Row> {
   );
 }
 
+/** What is added up after each reply: context, cost and cache. */
+async function counting(host: SessionHost, folder: string): Promise<Row> {
+  async function counter(entries: number) {
+    const { agent, model } = host.session(await host.open(storedSession(folder, entries), WORKSPACE));
+    return () => {
+      for (let reply = 0; reply < REPLIES; reply++) {
+        agent.sessionManager.append({ type: "message", message: answered("Done.") });
+        model.publishUsage();
+      }
+    };
+  }
+  return compare("count 500 replies after 50,000 entries, against 100", await counter(50_000), await counter(100), 1.5);
+}
+
 /** Each reply streams at the pace of a fast model; the model server shares this process. */
 async function together(host: SessionHost, folder: string, server: ModelServer): Promise<Row> {
   server.respond(() => ({ text: "word ".repeat(100), tokensPerSecond: 200 }));
@@ -94,7 +110,12 @@ const benchmark: Benchmark = async () => {
     onDecision() {},
   });
   try {
-    return [await opening(host, folder), await publishing(host, folder), await together(host, folder, server)];
+    return [
+      await opening(host, folder),
+      await publishing(host, folder),
+      await counting(host, folder),
+      await together(host, folder, server),
+    ];
   } finally {
     await host.dispose();
     await server.close();

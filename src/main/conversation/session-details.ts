@@ -91,7 +91,7 @@ export function sessionUsage(session: AgentSession): SessionUsage | null {
     contextWindow,
     compactAt: compaction.enabled && contextWindow > 0 ? contextWindow - compaction.reserveTokens : null,
     cost: session.getSessionStats().cost,
-    cacheHits: latestCacheHits(session.sessionManager.getEntries()),
+    cacheHits: session.sessionManager.readBranch(latestCacheHits),
     cacheWarming: cacheWarming(session),
   };
 }

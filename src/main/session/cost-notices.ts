@@ -21,15 +21,23 @@ export function compactionNotice(branch: readonly SessionEntry[], t: Translate):
   return usage && t("notice.compactionCost", { figures: figures(promptTokens(usage) + usage.output, usage, t) });
 }
 
+/** Of the last reply, and of the latest before it that had a prompt. */
+function latestUsages(branch: readonly SessionEntry[]): Usage[] {
+  const found: Usage[] = [];
+  for (let index = branch.length - 1; found.length < 2; index--) {
+    const entry = branch[index];
+    // After a compaction the prompt is another one.
+    if (!entry || entry.type === "compaction") break;
+    if (entry.type !== "message" || entry.message.role !== "assistant") continue;
+    const { usage } = entry.message;
+    if (found.length === 0 || promptTokens(usage) > 0) found.push(usage);
+  }
+  return found;
+}
+
 /** A sentence when the last reply of a branch had most of the prompt before it, which was cached, read anew. */
 export function cacheMissNotice(branch: readonly SessionEntry[], t: Translate): string | undefined {
-  // After a compaction the prompt is another one.
-  const since = branch.slice(branch.findLastIndex((entry) => entry.type === "compaction") + 1);
-  const usages = since.flatMap((entry) =>
-    entry.type === "message" && entry.message.role === "assistant" ? [entry.message.usage] : [],
-  );
-  const last = usages.pop();
-  const before = usages.findLast((usage) => promptTokens(usage) > 0);
+  const [last, before] = latestUsages(branch);
   if (!last || !before || before.cacheRead + before.cacheWrite === 0) return undefined;
   const missed = Math.min(promptTokens(before), promptTokens(last)) - last.cacheRead;
   if (missed < MIN_MISSED_TOKENS || missed < last.cacheRead) return undefined;

@@ -44,7 +44,7 @@ export class Compactor {
   isDue(): boolean {
     const model = this.parts.model();
     const { enabled, reserveTokens } = this.parts.settingsManager.getCompactionSettings(model);
-    const tokens = contextTokens(this.parts.sessionManager.getBranch()) ?? 0;
+    const tokens = this.parts.sessionManager.readBranch(contextTokens) ?? 0;
     return enabled && tokens > model.contextWindow - reserveTokens && this.plan("threshold").older.length > 0;
   }
 

@@ -193,6 +193,11 @@ export class SessionManager {
     return this.branchView;
   }
 
+  /** For a look that keeps nothing of the array: `getBranch` copies a long conversation after each change. */
+  readBranch<Value>(look: (branch: readonly SessionEntry[]) => Value): Value {
+    return look(this.branch);
+  }
+
   /** All branches, in file order. */
   getEntries(): readonly SessionEntry[] {
     this.entriesView ??= [...this.entries.values()];

@@ -16,7 +16,7 @@ import { type CustomMessageInput, textOf } from "../api/messages";
 import type { UndoResult } from "../api/records";
 import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
 import { exportHtml } from "../export-html";
-import { ANSWER_ENTRY } from "../session-manager";
+import { ANSWER_ENTRY, type SessionEntry } from "../session-manager";
 import { isReadOnly } from "../tool-calls";
 import { fitImage } from "../tools";
 import type { AgentSession, ContextUsage, ToolInfo } from "./agent-session";
@@ -49,6 +49,8 @@ export class DefaultAgentSession implements AgentSession {
   private readonly startEvent: SessionStartEvent;
   private readonly stopFollowingEntries: () => void;
   private commandsAtWork = 0;
+  /** Added up entry by entry: it is read at each step of a run. */
+  private cost = 0;
   private disposal: Promise<void> | undefined;
 
   constructor(options: SessionOptions) {
@@ -62,7 +64,12 @@ export class DefaultAgentSession implements AgentSession {
     this.core = core;
     this.startEvent = options.sessionStartEvent ?? { reason: "startup" };
 
+    const addCost = (entry: SessionEntry) => {
+      this.cost += usageOf(entry)?.cost?.total ?? 0;
+    };
+    sessionManager.getEntries().forEach(addCost);
     this.stopFollowingEntries = sessionManager.onAppend((entry) => {
+      addCost(entry);
       core.events.emit({ type: "entry_appended", entry });
       if (entry.type === "session_info")
         core.events.emit({ type: "session_info_changed", ...(entry.name && { name: entry.name }) });
@@ -143,14 +150,12 @@ export class DefaultAgentSession implements AgentSession {
 
   getContextUsage(): ContextUsage | undefined {
     const { model } = this;
-    const tokens = contextTokens(this.sessionManager.getBranch());
+    const tokens = this.sessionManager.readBranch(contextTokens);
     return model && { ...(tokens === undefined ? {} : { tokens }), contextWindow: model.contextWindow };
   }
 
   getSessionStats() {
-    return {
-      cost: this.sessionManager.getEntries().reduce((sum, entry) => sum + (usageOf(entry)?.cost?.total ?? 0), 0),
-    };
+    return { cost: this.cost };
   }
 
   getQueue() {

@@ -134,7 +134,7 @@ export class SessionConversation {
       cwd: this.session.folder,
       images: this.images,
       lastReply() {
-        const reply = agent().sessionManager.getBranch().findLast(isReply);
+        const reply = agent().sessionManager.readBranch((branch) => branch.findLast(isReply));
         return reply && { entryId: reply.id, at: reply.message.timestamp };
       },
     });

@@ -67,8 +67,8 @@ export class SessionModel {
   /** Shows what `describe` finds on the session's branch, if the user wants to hear of costs. */
   noticeCost(describe: (branch: readonly SessionEntry[], t: Translate) => string | undefined): void {
     const { agent, options } = this.session;
-    const text =
-      agent.settingsManager.getShowCacheMissNotices() && describe(agent.sessionManager.getBranch(), options.t);
+    if (!agent.settingsManager.getShowCacheMissNotices()) return;
+    const text = agent.sessionManager.readBranch((branch) => describe(branch, options.t));
     if (text) this.session.notice("info", text);
   }
 }
