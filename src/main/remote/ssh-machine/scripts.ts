@@ -7,8 +7,9 @@ const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
 /** Whether the process is a connection's. It may be root's, to which no signal can be sent, not even to see if it lives. */
 const SERVES =
   "serves() { case $(cat /proc/$1/comm || ps -o comm= -p $1) in *sshd* | *dropbear*) ;; *) false ;; esac; }";
+const WAIT_SECONDS = 20;
 /** A laptop may sleep for a night. Whether it does or we were killed, the server cannot tell. */
-const MAX_WAIT_SECONDS = 12 * 60 * 60;
+const MAX_WAITS = (12 * 60 * 60) / WAIT_SECONDS;
 /**
  * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone and no other connection has
  * called that off: without a terminal the server tells nobody. Meanwhile it reads the output, or printing would end the
@@ -20,7 +21,7 @@ const WATCHER = [
   "serves $2 || while lives $1; do sleep 1; done",
   "while lives $1 && serves $2; do sleep 1; done",
   "cat <&3 & cat <&4 &",
-  `while lives $1 && [ $waits -lt ${MAX_WAIT_SECONDS} ]; do waits=$((waits + 1)); sleep 1; done`,
+  `while lives $1 && [ $waits -lt ${MAX_WAITS} ]; do waits=$((waits + 1)); sleep ${WAIT_SECONDS}; done`,
   "kill -HUP -- -$1 || kill -HUP -$1",
 ].join("\n");
 /** Linux lets a pipe be opened a second time, by which it stays whole when the server closes its end. */
@@ -103,7 +104,7 @@ export function hangUpLine(process: WatchedProcess): string {
 /** Calls their watchers off for as long as the connection that runs this lives. */
 export function callOffScript(processes: Iterable<WatchedProcess>): string {
   const lines = Array.from(processes, (process) => {
-    const calls = `while serves $PPID && kill -USR1 ${process.watcher}; do sleep 1; done`;
+    const calls = `while serves $PPID && kill -USR1 ${process.watcher}; do sleep ${WAIT_SECONDS}; done`;
     return `{ ${isWatched(process)} && ${calls}; } </dev/null >/dev/null 2>&1 &`;
   });
   return [SERVES, ...lines].join("\n");
