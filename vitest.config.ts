@@ -1,4 +1,4 @@
-import { availableParallelism, loadavg, totalmem } from "node:os";
+import { availableParallelism, loadavg } from "node:os";
 import { defaultExclude, defineConfig, type ViteUserConfig } from "vitest/config";
 import { parseCLI } from "vitest/node";
 import { scriptText } from "./scripts/lib/script-text.js";
@@ -20,9 +20,6 @@ function isMachineBusy(): boolean {
 
 const isBusy = isMachineBusy();
 const PATIENCE_MS = isBusy ? 40_000 : 5_000;
-
-/** A test of the whole application waits for nearly half of its time, and takes up to 1.5 GB with its browser. */
-const WORKERS = Math.ceil(Math.min(1.5 * availableParallelism(), totalmem() / 1.5e9));
 
 /** The agent tells the model when a new day begins, which few tests expect. Here it is noon, and midnight far away. */
 function zoneAtNoon(): string {
@@ -55,7 +52,8 @@ export default defineConfig({
     projects: [project("unit", [ALL_TESTS], isBusy ? 360_000 : 30_000, APP_TESTS), project("app", APP_TESTS, 360_000)],
     globalSetup: ["src/testing/run-folder.ts"],
     env: { TZ: zoneAtNoon(), TOLVAN_TEST_PATIENCE_MS: String(PATIENCE_MS) },
-    maxWorkers: WORKERS,
+    // A test of the whole application waits for nearly half of its time.
+    maxWorkers: "100%",
     silent: "passed-only",
   },
 });

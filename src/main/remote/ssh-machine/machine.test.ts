@@ -214,9 +214,9 @@ sshTest(
   "hangs up on what commands have left running when asked or long alone, but not when the link drops",
   async () => {
     const folder = tempFolder();
-    // The watchers' long waits last until the night, and no time from then on.
-    const wait = `[ "$1" = 20 ] || exec /bin/sleep "$1"; until [ -e ${folder}/night ]; do /bin/sleep 0.1; done`;
-    writeScript(folder, "sleep", wait);
+    // The watchers' minutes last until the night, and no time from then on.
+    const minute = `[ "$1" = 60 ] || exec /bin/sleep "$1"; until [ -e ${folder}/night ]; do /bin/sleep 0.1; done`;
+    writeScript(folder, "sleep", minute);
     // Like fish, and unlike bash, it would stay between the server and the command.
     const { machine, sshd } = await testMachine({ shell: "/bin/dash", path: [folder] });
     const forgotten = testConnection(endpointOf(sshd), { known: sshd.knownHost }).machine;
@@ -238,7 +238,7 @@ sshTest(
     await expect.poll(living).toEqual([false, false, true, true, true, true]);
     sshd.cut();
     expect(await printing.end).toMatchObject({ kind: "disconnected", leftRunning: printing.pid });
-    await expect.poll(() => processesWith(`${folder}/sleep`, "\x0020\0").length).toBe(4);
+    await expect.poll(() => processesWith(`${folder}/sleep`, "\x0060\0").length).toBe(4);
     await machine.hasCommand("sh");
     writeFiles(folder, { night: "" });
     await expect.poll(living, { timeout: 40_000 }).toEqual([false, false, true, true, true, false]);

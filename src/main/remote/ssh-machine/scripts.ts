@@ -7,7 +7,7 @@ const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
 /** Whether the process is a connection's. It may be root's, to which no signal can be sent, not even to see if it lives. */
 const SERVES =
   "serves() { case $(cat /proc/$1/comm || ps -o comm= -p $1) in *sshd* | *dropbear*) ;; *) false ;; esac; }";
-const WAIT_SECONDS = 20;
+const WAIT_SECONDS = 60;
 /** A laptop may sleep for a night. Whether it does or we were killed, the server cannot tell. */
 const MAX_WAITS = (12 * 60 * 60) / WAIT_SECONDS;
 /**
