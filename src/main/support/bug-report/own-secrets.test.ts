@@ -35,6 +35,13 @@ test("the secrets of every file and of the environment are found, and nothing th
   );
 });
 
+test("a secret inside a longer value is found, too", () => {
+  const token = "inner-0123456789abcdefghij";
+  const mcpServers = { a: { env: { HEADERS: `{"X-Key":"Bearer ${token}"}` } } };
+  const home = tempFolder({ "mcp.json": JSON.stringify({ mcpServers }) });
+  expect(ownSecrets(home, undefined, {})).toContain(token);
+});
+
 test("a secret that holds another is hidden whole", () => {
   const env = { A_TOKEN: "abcd1234", B_TOKEN: "abcd1234-efgh" };
   expect(hideSecrets("It was abcd1234-efgh.", ownSecrets(tempFolder(), undefined, env))).toBe("It was <redacted>.");

@@ -51,10 +51,9 @@ function secretsIn(value: unknown, keys: readonly string[], env: NodeJS.ProcessE
     ...[...value.matchAll(ASSIGNMENT)].map(([, key = "", secret = ""]) => (mayNameSecret(key) ? secret : "")),
   ];
   const variables = [...value.matchAll(VARIABLE)].map(([, variable = ""]) => env[variable] ?? "");
+  const words = [value, ...variables].flatMap((text) => text.match(LONG_WORD) ?? []).filter((word) => /\d/.test(word));
   if (mayNameSecret(name) || ACCOUNT_TOKENS.test(name) || keys.some((key) => NAMED_VALUES.test(key))) {
-    return [...passwords, ...variables, value.replace(/^(Bearer|Basic) +/i, "")];
+    return [...passwords, ...variables, ...words, value.replace(/^(Bearer|Basic) +/i, "")];
   }
-  if (!keys.some((key) => FREE_FORM.test(key))) return passwords;
-  const words = [value, ...variables].flatMap((text) => text.match(LONG_WORD) ?? []);
-  return [...passwords, ...words.filter((word) => /\d/.test(word))];
+  return keys.some((key) => FREE_FORM.test(key)) ? [...passwords, ...words] : passwords;
 }
