@@ -237,7 +237,7 @@ test("the rows of a long menu stay under the pointer when the catalogs have been
 
 test("finds the Models page's fields, changes defaults there, and edits and removes custom entries", async () => {
   const app = await openApp();
-  const { page, agentDir } = app;
+  const { page, server, agentDir } = app;
   await openModelsPage(app);
   await page.fill({ label: "Search settings" }, "qqq");
   await page.see({ text: "Nothing matches" });
@@ -280,7 +280,17 @@ test("finds the Models page's fields, changes defaults there, and edits and remo
   await page.see({ text: "already added" });
   await page.click({ label: "Save" });
   await page.see({ label: "Edit", selector: ":focus" });
-  expect(await app.request("models.list", { sessionId: null })).toMatchObject([{ id: "scripted-1" }, { id: "third" }]);
+  const ids = async () => (await app.request("models.list", { sessionId: null })).map(({ id }) => id);
+  expect(await ids()).toEqual(["scripted-1", "third"]);
+  // Nor did a list that came before the name show it.
+  await page.fill({ label: "Base URL" }, server.baseUrl());
+  await page.fill({ label: "API key" }, server.apiKey);
+  await page.click({ label: "Fetch models" });
+  await page.see({ text: "2 models found" });
+  await page.fill({ label: "Name" }, "scripted");
+  await page.click({ label: "Save" });
+  await page.see({ text: "Saved", within: "form" });
+  expect(await ids()).toEqual(["scripted-1", "scripted-fast", "third"]);
   await page.resize(760, 700);
   await app.screenshot("custom-narrow");
   await page.click({ label: "Edit" });

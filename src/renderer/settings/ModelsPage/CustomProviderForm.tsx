@@ -100,7 +100,9 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
       fetching.clearError();
       const apiKey = typedKey();
       if (keyField.current) keyField.current.value = "";
-      const models = listing?.ids.filter((id) => listing.picked.includes(id)) ?? null;
+      // The name may have come after the list: what that did not show was not dropped.
+      const unseen = kept.filter((id) => !listing?.ids.includes(id));
+      const models = listing && [...listing.ids.filter((id) => listing.picked.includes(id)), ...unseen];
       if (models && models.length > MAX_CUSTOM_MODELS)
         throw new Error(t("custom.tooMany", { count: MAX_CUSTOM_MODELS }));
       await request("providers.saveCustom", { id: name, ...endpoint, apiKey, models });
