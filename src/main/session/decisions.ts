@@ -79,7 +79,10 @@ export class DecisionQueue {
   }
 
   answer(id: string, answer: DecisionAnswer): void {
-    this.require(id).answer(answer);
+    const open = this.require(id);
+    // The clock of another window runs on.
+    if (answer.kind === "recommended" && !open.hurried) throw new Error("The user answers these questions.");
+    open.answer(answer);
   }
 
   /** The user has begun an answer, or asked for time. */

@@ -231,6 +231,9 @@ test("questions that no window shows any more take the recommended options, unle
   for (const { window } of [patient, left]) window.stop();
   await left.session.agent.waitForIdle();
   expect(server.requests.at(-1)?.lastText).toContain("→ Tax");
+  // The clock of a second window that shows them.
+  const late = () => patient.session.decisions.answer("d1", { kind: "recommended", seconds: 1 });
+  expect(late).toThrow("The user answers these questions.");
   expect(patient.session.snapshot.decisions).toHaveLength(1);
 });
 

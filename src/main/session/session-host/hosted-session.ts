@@ -363,13 +363,14 @@ export class HostedSession implements SessionHub {
 
   /** A window that shows the questions counts down by itself. */
   private async answerUnseen({ id, questions }: Extract<Decision, { kind: "questions" }>): Promise<void> {
-    const seconds = this.options.questionSeconds?.();
-    if (!seconds || questions.some(({ recommended }) => recommended === null)) return;
-    for (let unseen = 0; unseen < seconds; unseen = this.isShown() ? 0 : unseen + 1) {
-      await sleep(1000, undefined, { ref: false });
-      if (!this.decisions.isHurried(id)) return;
+    if (questions.some(({ recommended }) => recommended === null)) return;
+    for (let unseen = 0; this.decisions.isHurried(id); unseen = this.isShown() ? 0 : unseen + 1) {
+      // The user may switch this off meanwhile.
+      const seconds = this.options.questionSeconds?.();
+      if (!seconds) return;
+      if (unseen >= seconds) this.decisions.answer(id, { kind: "recommended", seconds });
+      else await sleep(1000, undefined, { ref: false });
     }
-    this.decisions.answer(id, { kind: "recommended", seconds });
   }
 
   /** A panel's own window shows neither the conversation nor what the agent asks. */
