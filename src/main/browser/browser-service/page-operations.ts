@@ -105,9 +105,12 @@ export class PageOperations {
     const tab = await usePage(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
     if (answer.kind !== "typed") return refused(tab, answer);
-    tab.control.showActivity(t("browser.activity.typed", { target: elementText(answer.target) }));
+    const activity = t("browser.activity.typed", { target: elementText(answer.target) });
+    tab.control.showActivity(activity);
     if (submit) {
       await sleep(REDRAW_MS);
+      // The user may have taken the tab or ended the run while the page was busy with the text.
+      await tab.control.take(activity, call.signal);
       const submitted = await agent(tab, "submit", ref);
       if (submitted.kind !== "submitted") return refused(tab, submitted);
     }
