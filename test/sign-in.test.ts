@@ -75,6 +75,7 @@ test("signs in to OpenRouter by the browser's return, and by a pasted code after
   await page.click(inDialog("With an account"));
   await pick(app, "");
   const address = await openedPage(app, 3);
+  await page.see(inDialog("Code or address"));
   await page.press("Control+K");
   await page.see({ label: "Search sessions and files" });
   await fetch(address);
