@@ -116,8 +116,8 @@ function registerCommands(api: ExtensionAPI, keeper: MemoryKeeper, onChange: () 
       const { memories } = await readMemories(memoryFolder(ctx));
       if (memories.length === 0) return ctx.ui.notify([{ key: "notice.memoryNone" }]);
       ctx.ui.notify([{ key: "notice.memoryConsolidating" }]);
-      // It may take minutes, in which the user goes on.
-      void keeper.consolidateNow(ctx).then(onChange);
+      await keeper.consolidateNow(ctx);
+      onChange();
     },
   });
 }

@@ -10,6 +10,8 @@ import { consolidatedAt, markConsolidated, memoryFolder, readMemories } from "./
 const RECENT_MESSAGES = 40;
 const TRANSCRIPT_LIMIT = 40_000;
 const CONSOLIDATE_AFTER = { ms: 24 * 60 * 60_000, changes: 10 };
+/** The folders whose memories a session consolidates right now. */
+const atWork = new Set<string>();
 
 /**
  * What the user and the agent said, and what the agent asked. Attached files, other calls and all results stay out: a page or a
@@ -29,7 +31,7 @@ function spoken(entry: SessionEntry): Message[] {
 
 async function isConsolidationDue(folder: string): Promise<boolean> {
   const last = await consolidatedAt(folder);
-  if (Date.now() - last < CONSOLIDATE_AFTER.ms) return false;
+  if (atWork.has(folder) || Date.now() - last < CONSOLIDATE_AFTER.ms) return false;
   const { memories } = await readMemories(folder);
   return memories.filter(({ changedAt }) => changedAt > last).length >= CONSOLIDATE_AFTER.changes;
 }
@@ -82,11 +84,15 @@ export class MemoryKeeper {
   private consolidate(ctx: ExtensionContext): Promise<string[]> {
     return this.jobs.run(async () => {
       const { CONSOLIDATING, runMemoryAgent } = await import("./agent");
-      // Before too, so that neither another session nor a failure starts it again at once.
-      await markConsolidated(memoryFolder(ctx));
-      const changed = await runMemoryAgent(CONSOLIDATING, ctx, this.ended.signal);
-      await markConsolidated(memoryFolder(ctx));
-      return changed;
+      const folder = memoryFolder(ctx);
+      atWork.add(folder);
+      try {
+        return await runMemoryAgent(CONSOLIDATING, ctx, this.ended.signal);
+      } finally {
+        atWork.delete(folder);
+        // After a failure too, or each run would start it again. What the session's end cut short is still to be done.
+        if (!this.ended.signal.aborted) await markConsolidated(folder);
+      }
     });
   }
 

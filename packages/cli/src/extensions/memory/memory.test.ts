@@ -86,11 +86,13 @@ test("the agent writes nothing outside its folder, nor over what the user wrote 
     { toolCalls: [save("c", "Three."), remove("../x")] },
     { toolCalls: [remove("b")] },
   );
-  await rig.session.prompt("/dream");
+  const dream = rig.session.prompt("/dream");
   await hold.reached;
+  expect(rig.session.isAtRest).toBe(false);
   writeFileSync(join(memoryFolder(rig), "a.md"), "Mine.");
   hold.release();
-  await expect.poll(() => lastNotice(rig)).toBe("Memories updated: c.");
+  await dream;
+  expect(lastNotice(rig)).toBe("Memories updated: c.");
   expect(stored(rig)).toEqual({ "a.md": "Mine.", "b.md": "Two.", "c.md": "Three." });
   expect(readdirSync(rig.agentDir)).not.toContain("AGENTS.md");
   expect(asked).toHaveLength(3);
@@ -113,10 +115,12 @@ test("the user remembers, forgets and switches saving; what is said while it is 
   expect(asked.map(({ firstText }) => firstText.match(/Private|Public/g))).toEqual([["Public"]]);
 });
 
+const TEN_FACTS = Object.fromEntries([..."0123456789"].map((name) => [`${name}.md`, "A fact."]));
+
 test("many new memories are consolidated after a run, once, within the time limit", async () => {
   const memory = { enableManagedAutoMemory: false, agentTimeoutMinutes: 0.02 };
   const rig = await testRig({ settings: { memory } });
-  writeFiles(memoryFolder(rig), Object.fromEntries([..."0123456789"].map((name) => [`${name}.md`, "A fact."])));
+  writeFiles(memoryFolder(rig), TEN_FACTS);
   const asked = scriptMemory(rig, { hold: createHold() });
   await say(rig, "One");
   await expect.poll(() => lastNotice(rig)).toContain("did not finish in time");
@@ -124,6 +128,16 @@ test("many new memories are consolidated after a run, once, within the time limi
   await say(rig, "Three");
   // What those runs had started would be done before this.
   await rig.session.prompt("/dream");
-  await expect.poll(() => lastNotice(rig)).not.toContain("Consolidating");
   expect(asked.length).toBeLessThan(3);
+});
+
+test("what the end of a session cut short is consolidated after the next one's run", async () => {
+  const rig = await testRig({ settings: { memory: { enableManagedAutoMemory: false } } });
+  writeFiles(memoryFolder(rig), TEN_FACTS);
+  const asked = scriptMemory(rig, { hold: createHold() });
+  await say(rig, "One");
+  await expect.poll(() => asked.length).toBe(1);
+  await rig.open();
+  await say(rig, "Two");
+  await expect.poll(() => asked.length).toBe(2);
 });
