@@ -186,17 +186,19 @@ describe("the list", () => {
 test("long conversations close once nobody looks at them, and open again with their panel", async () => {
   const { directory, host, save, listed } = await started();
   const [shown, left, next] = [await save(["Shown"]), await save(["Left"]), await save(["Next"])];
-  for (const { id } of [left, shown]) await directory.open(id);
+  const short = await save(["Short"]);
+  for (const { id } of [left, shown, short]) await directory.open(id);
   followStream(host.session(shown.id).stream, applySessionEvent);
   const { panel, stream } = host.session(left.id);
   panel.openPane("changes");
-  followStream(stream, applySessionEvent).stop();
+  for (const followed of [stream, host.session(short.id).stream]) followStream(followed, applySessionEvent).stop();
   const { length } = readFileSync(left.file);
-  for (const { file } of [left, shown]) truncateSync(file, 70 * 2 ** 20);
+  truncateSync(shown.file, 121 * 2 ** 20);
+  truncateSync(left.file, 21 * 2 ** 20);
 
   await directory.open(next.id);
   await expect.poll(() => host.isOpen(left.id)).toBe(false);
-  expect([shown, next].map(({ id }) => host.isOpen(id))).toEqual([true, true]);
+  expect([shown, next, short].map(({ id }) => host.isOpen(id))).toEqual([true, true, true]);
   expect(listed(left.id)).toMatchObject({ title: "Left", state: "idle" });
 
   truncateSync(left.file, length);

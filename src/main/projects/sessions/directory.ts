@@ -36,6 +36,8 @@ const REFRESH_ON_FOCUS_MS = 30_000;
 const SEARCH_LIMIT = 20;
 /** What the files of the open sessions may have together. In memory each takes up to twice its size. */
 const OPEN_BYTES = 120 * 2 ** 20;
+/** What those at rest may have beside any others: to close small ones at each click would free next to nothing. */
+const REST_BYTES = 20 * 2 ** 20;
 
 /** What the workspaces on servers need of this computer. */
 export interface RemoteFolders {
@@ -71,6 +73,11 @@ function isFolder(path: string): boolean {
 /** A server's folder is known by the mirror that it had at first, which is gone once the data was moved away. */
 function canRunIn({ remote }: Workspace, folder: string): boolean {
   return remote !== undefined || isFolder(folder);
+}
+
+function fileBytes(sessions: readonly { readonly file: string | undefined }[]): number {
+  const sizes = sessions.map(({ file }) => file && statSync(file, { throwIfNoEntry: false })?.size);
+  return sizes.reduce<number>((sum, size) => sum + (size || 0), 0);
 }
 
 function logListingFailure(error: unknown): void {
@@ -278,12 +285,12 @@ export class SessionDirectory {
 
   /** Memory is for the conversations that somebody looks at. A click opens the others again. */
   private async closeUnseen(): Promise<void> {
-    if (this.openBytes() <= OPEN_BYTES || this.host.atRest().length === 0) return;
+    if (!this.isTooMuchOpen()) return;
     // Those that began after the last listing would leave the list.
     await this.refresh();
     const closing: Promise<void>[] = [];
     for (const session of this.host.atRest()) {
-      if (this.openBytes() <= OPEN_BYTES) break;
+      if (!this.isTooMuchOpen()) break;
       const { id, workspaceId } = session;
       const stored = this.catalog.get(id);
       if (stored?.workspaceId !== workspaceId) continue;
@@ -292,9 +299,9 @@ export class SessionDirectory {
     await Promise.all(closing);
   }
 
-  private openBytes(): number {
-    const sizes = this.host.list().map(({ file }) => file && statSync(file, { throwIfNoEntry: false })?.size);
-    return sizes.reduce<number>((sum, size) => sum + (size || 0), 0);
+  private isTooMuchOpen(): boolean {
+    const resting = this.host.atRest().map((session) => session.describe());
+    return fileBytes(resting) > REST_BYTES && fileBytes(this.host.list()) > OPEN_BYTES;
   }
 
   private async searchSessions(text: string, workspaces: readonly Workspace[]): Promise<SessionMatch[]> {
