@@ -22,7 +22,7 @@ const LOADED = ".artboard iframe[data-loaded]";
 const ZOOM = { label: /Zoom to 100%$/ };
 
 const BASKET = `<link rel="stylesheet" href="files/css/shop.css"><style media="print">@import "files/css/paper.css"</style>
-  <header>storefront</header><main id="basket"><p>Tea</p><p style="min-height: 20vh">Cups</p><button>Pay</button></main>`;
+  <header>storefront</header><main id="basket"><p>Tea</p><p style="min-height: 20vh; max-width: 100vmin">Cups</p><button>Pay</button></main>`;
 const SHOP_FILES = {
   "css/shop.css": `@import "screen.css"; body { font: 32px sans-serif } header { color: white; background: #0e7490 url(../dot.svg) }
     main { height: 1000px } p, button { margin: 0; height: 200px; width: 100%; font: inherit }`,
@@ -33,6 +33,9 @@ const SHOP_FILES = {
 /** A page learns of comment mode a moment after the button was pressed. Its own click then picks nothing. */
 const ECHO = `<script>onmessage = ({ data }) => data.on && (basket.click(), parent.postMessage("picking", "*"));
   onpointermove = () => parent.postMessage("pointed", "*")</script>`;
+/** As of a frame that is told its size only after its page has been parsed. */
+const LATE_SIZE = `<script>innerWidth = 0;
+  onload = () => { innerWidth = document.body.clientWidth; dispatchEvent(new Event("resize")) }</script>`;
 const SLIDES = ["One", "Two", "Three"]
   .map((title) => `<section data-slide><h1 style="width: 50vw">${title}</h1></section>`)
   .join("");
@@ -95,7 +98,12 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await turn(
     app,
     "Draw",
-    toolCall("design_write", { name: "basket", title: "One basket", kind: "prototype", html: BASKET + ECHO }),
+    toolCall("design_write", {
+      name: "basket",
+      title: "One basket",
+      kind: "prototype",
+      html: BASKET + ECHO + LATE_SIZE,
+    }),
     toolCall("design_write", { name: "news", title: "What changed", kind: "deck", html: SLIDES }),
     toolCall("design_edit", { name: "news", edits: [{ oldText: "Two", newText: "Refunds" }] }),
     toolCall("design_screenshot", { name: "basket", viewport: "phone" }),
@@ -161,7 +169,7 @@ test("the agent draws; the user moves, comments, undoes and saves; all is there 
   await app.page.see(inTranscript("Larger."));
   expect(app.server.requests.at(-2)?.messages.at(-1)).toMatchObject({
     text: expect.stringContaining(
-      'element `#basket > p:nth-of-type(2)`\n> <p style="min-height: 20vh">Cups</p>\n[Image 1 attached]\nLarger, please.',
+      'element `#basket > p:nth-of-type(2)`\n> <p style="min-height: 20vh; max-width: 100vmin">Cups</p>\n[Image 1 attached]\nLarger, please.',
     ),
     images: [PIXEL],
   });

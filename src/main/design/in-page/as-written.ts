@@ -1,22 +1,22 @@
 // What our scripts changed in a design's page, taken back in a quote of it: the agent looks for that text in the design.
 
 interface Altered {
-  readonly attribute: string;
   readonly written: string | null;
   readonly shown: string | null;
 }
 
-const altered = new WeakMap<Element, readonly Altered[]>();
+const altered = new WeakMap<Element, Map<string, Altered>>();
 const added = new WeakSet<Element>();
 
-export function alter(element: Element, attributes: readonly string[], change: () => void): void {
-  const before = attributes.map((attribute) => element.getAttribute(attribute));
+export function alter(element: Element, attribute: string, change: () => void): void {
+  const found = element.getAttribute(attribute);
   change();
-  const changes = attributes.flatMap((attribute, at): Altered[] => {
-    const [written = null, shown] = [before[at], element.getAttribute(attribute)];
-    return written === shown ? [] : [{ attribute, written, shown }];
-  });
-  if (changes.length > 0) altered.set(element, changes);
+  const shown = element.getAttribute(attribute);
+  if (shown === found) return;
+  const changes = altered.get(element) ?? new Map<string, Altered>();
+  const earlier = changes.get(attribute);
+  changes.set(attribute, { written: earlier?.shown === found ? earlier.written : found, shown });
+  altered.set(element, changes);
 }
 
 export function noteAdded(element: Element): void {
@@ -29,7 +29,7 @@ export function htmlAsWritten(element: Element): string {
   const copies = [copy, ...copy.querySelectorAll("*")];
   for (const [at, source] of [element, ...element.querySelectorAll("*")].entries()) {
     if (added.has(source)) copies[at]?.remove();
-    for (const { attribute, written, shown } of altered.get(source) ?? []) {
+    for (const [attribute, { written, shown }] of altered.get(source) ?? []) {
       if (source.getAttribute(attribute) !== shown) continue;
       if (written === null) copies[at]?.removeAttribute(attribute);
       else copies[at]?.setAttribute(attribute, written);

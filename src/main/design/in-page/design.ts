@@ -17,7 +17,7 @@ window.name = "";
 
 function showSlide(): void {
   const shown = document.querySelectorAll("section[data-slide]")[slide - 1];
-  if (shown) alter(shown, [SHOWN], () => shown.setAttribute(SHOWN, ""));
+  if (shown) alter(shown, SHOWN, () => shown.setAttribute(SHOWN, ""));
 }
 
 /** Not the page's zoom: the engine keeps one for each host, and all designs have the same. */

@@ -35,7 +35,7 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
     // A page that loads out of sight, or before its frame has a size, is told its width only later.
     if (across > 0) sides = { ...sides, vmin: Math.min(across, height), vmax: Math.max(across, height) };
     for (const element of document.querySelectorAll<HTMLElement>(STYLED))
-      alter(element, ["style"], () => fixIn(element.style));
+      alter(element, "style", () => fixIn(element.style));
     for (const sheet of [...document.styleSheets]) {
       const rules = readable(sheet);
       if (rules) fixRules(rules);
@@ -75,9 +75,11 @@ export function holdScreen({ height, width, leastHeight = height }: ScreenSize):
   function reopen(link: Element | ProcessingInstruction | null): void {
     if (!(link instanceof HTMLLinkElement) || link.crossOrigin !== null) return;
     link.addEventListener("load", fixLengths);
-    alter(link, ["crossorigin", "href"], () => {
+    alter(link, "crossorigin", () => {
       link.crossOrigin = "anonymous";
-      // Only another address has it fetched again.
+    });
+    // Only another address has it fetched again.
+    alter(link, "href", () => {
       link.href += "#open";
     });
   }
