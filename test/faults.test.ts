@@ -163,7 +163,15 @@ test("a data folder that is gone is named at the start, and not made anew", asyn
   const app = await openApp({ files: { [`${DATA}/location.json`]: JSON.stringify({ folder }) } });
   await app.page.see({ text: /^Your data folder .*drive is missing.*location\.json/, selector: NOTICE });
   await app.screenshots("data-folder-gone");
-  expect([existsSync(folder), existsSync(join(app.home, DATA, "location.json"))]).toEqual([false, true]);
+  const pointer = join(app.home, DATA, "location.json");
+  expect([existsSync(folder), existsSync(pointer)]).toEqual([false, true]);
+
+  // The data to copy from there is as far away.
+  const source = { agent: join(folder, "agent"), desktop: join(folder, "desktop") };
+  writeFileSync(pointer, JSON.stringify({ folder: tempFolder(), source }));
+  await app.restart();
+  await app.page.see({ text: /^Your data folder .*drive.agent is missing/, selector: NOTICE });
+  expect(existsSync(folder)).toBe(false);
 });
 
 test("a refused key gives back what waits; a model server that dies in the middle of a reply does not", async () => {

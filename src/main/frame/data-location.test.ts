@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { withFileLock } from "@tolvan-ai/base";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -58,6 +58,20 @@ test("a failed copy takes back what it added, runs on the source and is tried ag
 
   rmSync(join(folder, "desktop/z"));
   expect(await start()).toEqual(dataLayout(folder));
+});
+
+test("a move waits while the data to copy is away, as on another drive", async () => {
+  const { home, folder, source, start } = pendingMove();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const [agent, away] = [source.agent, join(home, "away")];
+  renameSync(agent, away);
+  expect(await start()).toEqual({ desktop: source.desktop });
+  expect([existsSync(agent), readDataLocation(source.desktop)]).toEqual([false, { folder, source }]);
+
+  renameSync(away, agent);
+  expect(await start()).toEqual(dataLayout(folder));
+  expect(readFileSync(join(folder, "agent/auth"), "utf8")).toBe("key");
 });
 
 test("nothing is copied while another instance runs on the source", async () => {

@@ -83,6 +83,11 @@ function takesFiles(folder: string): boolean {
   }
 }
 
+/** The part of the data to copy that cannot be had now, as on a drive that is not connected. */
+export function missingPart({ agent, desktop }: DataFolders): string | undefined {
+  return [agent, desktop].find((part) => kindOfPath(part) !== "folder");
+}
+
 /** The folder itself is never made: it may lie on a drive that is not connected. */
 function canHoldData(folder: string): boolean {
   return Object.values(dataLayout(folder)).every((part) => takesFiles(kindOfPath(part) ? part : folder));
@@ -90,7 +95,7 @@ function canHoldData(folder: string): boolean {
 
 /**
  * Follows the pointer, copying the data first where that is due. Gives the desktop data folder of this run: the default
- * one, with the pointer kept, while the folder that it names cannot be used.
+ * one, with the pointer kept, while the data lies where it cannot be used.
  */
 export async function applyDataLocation(
   defaultFolder: string,
@@ -100,8 +105,8 @@ export async function applyDataLocation(
   const location = readDataLocation(defaultFolder);
   if (!location) return defaultFolder;
   const { folder, source } = location;
-  if (!canHoldData(folder) && !(source && kindOfPath(source.desktop))) return defaultFolder;
   const stay = source && !(await copyOnce(defaultFolder, { folder, source }, isTaken));
+  if (stay ? missingPart(source) : !canHoldData(folder)) return defaultFolder;
   const folders = stay ? source : dataLayout(folder);
   environment["TOLVAN_CODING_AGENT_DIR"] ||= folders.agent;
   return folders.desktop;
@@ -145,7 +150,7 @@ async function copyData(source: DataFolders, target: DataFolders, commit: () => 
     // The pointer stays behind: beside the copied data it would lead a start on that folder elsewhere.
     const pointer = join(source.desktop, LOCATION_FILE);
     for (const part of ["desktop", "agent"] as const) {
-      if (fs.existsSync(source[part])) await copyFolder(source[part], target[part], added, pointer);
+      await copyFolder(source[part], target[part], added, pointer);
     }
     commit();
   } catch (error) {
@@ -190,7 +195,10 @@ export function locationFor(folder: string, copy: boolean, inUse: DataFolders): 
     throw new UserError({ key: "failure.ownDataFolder" });
   }
   if (!canHoldData(folder)) throw new UserError({ key: "failure.cannotWriteIn", values: { folder } });
-  return { folder: resolve(folder), ...(copy && { source: inUse }) };
+  if (!copy) return { folder: resolve(folder) };
+  // Nobody may have used the agent yet. At the next start a missing folder is one that is away.
+  fs.mkdirSync(inUse.agent, { recursive: true });
+  return { folder: resolve(folder), source: inUse };
 }
 
 export function dataFolder(defaultFolder: string, inUse: DataFolders): DataFolder {

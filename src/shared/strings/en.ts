@@ -256,6 +256,8 @@ export const en = addSentences({
   "common.open": "Open",
   "common.save": "Save",
   "common.requestFailed": "{name} failed: {message}",
+  /** Between two sentences, of which one looks otherwise. */
+  "common.gap": " ",
   "workspace.newTitle": "New workspace",
   "workspace.editTitle": "Edit workspace",
   "workspace.folder": "Folder",
@@ -331,7 +333,7 @@ export const en = addSentences({
   "recovery.dataFolder":
     "Your data folder {folder} is missing or cannot be written to, so its projects and sessions are not shown. Nothing in it was changed. Make it available and start Tolvan again, or delete {file} to stop using it.",
   "recovery.dataNotCopied":
-    "Your data could not be copied to {folder}, so it stays where it was. The next start tries again; delete {file} to keep the data here.",
+    "Your data could not be copied to {folder}, so it stays where it was. The next start tries again. You can choose another folder under Settings › General.",
   "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
   "recovery.sessionFile": "{error}\nCorrect or delete that file, then send “/reload”.",
   "recovery.folderGone":
@@ -1614,7 +1616,8 @@ export const en = addSentences({
   "general.maxRetries": "Max retries",
   "general.idleTimeout": "Idle timeout ms",
   "general.shell": "Shell",
-  "general.shellHelp": "Empty: Git Bash on Windows; elsewhere $SHELL when it is bash or zsh, else bash.",
+  "general.shellHelp":
+    "Empty: Git Bash on Windows, else PowerShell; elsewhere $SHELL when it is bash or zsh, else bash.",
   "general.shellPrefix": "Command prefix",
   "general.analytics": "Anonymous usage data · install attribution headers",
   "general.analyticsHelp":

@@ -258,6 +258,7 @@ export const zhCN: typeof en = {
   "common.open": "打开",
   "common.save": "保存",
   "common.requestFailed": "{message}（{name}）",
+  "common.gap": "",
   "workspace.newTitle": "添加项目",
   "workspace.editTitle": "编辑项目",
   "workspace.folder": "文件夹",
@@ -327,7 +328,7 @@ export const zhCN: typeof en = {
   "recovery.dataFolder":
     "数据文件夹 {folder} 不存在或无法写入，因此其中的项目和会话未显示，其中的内容没有任何改动。请恢复该文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
   "recovery.dataNotCopied":
-    "无法将数据复制到 {folder}，数据仍保留在原处。下次启动时会重试；如不再需要移动，请删除 {file}。",
+    "无法将数据复制到 {folder}，数据仍保留在原处。下次启动时会重试，也可以在「设置 › 通用」中另选一个文件夹。",
   "recovery.agentFile": "{error}请修正或删除该文件，然后重新启动 Tolvan。",
   "recovery.sessionFile": "{error}\n请修正或删除该文件，然后发送“/reload”。",
   "recovery.folderGone": "文件夹 {folder} 已不存在。请将它放回原处，或从它现在的位置重新添加为项目。",
@@ -1584,7 +1585,8 @@ export const zhCN: typeof en = {
   "general.maxRetries": "最大重试次数",
   "general.idleTimeout": "空闲超时（毫秒）",
   "general.shell": "Shell",
-  "general.shellHelp": "留空：Windows 上使用 Git Bash；其他系统上，$SHELL 为 bash 或 zsh 时使用它，否则使用 bash。",
+  "general.shellHelp":
+    "留空：Windows 上使用 Git Bash，没有时使用 PowerShell；其他系统上，$SHELL 为 bash 或 zsh 时使用它，否则使用 bash。",
   "general.shellPrefix": "命令前缀",
   "general.analytics": "匿名使用数据 · 安装来源请求头",
   "general.analyticsHelp": "默认关闭。此版本不收集也不发送使用数据；开启后只会在 settings.json 中保存一个匿名 ID。",

@@ -7,7 +7,7 @@ import { damagedSessionFiles } from "@tolvan-ai/cli";
 import { type KeptDraft, KeptDraftSchema } from "../../../shared/ipc";
 import type { WrittenMessage } from "../../../shared/session";
 import { inWords } from "../../../shared/strings";
-import { dataLayout, LOCATION_FILE, readDataLocation } from "../../frame/data-location";
+import { dataLayout, LOCATION_FILE, missingPart, readDataLocation } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
 import type { Sessions } from "./sessions";
@@ -63,8 +63,12 @@ function dataNotices({ store: { opening }, defaultUserData, shell, t }: Frame): 
   const location = readDataLocation(defaultUserData);
   if (existsSync(pointer) && !location) notices.push(t("recovery.pointer", { file: pointer }));
   if (location && !samePath(dataLayout(location.folder).desktop, shell.dataFolder)) {
-    const key = location.source ? "recovery.dataNotCopied" : "recovery.dataFolder";
-    notices.push(t(key, { folder: location.folder, file: pointer }));
+    const away = location.source ? missingPart(location.source) : location.folder;
+    notices.push(
+      away
+        ? t("recovery.dataFolder", { folder: away, file: pointer })
+        : t("recovery.dataNotCopied", { folder: location.folder }),
+    );
   }
   if (opening.kind === "invalid") notices.push(t("recovery.stateInvalid", { file: opening.movedTo }));
   if (opening.kind === "newer") notices.push(t("recovery.stateNewer"));
