@@ -118,6 +118,8 @@ export interface DiscoveredResources {
 
 interface ToolCallFacts {
   toolName: string;
+  /** The tool whose place this one takes here: what is said of that one holds for it. */
+  standsInFor: string | undefined;
   toolCallId: string;
   input: Record<string, unknown>;
 }

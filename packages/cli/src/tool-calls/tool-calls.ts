@@ -214,7 +214,8 @@ export class ToolCalls {
     let args = structuredClone(call.arguments);
     await checkArguments(tool, args);
     let askedFor: CallPermit["askedFor"];
-    const event = () => ({ toolName: name, toolCallId: callId, input: structuredClone(args) });
+    const { standsInFor } = tool.definition;
+    const event = () => ({ toolName: name, standsInFor, toolCallId: callId, input: structuredClone(args) });
     for await (const { block, ask, reason, input } of this.options.extensions.ask("tool_call", event, context)) {
       if (block) throw new Error(reason ?? "An extension blocked this call.");
       if (ask) askedFor = reason === undefined ? {} : { reason };
@@ -231,7 +232,8 @@ export class ToolCalls {
   private async review({ tool, callId, args, context }: CallPermit, first: ToolResult): Promise<ToolResult> {
     const { isError: failed, ...rest } = first;
     let result = { details: undefined, ...rest, isError: failed === true };
-    const event = () => ({ toolName: tool.definition.name, toolCallId: callId, input: args, ...result });
+    const { name: toolName, standsInFor } = tool.definition;
+    const event = () => ({ toolName, standsInFor, toolCallId: callId, input: args, ...result });
     for await (const answer of this.options.extensions.ask("tool_result", event, context)) {
       const { content = result.content, details = result.details, isError = result.isError } = answer;
       result = { ...result, content, details, isError };

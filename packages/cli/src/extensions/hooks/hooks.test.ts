@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { textResult } from "../../api/tool-definition";
 import type { Rig, RigOptions } from "../../testing";
 import { conversationOf, resultTexts, testRig } from "../../testing/in-tests";
 
@@ -36,6 +37,20 @@ test("exit 2 blocks the matching call with the error output; the hook reads the 
     toolInput: { path: "$(touch injected)" },
   });
   expect([has(rig, "injected"), has(rig, "$(touch injected)")]).toEqual([false, false]);
+});
+
+test("a hook for a tool that this computer cannot have meets the one in its place", async () => {
+  const powerShell = {
+    ...{ name: "powershell", label: "PowerShell", description: "Runs a command.", standsInFor: "bash" },
+    parameters: { type: "object" },
+    execute: async () => textResult("Ran."),
+  };
+  const says = (text: string) => on(answer({ additionalContext: text }), "Bash");
+  const hooks = { PreToolUse: says("Before."), PostToolUse: says("After.") };
+  const rig = await rigWith(hooks, { customTools: [powerShell] });
+  rig.server.reply(toolCall("powershell", { command: "Get-Date" }), "Done.");
+  await rig.session.prompt("Go");
+  expect(rig.server.requests[1]?.lastText).toMatch(/Before\.\s+After\.$/);
 });
 
 test("hooks in a row change the input and ask even with full access; what they add reaches the model", async () => {

@@ -70,20 +70,21 @@ function hookTools(api: ExtensionAPI, runner: HookRunner): void {
   /** What hooks said before a call reaches the model with the call's result. */
   const contextBefore = new Map<string, string>();
 
-  api.on("tool_call", async ({ toolName, toolCallId, input }, ctx) => {
+  api.on("tool_call", async ({ toolName, standsInFor, toolCallId, input }, ctx) => {
+    const tool = { subject: toolName, alias: standsInFor, signal: ctx.signal };
     const facts = { toolName, toolCallId, toolInput: input };
-    const outcome = await runner.run({ event: "PreToolUse", subject: toolName, facts, signal: ctx.signal }, ctx);
+    const outcome = await runner.run({ event: "PreToolUse", ...tool, facts }, ctx);
     const { decision, reason, updatedInput, context } = outcome;
     if (decision === "deny") return { block: true, reason: `A hook blocked this call: ${reasonOf(outcome)}` };
     if (context) contextBefore.set(toolCallId, context);
     return { ask: decision === "ask", ...(reason && { reason }), ...(updatedInput && { input: updatedInput }) };
   });
 
-  api.on("tool_result", async ({ toolName, toolCallId, input, content, isError }, ctx) => {
+  api.on("tool_result", async ({ toolName, standsInFor, toolCallId, input, content, isError }, ctx) => {
     const { signal } = ctx;
     const facts = { toolName, toolCallId, toolInput: input, toolOutput: textOf(content) };
     const event = isError ? "PostToolUseFailure" : "PostToolUse";
-    const outcomes = [await runner.run({ event, subject: toolName, facts, signal }, ctx)];
+    const outcomes = [await runner.run({ event, subject: toolName, alias: standsInFor, facts, signal }, ctx)];
     if (!isError && (toolName === "write" || toolName === "edit") && typeof input["path"] === "string") {
       const path = resolveToolPath(input["path"], ctx.cwd);
       outcomes.push(

@@ -11,6 +11,8 @@ export interface Occasion {
   event: HookEvent;
   /** What matchers are tested against; without one they do not count. */
   subject?: string;
+  /** Another name that they may know the subject by. */
+  alias?: string | undefined;
   facts: Record<string, unknown>;
   signal?: AbortSignal | undefined;
 }
@@ -53,8 +55,9 @@ export class HookRunner {
 
   /** Never rejects: a hook that fails is a warning. */
   async run(occasion: Occasion, ctx: ExtensionContext): Promise<HookOutcome> {
+    const { event, subject, alias = subject } = occasion;
     const hooks = this.hooks(ctx).filter(
-      (hook) => hook.event === occasion.event && matches(hook.matcher, occasion.subject),
+      (hook) => hook.event === event && [subject, alias].some((name) => matches(hook.matcher, name)),
     );
     if (hooks.length === 0) return {};
     for (const hook of hooks) if (hook.async) void this.start(hook, { ...occasion, signal: undefined }, ctx);
