@@ -16,8 +16,8 @@ function below(variable: string, ...parts: string[]): string[] {
 }
 
 function windowsBashes(): string[] {
-  const isWsl = (path: string) => /\\(system32|windowsapps)\\/i.test(path);
-  const onPath = pathCandidates("bash");
+  // Windows' own bash.exe only starts a Linux, which may be missing or lack bash: users can choose it by its path.
+  const startsLinux = (path: string) => /\\(system32|windowsapps)\\/i.test(path);
   return [
     ...below("ProgramFiles", "Git", "bin", "bash.exe"),
     ...below("ProgramFiles(x86)", "Git", "bin", "bash.exe"),
@@ -25,8 +25,7 @@ function windowsBashes(): string[] {
     ...pathCandidates("git")
       .filter(isProgram)
       .map((git) => join(dirname(dirname(git)), "bin", "bash.exe")),
-    ...onPath.filter((path) => !isWsl(path)),
-    ...onPath.filter(isWsl),
+    ...pathCandidates("bash").filter((path) => !startsLinux(path)),
   ];
 }
 
