@@ -76,7 +76,8 @@ export function GoalDialog({ sessionId, mode, objective, trusted, onClose }: Goa
       <p className="help">{t("goal.budgetsHelp")}</p>
       {!trusted && (
         <Note kind="warn">
-          {t("goal.untrusted")}{" "}
+          {t("goal.untrusted")}
+          {t("common.gap")}
           <button type="button" className="link" onClick={openTrust}>
             {t("goal.trustFolder")}
           </button>

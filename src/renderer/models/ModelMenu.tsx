@@ -103,7 +103,9 @@ const Menu = memo(function Menu({ anchor, target, sessionId, sessionModel, sessi
       <ErrorLine className="model-menu-line" text={error} />
       {models?.length === 0 && (
         <p className="model-menu-line dim">
-          <b>{t("models.noneTitle")}</b> {t("models.noneBody")}
+          <b>{t("models.noneTitle")}</b>
+          {t("common.gap")}
+          {t("models.noneBody")}
         </p>
       )}
       <ModelList

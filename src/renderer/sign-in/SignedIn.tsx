@@ -29,7 +29,8 @@ export function SignedIn({ providerId, outcome }: { providerId: string; outcome:
       )}
       {outcome.extraUsage && (
         <Note kind="warn">
-          {t("signIn.extraUsage")}{" "}
+          {t("signIn.extraUsage")}
+          {t("common.gap")}
           <button
             type="button"
             className="link"

@@ -78,7 +78,8 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
       </Beside>
       {view.unreachable && (
         <Note kind="warn">
-          {t("mcp.unreachable")}{" "}
+          {t("mcp.unreachable")}
+          {t("common.gap")}
           <button
             type="button"
             className="link"

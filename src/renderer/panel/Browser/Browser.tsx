@@ -82,7 +82,9 @@ export function BrowserPane({ sessionId, snapshot, tab }: PaneProps & { tab: Bro
       <ControlNote control={tab.control} onPass={send} />
       {tab.signIn && (
         <Note kind="warn">
-          <b>{t("browser.signInPage")}</b> {t("browser.signInStopped")}
+          <b>{t("browser.signInPage")}</b>
+          {t("common.gap")}
+          {t("browser.signInStopped")}
         </Note>
       )}
       {blank ? (
@@ -112,7 +114,9 @@ function ControlNote({ control, onPass }: { control: BrowserControl; onPass(verb
     >
       {taken ? (
         <>
-          <b>{t("browser.youHaveControl")}</b> {t("browser.tolvanWaits")}
+          <b>{t("browser.youHaveControl")}</b>
+          {t("common.gap")}
+          {t("browser.tolvanWaits")}
         </>
       ) : (
         // On one line: a note that grew and shrank with each step would resize the page under the agent's hands.

@@ -125,7 +125,9 @@ function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-
   const { title, detail } = failureText("commit", { kind }, t);
   return (
     <Note className="changes-note changes-top">
-      <b>{title}</b> {detail}
+      <b>{title}</b>
+      {t("common.gap")}
+      {detail}
       <Beside>
         {kind === "no-git" ? (
           <LinkButton href={GIT_DOWNLOAD}>{t("git.getGit")}</LinkButton>

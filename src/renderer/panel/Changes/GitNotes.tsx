@@ -78,7 +78,9 @@ function FailureNote({ sessionId, note: { step, failure }, onIdentity, onRemote,
   }
   return (
     <Note kind={MILD[kind] ?? "err"} className="changes-note" onDismiss={onDismiss}>
-      <b>{title}</b> {detail}
+      <b>{title}</b>
+      {t("common.gap")}
+      {detail}
       {showsOutput && <pre>{output.trimEnd()}</pre>}
       <Beside ref={leavesKeyboard}>
         {kind === "identity" && (

@@ -239,7 +239,8 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
           operation && t(OPERATIONS[operation]),
           counts.conflicted > 0 && conflictsText(counts.conflicted, t),
         ])}
-      </b>{" "}
+      </b>
+      {t("common.gap")}
       {counts.conflicted > 0 ? t("git.conflictsDetail") : toFinish}
     </Note>
   );

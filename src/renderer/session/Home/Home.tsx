@@ -146,7 +146,9 @@ function NoModelNote() {
   );
   return (
     <Note kind="asks" mark={<Dot tone="yours" />} actions={way}>
-      <b>{t("models.noneTitle")}</b> {t("home.signInFirst")}
+      <b>{t("models.noneTitle")}</b>
+      {t("common.gap")}
+      {t("home.signInFirst")}
     </Note>
   );
 }

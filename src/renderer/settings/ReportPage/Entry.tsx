@@ -21,7 +21,9 @@ export function Entry({ info: { crash, sessions }, form }: { info: ReportInfo; f
       <Field
         label={
           <>
-            {t("report.description")} <span className="faint">{t("report.optional")}</span>
+            {t("report.description")}
+            {t("common.gap")}
+            <span className="faint">{t("report.optional")}</span>
           </>
         }
       >
