@@ -52,6 +52,12 @@ describe("read", () => {
     expect(details).toMatchObject({ truncation: { truncated: true, totalBytes: 90_006 } });
   });
 
+  test("shows the start of a line of many megabytes, and the first page of as many lines", async () => {
+    const size = 20_000_000;
+    expect((await read(Buffer.alloc(size, "x"))).text).toMatch(/^x+\n\n\[Line 1 is cut after 50.0KB/);
+    expect((await read(Buffer.alloc(size, "x\n"))).text).toMatch(/Showing lines 1-2000 of at least 8\d{6}\. /);
+  });
+
   test("reads UTF-16, and says why it cannot read something", async () => {
     expect((await read(Buffer.from("\uFEFFgrüß\n", "utf16le"))).text).toBe("grüß\n");
     expect((await read(Buffer.from("né\n", "latin1"))).text).toMatch(/^n\uFFFD\n\n\n\[The file is not UTF-8/);

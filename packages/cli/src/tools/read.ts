@@ -68,10 +68,11 @@ async function scan(chunks: AsyncIterable<Buffer>, firstLine: number, signal: Ab
   let bytesFromPage = 0;
   let endsOpen = false;
   let counted = 0;
+  let more = false;
   for await (const chunk of chunks) {
     throwIfAborted(signal);
-    if (page.length >= PAGE_BYTES && counted > MAX_COUNTED_BYTES)
-      return { page, bytesFromPage, fileLines: lineFeeds, more: true };
+    more = page.length >= PAGE_BYTES && counted > MAX_COUNTED_BYTES;
+    if (more) break;
     counted += chunk.length;
     const toSkip = firstLine - 1 - lineFeeds;
     const found = countLineFeeds(chunk);
@@ -82,7 +83,7 @@ async function scan(chunks: AsyncIterable<Buffer>, firstLine: number, signal: Ab
     bytesFromPage += wanted.length;
     if (page.length < PAGE_BYTES) page = Buffer.concat([page, wanted.subarray(0, PAGE_BYTES - page.length)]);
   }
-  return { page, bytesFromPage, fileLines: lineFeeds + Number(endsOpen), more: false };
+  return { page, bytesFromPage, fileLines: lineFeeds + Number(endsOpen), more };
 }
 
 async function readText(
@@ -107,7 +108,7 @@ async function readText(
     lineIsCut &&
       `Line ${offset} is cut after ${formatSize(DEFAULT_MAX_BYTES)}; a command such as cut can show its rest`,
     last < fileLines &&
-      `Showing lines ${offset}-${last} of ${more ? "more than " : ""}${fileLines}. Use offset=${last + 1} to continue.`,
+      `Showing lines ${offset}-${last} of ${more ? "at least " : ""}${fileLines}. Use offset=${last + 1} to continue.`,
   ]);
   const totalLines = Math.min(limit, fileLines - offset + 1);
   if (!lineIsCut && outputLines === totalLines) return textResult(text);
