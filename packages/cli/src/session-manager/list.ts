@@ -110,7 +110,7 @@ async function stateOf(path: string): Promise<FileState | undefined> {
 async function look(file: FileState): Promise<Known | undefined> {
   try {
     const summary = await summarize(file);
-    const allMessagesText = async () => known.text ?? (await summarize(file))?.text ?? "";
+    const allMessagesText = async () => known.text ?? (await look(file))?.text ?? "";
     const known: Known = { ...file, item: summary && { ...summary.item, allMessagesText }, text: summary?.text };
     return known;
   } catch {
