@@ -1,5 +1,5 @@
 // Gets what lies at a public address, within a time and a size.
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, isThisComputer } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import { readBody } from "../read-body";
 import { fetchPublic } from "./addresses";
@@ -8,7 +8,6 @@ const MAX_MEGABYTES = 10;
 const MAX_REDIRECTS = 10;
 const TIMEOUT_S = 60;
 const REDIRECTS = [301, 302, 303, 307, 308];
-const THIS_COMPUTER = /^(localhost|127\.[\d.]+|\[::1\])$/;
 const HEADERS = {
   "user-agent": `Mozilla/5.0 (compatible; Tolvan/${VERSION})`,
   accept: "text/markdown, text/html;q=0.9, */*;q=0.8",
@@ -58,7 +57,7 @@ export async function download(address: string, proxy: string | undefined, stop:
     const reason = timeout.aborted ? `${url.host} did not answer within ${TIMEOUT_S} seconds.` : errorMessage(cause);
     const way = url === asked ? "" : `The page redirects to ${url.href}. `;
     // Where a page leads there, nothing invites to follow.
-    const isOwn = url === asked && THIS_COMPUTER.test(url.hostname);
+    const isOwn = url === asked && isThisComputer(url.href);
     const instead = isOwn ? " Use browser_open, or a command such as curl." : "";
     throw new Error(`${way}${reason || `${url.host} could not be reached.`}${instead}`);
   }
