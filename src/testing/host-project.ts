@@ -33,16 +33,14 @@ export function textsOf(snapshot: Pick<SessionSnapshot, "items">, kind: "user" |
 }
 
 /** The tool that writes designs, as far as a session's record of them needs it. */
-export function designWriter(session: () => HostedSession): ExtensionFactory {
-  return (api) =>
-    api.registerTool({
-      name: "design_write",
-      label: "Write design",
-      description: "Records a design under the turn that goes on.",
-      parameters: { type: "object" },
-      execute: async () => textResult("", { turnId: session().designs.turnId() }),
-    });
-}
+export const designWriter: ExtensionFactory = (api) =>
+  api.registerTool({
+    name: "design_write",
+    label: "Write design",
+    description: "Records a design.",
+    parameters: { type: "object" },
+    execute: async () => textResult(""),
+  });
 
 export async function hostProject({ files, settings, extension, options }: HostSetup = {}) {
   const folder = tempFolder(files);

@@ -43,7 +43,6 @@ export interface DesignToolsHost {
   designs(sessionId: string): DesignStore;
   /** Publishes the designs and shows their pane. */
   designChanged(sessionId: string): void;
-  turnId(sessionId: string): string | undefined;
   /** A PNG in base64. */
   screenshot(sessionId: string, design: Design, board: CanvasBoard, theme: DesignTheme): Promise<string>;
   resource(path: string): Promise<string>;
@@ -74,8 +73,8 @@ function writeTool(host: DesignToolsHost) {
       if (length >= MAX_DESIGNS && !store.get(design.name))
         throw new Error(`The session has ${length} designs, the most it can have.`);
       if (lacksSlides(design)) throw new Error("A deck needs at least one <section data-slide> element.");
-      const turnId = record(host, ctx, { callId, name: DESIGN_WRITE_TOOL_NAME, args });
-      return textResult(`${describe(design)} is on the Design canvas.`, { name: design.name, turnId });
+      record(host, ctx, { callId, name: DESIGN_WRITE_TOOL_NAME, args });
+      return textResult(`${describe(design)} is on the Design canvas.`, { name: design.name });
     },
   });
 }
@@ -97,10 +96,10 @@ function editTool(host: DesignToolsHost) {
       if (result.kind === "failed") throw new Error(result.reason);
       const edited = { ...design, html: result.html };
       if (lacksSlides(edited)) throw new Error("The deck would have no <section data-slide> element left.");
-      const turnId = record(host, ctx, { callId, name: DESIGN_EDIT_TOOL_NAME, args });
+      record(host, ctx, { callId, name: DESIGN_EDIT_TOOL_NAME, args });
       const { length } = call.edits;
       const text = `Changed ${describe(edited)} with ${length} edit${length > 1 ? "s" : ""}.`;
-      return textResult(text, { name: call.name, turnId });
+      return textResult(text, { name: call.name });
     },
   });
 }
@@ -172,15 +171,13 @@ function storeOf(host: DesignToolsHost, ctx: ToolContext): DesignStore {
   return host.designs(ctx.sessionManager.getSessionId());
 }
 
-/** Makes a change count. Gives its turn, which the replay reads from the result's details. */
-function record(host: DesignToolsHost, ctx: ToolContext, call: { callId: string; name: string; args: unknown }) {
+/** Makes a change count. */
+function record(host: DesignToolsHost, ctx: ToolContext, call: { callId: string; name: string; args: unknown }): void {
   const { callId, name, args } = call;
   const sessionId = ctx.sessionManager.getSessionId();
-  const turnId = host.turnId(sessionId);
-  if (ctx.subagentId || ctx.inScript) ctx.sessionManager.appendCustomEntry(DESIGN_CALL_ENTRY, { name, args, turnId });
+  if (ctx.subagentId || ctx.inScript) ctx.sessionManager.appendCustomEntry(DESIGN_CALL_ENTRY, { name, args });
   else storeOf(host, ctx).called(callId, name, args);
   host.designChanged(sessionId);
-  return turnId;
 }
 
 function find(store: DesignStore, name: string): Design {

@@ -53,29 +53,14 @@ function refusalOf(undone: boolean, running: boolean, blocked: boolean): UndoPre
   return blocked ? "blocked" : null;
 }
 
-/** Where the turn that begins at `start` ends. Steering and follow-up messages belong to it. */
-function turnEnd(branch: readonly SessionEntry[], start: number, turnId: string): number {
-  const record = branch.findLastIndex((entry) => readTurnRecord(entry)?.turnId === turnId);
-  if (record > start) return record;
-  // One that changed only designs has no record: it ends at the first reply without calls after its last change.
-  const changes = (entry: SessionEntry) =>
-    entry.type === "message" &&
-    entry.message.role === "toolResult" &&
-    stringField(entry.message.details, "turnId") === turnId;
-  const last = Math.max(start, branch.findLastIndex(changes));
-  const end = branch.findIndex(
-    (entry, index) =>
-      index > last &&
-      entry.type === "message" &&
-      entry.message.role === "assistant" &&
-      entry.message.stopReason !== "toolUse",
-  );
-  return end < 0 ? branch.length : end;
-}
-
-function turnEntries(branch: readonly SessionEntry[], turnId: string): readonly SessionEntry[] {
+function turnEntries({ branch, replay }: TurnHistory, turnId: string): readonly SessionEntry[] {
   const start = branch.findIndex(({ id }) => id === turnId);
-  return start < 0 ? [] : branch.slice(start, turnEnd(branch, start, turnId));
+  if (start < 0) return [];
+  const rest = branch.slice(start);
+  const record = rest.findLastIndex((entry) => readTurnRecord(entry)?.turnId === turnId);
+  // One that changed only designs has no record. Its designs go back up to where the user began the next.
+  const end = record < 0 ? rest.findIndex(({ id }) => id !== turnId && replay.turns.has(id)) : record;
+  return end < 0 ? rest : rest.slice(0, end);
 }
 
 /** The report of a subagent in the background, whose last changes belong to the turn that it reports in. */
@@ -83,9 +68,11 @@ function reportedTask(entry: SessionEntry): string | undefined {
   return entry.type === "custom_message" ? stringField(entry.details, "id") : undefined;
 }
 
-function turnCommands({ branch, callsUnder }: TurnHistory, turnId: string): string[] {
+function turnCommands(history: TurnHistory, turnId: string): string[] {
   const commandsUnder = (id: string) =>
-    callsUnder(id).flatMap(({ step }) => (step.kind === "command" || step.kind === "terminal-run" ? step.command : []));
+    history
+      .callsUnder(id)
+      .flatMap(({ step }) => (step.kind === "command" || step.kind === "terminal-run" ? step.command : []));
   const commandsIn = (entry: SessionEntry): readonly string[] => {
     if (entry.type !== "message") return commandsUnder(reportedTask(entry) ?? "");
     if (entry.message.role !== "assistant") return [];
@@ -96,17 +83,17 @@ function turnCommands({ branch, callsUnder }: TurnHistory, turnId: string): stri
         : commandsUnder(part.id);
     });
   };
-  return turnEntries(branch, turnId)
+  return turnEntries(history, turnId)
     .flatMap(commandsIn)
     .map((command) => leadingLine(command))
     .filter(Boolean);
 }
 
 /** By its calls: of files on a server there is no record. */
-export function wroteFiles({ branch, callsUnder }: TurnHistory, turnId: string): boolean {
+export function wroteFiles(history: TurnHistory, turnId: string): boolean {
   const wroteUnder = (id: string) =>
-    callsUnder(id).some(({ step, status }) => FILE_TOOLS.includes(step.kind) && status === "done");
-  return turnEntries(branch, turnId).some((entry) => {
+    history.callsUnder(id).some(({ step, status }) => FILE_TOOLS.includes(step.kind) && status === "done");
+  return turnEntries(history, turnId).some((entry) => {
     if (entry.type !== "message") return wroteUnder(reportedTask(entry) ?? "");
     if (entry.message.role !== "toolResult") return false;
     const { toolName, toolCallId, isError } = entry.message;

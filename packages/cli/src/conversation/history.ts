@@ -19,12 +19,12 @@ export class History {
   /** Over all branches, also those parts that a compaction took out of the context. */
   readonly isCallIdTaken = (id: string): boolean => this.callIds.has(id);
 
-  /** Gives the id of the message's entry. */
-  deliver(incoming: Incoming): string {
+  /** Gives the id of the message's entry. `turnId` is that of the run's first, for a later one. */
+  deliver(incoming: Incoming, turnId?: string): string {
     if (incoming.kind === "user") {
       // Images are named by their message's time, so no two messages of the user may share one.
       const timestamp = Math.max(Date.now(), this.lastUserTime + 1);
-      const id = this.add({ role: "user", content: incoming.content, timestamp });
+      const id = this.add({ role: "user", content: incoming.content, timestamp }, turnId);
       incoming.onStored?.();
       return id;
     }
@@ -37,14 +37,14 @@ export class History {
     return entry.id;
   }
 
-  add(message: Message): string {
+  add(message: Message, turnId?: string): string {
     this.emit({ type: "message_start", message });
-    return this.finish(message);
+    return this.finish(message, turnId);
   }
 
   /** For a message whose start was announced. */
-  finish(message: Message): string {
-    const { id } = this.sessionManager.append({ type: "message", message });
+  finish(message: Message, turnId?: string): string {
+    const { id } = this.sessionManager.append({ type: "message", message, ...(turnId && { turnId }) });
     this.note(message);
     this.emit({ type: "message_end", message });
     return id;

@@ -39,6 +39,8 @@ export class Run {
   private readonly with: RunParts;
   private readonly controller = new AbortController();
   readonly signal = this.controller.signal;
+  /** The first message's entry. */
+  private turnId: string | undefined;
   private looked = false;
   private isStored = true;
   private model: Model | undefined;
@@ -63,16 +65,15 @@ export class Run {
   /** Never rejects: whatever goes wrong ends the run with a reply that says so. */
   async work(messages: readonly Incoming[]): Promise<RunReport> {
     const { parts, history, queue } = this.with;
-    let turnId: string | undefined;
     let outcome = await this.guarded(async () => {
-      turnId = this.deliver(messages, () => parts.hooks?.beforeFirstMessage());
-      await this.prepare(messages, turnId);
+      this.deliver(messages, () => parts.hooks?.beforeFirstMessage());
+      await this.prepare(messages);
       return this.turns();
     });
     this.looked = true;
     outcome = await this.guarded(async () => {
       for (const incoming of queue.takeCustom()) history.deliver(incoming);
-      if (turnId !== undefined) await parts.hooks?.beforeSettled(turnId);
+      if (this.turnId !== undefined) await parts.hooks?.beforeSettled(this.turnId);
       return outcome;
     });
     return { outcome: this.signal.aborted ? "aborted" : outcome, lastReply: this.lastReply, isStored: this.isStored };
@@ -88,18 +89,17 @@ export class Run {
     }
   }
 
-  /** Gives the first entry's id. What the user wrote and cannot be stored waits in the queue, where they get it back. */
-  private deliver(messages: readonly Incoming[], before = () => {}): string | undefined {
+  /** What the user wrote and cannot be stored waits in the queue, where they get it back. */
+  private deliver(messages: readonly Incoming[], before = () => {}): void {
     const { history, queue } = this.with;
     const left = [...messages];
-    const ids: string[] = [];
     try {
       before();
       for (const incoming of messages) {
-        ids.push(history.deliver(incoming));
+        const id = history.deliver(incoming, this.turnId);
+        this.turnId ??= id;
         left.shift();
       }
-      return ids[0];
     } catch (error) {
       for (const incoming of left) if (incoming.kind === "user") queue.add("steering", incoming);
       this.isStored = false;
@@ -107,11 +107,11 @@ export class Run {
     }
   }
 
-  private async prepare(messages: readonly Incoming[], turnId: string | undefined): Promise<void> {
+  private async prepare(messages: readonly Incoming[]): Promise<void> {
     const { parts, history, nextTurn } = this.with;
     this.model = parts.model();
     const texts = messages.map((each) => textOf(each.kind === "user" ? each.content : each.message.content));
-    const prepared = parts.hooks?.afterFirstMessage(texts.join("\n\n"), turnId);
+    const prepared = parts.hooks?.afterFirstMessage(texts.join("\n\n"), this.turnId);
     const added = prepared && (await unlessAborted(prepared, this.signal));
     for (const message of [...nextTurn.splice(0), ...(added ?? [])]) history.deliver({ kind: "custom", message });
   }

@@ -22,7 +22,8 @@ interface EntryPlace {
 
 /** An entry before it has its place in the tree. */
 export type EntryContent =
-  | { readonly type: "message"; readonly message: SessionMessage }
+  /** `turnId` is for a message of the user that joined a run: the entry that had begun it. */
+  | { readonly type: "message"; readonly message: SessionMessage; readonly turnId?: string }
   | {
       readonly type: "custom_message";
       readonly customType: string;

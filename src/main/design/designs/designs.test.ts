@@ -104,8 +104,8 @@ describe("the replay", () => {
   });
 
   test("turns are undone from the last, and a call belongs to the message that started its run", () => {
-    const steered = made("design_edit", oneToTwo, { details: { turnId: "e3" } });
-    const turns = [asked("Draw"), ...written(), asked("Change"), asked("Steer"), ...steered];
+    const steering = { type: "message", message: asked("Steer"), turnId: "e3" } as const;
+    const turns = [asked("Draw"), ...written(), asked("Change"), steering, ...made("design_edit", oneToTwo)];
     const both = replayBranch(branchOf(...turns));
     const first = replayBranch(branchOf(...turns, undo("e3")));
 

@@ -29,7 +29,7 @@ export interface DesignReplay {
   /** In the order in which each name first appeared. */
   readonly designs: readonly Design[];
   readonly places: ArtboardPlaces;
-  /** Every user message's entry id, in branch order, with the designs that its turn changed. */
+  /** Every user message that began a turn, by its entry's id and in branch order, with the designs that were changed. */
   readonly turns: ReadonlyMap<string, ReadonlySet<string>>;
   readonly undone: ReadonlySet<string>;
   /** The design calls whose results were not read yet, by call id. */
@@ -112,8 +112,9 @@ function replayEntry(draft: Draft, entry: SessionEntry): void {
   if (entry.type !== "message") return;
   const { message } = entry;
   if (message.role === "user") {
+    if (entry.turnId !== undefined && draft.turns.has(entry.turnId)) return;
     draft.turn = entry.id;
-    if (!draft.turns.has(entry.id)) draft.turns.set(entry.id, NO_NAMES);
+    draft.turns.set(entry.id, NO_NAMES);
   } else if (message.role === "assistant") {
     for (const block of message.content) {
       if (isDesignCall(block)) draft.calls.set(block.id, { name: block.name, args: block.arguments });
@@ -127,8 +128,7 @@ function replayCustom(draft: Draft, customType: string, data: unknown): void {
   const { designs, places } = draft;
   if (customType === DESIGN_UNDO_ENTRY && stringField(data, "turnId") === draft.turn) draft.turn = undefined;
   if (customType === DESIGN_CALL_ENTRY) {
-    const call = { name: stringField(data, "name") ?? "", args: field(data, "args") };
-    replayInTurn(draft, call, stringField(data, "turnId"));
+    replayInTurn(draft, { name: stringField(data, "name") ?? "", args: field(data, "args") });
   }
   if (customType === DESIGN_SNAPSHOT_ENTRY) for (const design of readSnapshot(data) ?? []) setDesign(designs, design);
   if (customType !== DESIGN_LAYOUT_ENTRY) return;
@@ -142,12 +142,11 @@ function replayResult(draft: Draft, result: ToolResultMessage): void {
   const call = draft.calls.get(result.toolCallId);
   if (!call) return;
   draft.calls.delete(result.toolCallId);
-  if (!result.isError) replayInTurn(draft, call, stringField(result.details, "turnId"));
+  if (!result.isError) replayInTurn(draft, call);
 }
 
-/** The recorded turn is the message that started the run; the latest one may only have steered it. */
-function replayInTurn(draft: Draft, call: DesignCall, recorded: string | undefined): void {
-  const turn = recorded !== undefined && draft.turns.has(recorded) ? recorded : draft.turn;
+function replayInTurn(draft: Draft, call: DesignCall): void {
+  const { turn } = draft;
   const name =
     turn !== undefined && draft.undone.has(turn)
       ? stringField(call.args, "name")

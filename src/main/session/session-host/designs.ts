@@ -23,8 +23,6 @@ export class SessionDesigns {
   readonly folder: DesignFolder;
   /** Stands in the addresses of this session's design pages. */
   readonly token = randomBytes(TOKEN_BYTES).toString("base64url");
-  /** While a run goes on: the branch's last entry when it started. */
-  private runStartedAfter: { readonly entryId: string | null } | undefined;
 
   constructor(
     private readonly session: SessionHub,
@@ -55,27 +53,9 @@ export class SessionDesigns {
     this.panel.show({ kind: "design" });
   }
 
-  runStarted(): void {
-    this.runStartedAfter = { entryId: this.session.agent.sessionManager.getLeafId() };
-  }
-
   runSettled(): void {
-    this.runStartedAfter = undefined;
     this.store.settled();
     this.publish();
-  }
-
-  /** The entry whose message began the run that goes on: the id by which the runtime names the turn too. */
-  turnId(): string | undefined {
-    if (!this.runStartedAfter) return undefined;
-    const { entryId } = this.runStartedAfter;
-    const branch = this.session.agent.sessionManager.getBranch();
-    const before = branch.findLastIndex(({ id }) => id === entryId);
-    if (before < 0 && entryId !== null) return undefined;
-    return branch
-      .slice(before + 1)
-      .find((entry) => entry.type === "custom_message" || (entry.type === "message" && entry.message.role === "user"))
-      ?.id;
   }
 
   /** The user puts designs on the canvas; the agent reads `note` with its next turn. */

@@ -283,7 +283,6 @@ export class SessionHost {
     return {
       designs: (id) => this.session(id).designs.store,
       designChanged: (id) => this.session(id).designs.changedByTool(),
-      turnId: (id) => this.session(id).designs.turnId(),
       screenshot: (id, design, board, theme) => {
         if (!screenshotDesign) throw new Error("This session cannot draw designs.");
         return screenshotDesign(this.session(id).designs.token, design, board, theme);

@@ -48,7 +48,6 @@ function follow(session: PumpedSession, event: AgentSessionEvent): void {
   switch (event.type) {
     case "agent_start":
       model.publish();
-      designs.runStarted();
       break;
     case "agent_settled":
       model.publishUsage();

@@ -1,7 +1,7 @@
 // The "other machine" of these tests is a second folder, reached by this computer's own tools, files and shell.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Reply, toolCall } from "@tolvan-ai/ai/testing";
+import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { createReadToolDefinition, createWriteToolDefinition, type ExtensionFactory } from "@tolvan-ai/cli";
 import { expect, test } from "vitest";
 import { applySideTaskEvent } from "../../../shared/session";
@@ -82,10 +82,7 @@ test("works on the machine's folder with its instructions, and is never trusted"
 });
 
 test("undoes a turn's designs, but not when it also wrote files there, by itself or by a subagent", async () => {
-  const { create, told } = await remoteHost(
-    {},
-    designWriter(() => session),
-  );
+  const { create, told } = await remoteHost({}, designWriter);
   const { session, say } = await create();
   told.onDecision.mockImplementation((_, { id }) => {
     queueMicrotask(() => session.decisions.answer(id, { kind: "approval", answer: { kind: "once" } }));
@@ -95,7 +92,12 @@ test("undoes a turn's designs, but not when it also wrote files there, by itself
   const write = toolCall("write", { path: "b.txt", content: "new" });
   const task = toolCall("agent", { description: "Write", prompt: "Write", run_in_background: false });
   const lastTurn = async (...replies: Reply[]) => (await say("Draw", ...replies)).designs.undoTurn ?? "";
-  for (const turn of [await lastTurn(draw, write, "Done."), await lastTurn(draw, task, write, "Written.", "Done.")]) {
+  const hold = createHold();
+  const followedUp = lastTurn({ ...draw, hold }, "Drawn.", write, "Done.");
+  await hold.reached;
+  session.queue.followUp("And write it down", []);
+  hold.release();
+  for (const turn of [await followedUp, await lastTurn(draw, task, write, "Written.", "Done.")]) {
     expect(() => session.turns.undoPreview(turn)).toThrow("Undo works on this machine only.");
     await expect(session.turns.undo(turn)).rejects.toThrow("Undo works on this machine only.");
   }

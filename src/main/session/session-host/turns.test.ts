@@ -96,7 +96,7 @@ describe("designs", () => {
   const page = { name: "home", title: "Home", kind: "prototype", html: "<p>Hi</p>", viewports: ["phone"] } as const;
 
   test("go back with their turn, and not at all when its files cannot", async () => {
-    const { create, folder, server } = await hostProject({ settings, extension: designWriter(() => session) });
+    const { create, folder, server } = await hostProject({ settings, extension: designWriter });
     const opened = await create();
     const { session, window, say } = opened;
     const first = lastTurn(await say("Draw", toolCall("design_write", page), write("a.txt"), "Done."));
