@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test, vi } from "vitest";
-import { acceptComposed, BOX, DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
+import { acceptComposed, BOX, DOCK, IDLE, inDock, SUGGESTIONS, say, startSession } from "../src/testing/composer";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
 
@@ -88,13 +88,16 @@ test("a command is explained and denied with a note; no stray key or click allow
   const hold = createHold();
   app.server.reply({ ...toolCall("bash", { command: "touch three.txt" }), hold }, "Stopped again.");
   await say(app, "Once more");
-  await page.type("Then the ");
+  await page.type("/co");
+  await page.see(SUGGESTIONS);
   hold.release();
   await page.see(DOCK);
-  await page.type("tests\n");
+  // Each key was meant for what showed a moment before: the suggestions, the box, the planning mode.
   await page.press("Escape");
+  await page.type("py that\n");
+  await page.press("Shift+Tab", "Space", "Escape");
   await page.see({ text: "Stopped again." });
-  expect([await page.text(BOX), existsSync(join(folder, "three.txt"))]).toEqual(["Then the tests", false]);
+  expect([await page.text(BOX), existsSync(join(folder, "three.txt"))]).toEqual(["/copy that", false]);
 });
 
 test("whoever watches a subagent is asked there for what it wants to do", async () => {

@@ -58,10 +58,12 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   }, [sessionId]);
 
   usePageKeys((event) => {
-    if (event.key !== "Escape" || event.repeat || event.defaultPrevented || covered) return;
-    if (keepsKeys(event.target)) return;
+    if (event.defaultPrevented || covered || keepsKeys(event.target)) return;
+    if (event.key === "Escape" && !event.repeat) answer({ kind: "dismiss" });
+    // It may be meant for the planning mode: on the last button, the blank that follows would allow the call.
+    else if (event.key === "Tab" && event.shiftKey && isMessageBox(event.target)) area.current?.focus();
+    else return;
     event.preventDefault();
-    answer({ kind: "dismiss" });
   });
 
   /** The second half of a double click on the decision before must not answer this one unread. */
@@ -94,6 +96,10 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
       </Boundary>
     </div>
   );
+}
+
+function isMessageBox(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(".message-box textarea");
 }
 
 /** Nor must an Enter that is still held from the decision before, or from a dialog that stood over this one. */

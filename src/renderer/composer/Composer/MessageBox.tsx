@@ -31,8 +31,8 @@ export function MessageBox(props: MessageBoxProps) {
   const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting, props.hidden);
   const { send, runCommand, failure, showFailure } = useSending(sessionId);
   const attaching = useAttaching(sessionId, waiting, showFailure);
-  const completion = useCompletion(waiting ? null : (props.completion ?? null), { text, caret }, (picked, enter) =>
-    enter ? submit(picked.text, keys.queues(enter)) : edit(picked),
+  const completion = useCompletion(props.completion ?? null, { text, caret }, (picked, enter) =>
+    enter && !refused ? submit(picked.text, keys.queues(enter)) : edit(picked),
   );
   const onEscape = useSecondPress(props.onDoubleEscape);
   useChord("U", () => !waiting && attaching.pick());
@@ -57,7 +57,7 @@ export function MessageBox(props: MessageBoxProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || completion.keyDown(event)) return;
-    // The others are the decision's: Escape dismisses it, and Shift and Tab lead there.
+    // The others are the decision's: Escape dismisses it, and Shift+Tab leads there.
     if (waiting && event.key !== "Enter") return;
     if (event.key === "Escape" && text === "" && attachments.length === 0) onEscape(event);
     else if (event.key === "Tab" && event.shiftKey && actions.plan) actions.plan.toggle();
