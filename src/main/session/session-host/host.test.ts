@@ -216,12 +216,13 @@ describe("a run", () => {
   });
 });
 
-test("questions that no window shows any more take the recommended options, unless the user wanted time", async () => {
-  const { server, create } = await hostProject({ options: { questionSeconds: () => 1 } });
+test("questions that no window shows any more take the recommended options, unless the user does not want that", async () => {
+  const questionSeconds = vi.fn((): number | null => 1);
+  const { server, create } = await hostProject({ options: { questionSeconds } });
   const options = [{ label: "Monthly" }, { label: "Tax" }];
   const questions = [{ question: "Which?", header: "Report", options, recommended: 1 }];
-  const [patient, left] = [await create(), await create()];
-  for (const { session, window } of [patient, left]) {
+  const [patient, watched, left] = [await create(), await create(), await create()];
+  for (const { session, window } of [patient, watched, left]) {
     server.reply(toolCall("ask_user_question", { questions }));
     session.queue.prompt("Go");
     await window.until(({ decisions }) => decisions.length > 0);
@@ -234,7 +235,12 @@ test("questions that no window shows any more take the recommended options, unle
   // The clock of a second window that shows them.
   const late = () => patient.session.decisions.answer("d1", { kind: "recommended", seconds: 1 });
   expect(late).toThrow("The user answers these questions.");
-  expect(patient.session.snapshot.decisions).toHaveLength(1);
+
+  // The user switches it off, and leaves.
+  questionSeconds.mockReturnValue(null);
+  watched.window.stop();
+  await expect.poll(() => questionSeconds.mock.results.at(-1)?.value).toBeNull();
+  expect([patient, watched].map(({ session }) => session.snapshot.decisions.length)).toEqual([1, 1]);
 });
 
 test("a branch summary that is cancelled while it waits to be tried again leaves no retry on screen", async () => {
