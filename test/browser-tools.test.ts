@@ -185,14 +185,23 @@ test("keys stop at a secret field that takes the focus, and one inside a compone
   expect(JSON.stringify(app.server.requests.at(-1)?.messages)).not.toMatch(/424242|111111/);
 });
 
-test("a call that waits for a tab ends when the user stops the run or closes the tab", async () => {
-  const { app, call, begin, sessionId, snapshot, tabs } = await agentAt({});
-  await app.page.click(inPanel("Take over"));
-  await begin("browser_read");
-  await app.page.see({ text: "read the page" });
+test("a call that waits for a tab ends when the user stops the run or closes the tab, and submits nothing", async () => {
+  const { app, call, begin, refs, sessionId, snapshot, tabs, asked, local } = await agentAt({
+    "/": `<form action="/found"><input name=q aria-label=Search></form><script>q = document.forms[0].q;
+      q.onchange = () => { const ask = new XMLHttpRequest(); ask.open("GET", "/" + q.value, false); ask.send() }</script>`,
+    "/plum": (response) => {
+      // While the page is still busy with the text.
+      void app.request("browser.takeOver", { sessionId, tabId: "b1" }).then(() => response.end());
+    },
+  });
+  const ref = (await refs())("Search");
+  await begin("browser_type", { ref, text: "plum", submit: true });
+  await app.page.see(inPanel("Hand back"));
   await app.request("session.abort", { sessionId });
   await expect.poll(async () => (await snapshot()).running).toBe(false);
   expect(await tabs()).toMatchObject([{ control: { kind: "user" } }]);
+  expect(await call("browser_type", { ref, text: "pear", submit: true })).toContain("and submitted it");
+  expect(asked.filter((address) => address === `${local}/found`)).toHaveLength(1);
 
   await call("browser_console");
   await app.page.click(inPanel("Take over"));
