@@ -1,5 +1,6 @@
 // Models, their providers and sign-ins, as windows know them.
 import { THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai/thinking-levels";
+import { isThisComputer } from "@tolvan-ai/base/portable";
 
 export { THINKING_LEVELS, type ThinkingLevel };
 
@@ -112,7 +113,8 @@ export function isWebUrl(value: string): boolean {
   return URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 }
 
-/** Whether two addresses name one server, which may then be given the same key. */
-export function sameOrigin(a: string, b: string): boolean {
-  return isWebUrl(a) && isWebUrl(b) && new URL(a).origin === new URL(b).origin;
+/** Whether a key that was given for the one address may go to the other: on the same server, or on this computer. */
+export function keepsKey(from: string, to: string): boolean {
+  if ([from, to].every(isThisComputer)) return true;
+  return isWebUrl(from) && isWebUrl(to) && new URL(from).origin === new URL(to).origin;
 }

@@ -9,6 +9,7 @@ import {
   readJsonObject,
   runCommandLine,
   setOwnValue,
+  UserError,
   updateJsonFile,
 } from "@tolvan-ai/base";
 import type { OAuthDefinition } from "./types";
@@ -90,6 +91,15 @@ export async function resolveKey(key: string, providerName: string): Promise<str
     commandOutputs.delete(key);
     throw error;
   }
+}
+
+/** What a key that was just typed stands for: one that names a variable or a command must give a key now. */
+export async function resolveTypedKey(key: string, providerName: string): Promise<string> {
+  if (!key) throw new UserError({ key: "failure.keyEmpty" });
+  forgetCommandOutput(key);
+  const apiKey = await resolveKey(key, providerName);
+  if (!apiKey) throw new UserError({ key: "failure.variableUnset", values: { name: key.slice(1) } });
+  return apiKey;
 }
 
 /** To be called when the key was refused: a command may give another by now. False for a key that none gave. */

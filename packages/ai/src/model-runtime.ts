@@ -189,6 +189,12 @@ export class ModelRuntime {
     }
   }
 
+  /** For a key that `resolveTypedKey` took. */
+  async storeKey(id: string, key: string): Promise<void> {
+    await this.credentials.set(id, { type: "api_key", key });
+    this.compose();
+  }
+
   async logout(id: string, { signal }: { signal?: AbortSignal | undefined } = {}): Promise<void> {
     await rejectOnAbort(signal, () => this.credentials.remove(id, signal));
     this.compose();

@@ -1,12 +1,11 @@
 // The user's HTTP proxy, for our own requests and for the programs that we start. This computer is never asked through
 // it, nor what NO_PROXY names.
 import type { LookupFunction } from "node:net";
+import { isThisComputer } from "@tolvan-ai/base";
 import type { Dispatcher } from "undici";
 
 /** A connection outlasts the tool calls between two requests, which saves the second its handshake. */
 export const KEEP_ALIVE_MS = 30_000;
-
-const LOOPBACK = /^(127(\.\d+){3}|0\.0\.0\.0|\[::1?\]|\[::ffff:7f[\da-f]{2}:[\da-f]+\]|(.+\.)?localhost\.?)$/;
 
 /** Programs differ in which spelling they read, so users set one or both. */
 function environment(name: string): string {
@@ -20,14 +19,10 @@ export function isNearby(url: URL | null): boolean {
   return /^(\[::1\]|[\w-]+|.+\.(localhost|local|lan|internal))$/.test(host);
 }
 
-export function isThisComputer(address: string): boolean {
-  return LOOPBACK.test(URL.parse(address)?.hostname ?? "");
-}
-
 /** Whether a request to this address goes past the proxy. */
 export function isDirect(url: URL, proxy: string): boolean {
-  const { hostname, protocol } = url;
-  if (LOOPBACK.test(hostname)) return true;
+  const { href, hostname, protocol } = url;
+  if (isThisComputer(href)) return true;
   // A proxy that every program shares leads out of the network; a model server in the next room is not behind it. And
   // one that is named for https alone is not for http.
   const isOnlyForHttps = !environment("HTTP_PROXY") && protocol === "http:";

@@ -1,6 +1,6 @@
 // A sign-in up to its credentials: with an account, or with a typed key.
 import { rejectOnAbort, UserError } from "@tolvan-ai/base";
-import { type Credential, forgetCommandOutput, resolveKey } from "./credentials";
+import { type Credential, resolveTypedKey } from "./credentials";
 import { RequestError } from "./failure";
 import type { ProviderRecord } from "./providers";
 import { listModels } from "./requests";
@@ -29,10 +29,7 @@ export async function signIn(
   if (method === "oauth" || !auth.apiKey) throw new Error(`${id} has no ${method} sign-in.`);
   const message = callbacks.inWords([{ key: "signIn.enterKey", values: { name: auth.apiKey.name } }]);
   const key = (await unlessCancelled(signal, () => callbacks.prompt({ type: "secret", message, signal }))).trim();
-  if (!key) throw new UserError({ key: "failure.keyEmpty" });
-  forgetCommandOutput(key);
-  const apiKey = await unlessCancelled(signal, () => resolveKey(key, name));
-  if (!apiKey) throw new UserError({ key: "failure.variableUnset", values: { name: key.slice(1) } });
+  const apiKey = await unlessCancelled(signal, () => resolveTypedKey(key, name));
   if (!options?.checkKey || !record.address) return { type: "api_key", key };
   callbacks.notify({ type: "progress", message: callbacks.inWords([{ key: "signIn.checkingKey" }]) });
   const address = await unlessCancelled(signal, () =>

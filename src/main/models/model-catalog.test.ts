@@ -1,6 +1,8 @@
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { tempFolder } from "../../testing/folders";
 import { stubEnv } from "../../testing/git";
@@ -90,21 +92,25 @@ test("removing what models.json adds to a built-in provider leaves it its key", 
   expect([storedJson(agentDir, "models.json"), storedJson(agentDir, "auth.json")]).toEqual([{ providers: {} }, auth]);
 });
 
-test("sends a stored key only to the address that models.json holds for its provider", async () => {
-  const [own, other] = [await endpoint(), await endpoint()];
-  const { catalog } = await openCatalog({ "auth.json": { openai: { type: "api_key", key: "sk-mine" } } });
+test("lists models with a stored key only where a save would keep it", async () => {
+  const [own, other, proxy] = [await endpoint(), await endpoint(), await endpoint()];
+  const { catalog } = await openCatalog({
+    "auth.json": { openai: { type: "api_key", key: "sk-mine" } },
+    "settings.json": { httpProxy: proxy.origin },
+  });
   await catalog.saveCustom({ id: "own", api: API, baseUrl: `${own.origin}/v1`, models: [] }, "sk-own");
   expect(await catalog.fetchModels("own", API, `${own.origin}/v1//`, null)).toEqual(["a", "b"]);
-  await catalog.fetchModels("own", API, `${own.origin}/elsewhere`, null);
-  await catalog.fetchModels("own", API, other.origin, null);
-  await catalog.fetchModels("openai", API, other.origin, null);
+  await catalog.fetchModels("own", API, `${other.origin}/v2`, null);
   await catalog.fetchModels("own", "anthropic-messages", `${other.origin}/v1`, "sk-typed");
-  expect([...own.asked, ...other.asked].map((seen) => [seen.path, seen.authorization, seen["x-api-key"]])).toEqual([
+  await catalog.fetchModels("own", API, "http://far.invalid/v1", null);
+  await catalog.fetchModels("openai", API, "http://far.invalid/v2", null);
+  const asked = [own, other, proxy].flatMap((each) => each.asked);
+  expect(asked.map((seen) => [seen.path, seen.authorization, seen["x-api-key"]])).toEqual([
     ["/v1/models", "Bearer sk-own", undefined],
-    ["/elsewhere/models", undefined, undefined],
-    ["/models", undefined, undefined],
-    ["/models", undefined, undefined],
+    ["/v2/models", "Bearer sk-own", undefined],
     ["/v1/models?limit=1000", undefined, "sk-typed"],
+    ["http://far.invalid/v1/models", undefined, undefined],
+    ["http://far.invalid/v2/models", undefined, undefined],
   ]);
 });
 
@@ -151,6 +157,11 @@ test("a stored key does not follow its provider to another server", async () => 
   expect(storedJson(agentDir, "auth.json")).toMatchObject({ own: { key: "sk-for-one" } });
   await save("https://two.invalid/v2", null);
   expect(storedJson(agentDir, "auth.json")).toEqual({});
+
+  await save("https://two.invalid/v2", "sk-for-two");
+  writeFileSync(join(agentDir, "models.json"), '{"providers": {}}');
+  await save("https://three.invalid", null);
+  expect(storedJson(agentDir, "auth.json")).toEqual({});
 });
 
 test("a provider with a written key moves with a new one, and anywhere on this computer", async () => {
@@ -161,6 +172,9 @@ test("a provider with a written key moves with a new one, and anywhere on this c
   const stored = () => storedJson(agentDir, "models.json");
   await save("http://127.0.0.1:2/v1", null);
   expect(stored()).toEqual({ providers: { own: { ...written, baseUrl: "http://127.0.0.1:2/v1" } } });
+  const before = stored();
+  await expect(save("https://one.invalid/v1", "$NO_SUCH_KEY")).rejects.toThrow("NO_SUCH_KEY is not set.");
+  expect(stored()).toEqual(before);
   await save("https://one.invalid/v1", "sk-new");
   expect(stored()).toEqual({
     providers: { own: { api: API, baseUrl: "https://one.invalid/v1", models: [] } },

@@ -2,13 +2,12 @@
 import { join } from "node:path";
 import {
   getSupportedThinkingLevels,
-  isThisComputer,
   type Model,
   ModelRuntime,
   type Provider,
   type ProviderDefinition,
+  resolveTypedKey,
 } from "@tolvan-ai/ai";
-import { inEnglish } from "@tolvan-ai/base";
 import type {
   CatalogRefresh,
   CustomApi,
@@ -18,7 +17,7 @@ import type {
   ProviderStatus,
   ProviderView,
 } from "../../shared/models";
-import { sameOrigin } from "../../shared/models";
+import { keepsKey } from "../../shared/models";
 import type { SignInOutcome } from "../../shared/sign-in";
 import { Stream } from "../base/streams";
 import {
@@ -32,7 +31,6 @@ import {
   removeCustomProvider,
   requireProvider,
   requireWebUrl,
-  sameEndpoint,
   saveCustomModel,
   saveCustomProvider,
 } from "./custom-providers";
@@ -134,10 +132,10 @@ export class ModelCatalog {
     const written = findProvider(editableFile(this.modelsPath), entry.id);
     if (!written && this.runtime.getProvider(entry.id)) throw new Error(`${entry.id} is already a provider.`);
     requireWebUrl(entry.baseUrl);
-    // A key goes only to the server that it was given for. First, so that no failure leaves it beside the new address.
-    const held = this.runtime.getProvider(entry.id)?.baseUrl;
-    const staysHere = [held ?? "", entry.baseUrl].every(isThisComputer);
-    const moves = held !== undefined && !staysHere && !sameOrigin(held, entry.baseUrl);
+    if (apiKey !== null) await resolveTypedKey(apiKey, entry.id);
+    // A key goes only to the server that it was given for: none of an entry that was removed by hand goes to this one.
+    // First, so that no failure leaves it beside the new address.
+    const moves = !keepsKey(this.runtime.getProvider(entry.id)?.baseUrl ?? written?.baseUrl ?? "", entry.baseUrl);
     if (moves) {
       // What the user wrote by hand is not ours to delete, but a new key replaces it.
       if (written && holdsKey(written, apiKey === null)) {
@@ -149,7 +147,7 @@ export class ModelCatalog {
     }
     saveCustomProvider(this.modelsPath, entry, moves);
     await this.readFiles();
-    if (apiKey !== null) await storeApiKey(this.runtime, entry.id, apiKey);
+    if (apiKey !== null) await this.runtime.storeKey(entry.id, apiKey);
   }
 
   async removeCustom(id: string): Promise<void> {
@@ -179,10 +177,10 @@ export class ModelCatalog {
     });
   }
 
-  /** A provider's key goes only to the address that models.json holds for it. */
+  /** A provider's key goes only where a save would keep it. */
   private async keyFor(id: string, baseUrl: string): Promise<string | null> {
     const held = findProvider(editableFile(this.modelsPath), id)?.baseUrl;
-    if (held === undefined || !sameEndpoint(held, baseUrl)) return null;
+    if (held === undefined || !keepsKey(held, baseUrl)) return null;
     return (await this.runtime.getAuth(id))?.auth.apiKey ?? null;
   }
 
@@ -246,18 +244,6 @@ export async function refreshCatalogs(runtime: ModelRuntime, providers?: readonl
   const { aborted, errors } = await runtime.refresh({ providers, signal: timeLimit() });
   if (aborted) return { kind: "timed-out" };
   return errors.size > 0 ? { kind: "failed", providers: [...errors.keys()] } : { kind: "done" };
-}
-
-function storeApiKey(runtime: ModelRuntime, providerId: string, apiKey: string): Promise<void> {
-  return runtime.login(providerId, "api_key", {
-    signal: timeLimit(),
-    async prompt({ type, message }) {
-      if (type !== "secret") throw new Error(`${providerId} asked for more than a key: ${message}`);
-      return apiKey;
-    },
-    notify() {},
-    inWords: inEnglish,
-  });
 }
 
 function timeLimit(): AbortSignal {

@@ -19,10 +19,6 @@ export function requireWebUrl(baseUrl: string): void {
   throw new UserError({ key: "endpoint.notWeb", values: { address } });
 }
 
-export function sameEndpoint(a: string, b: string): boolean {
-  return isWebUrl(a) && usableAddress(a) === usableAddress(b);
-}
-
 export async function fetchEndpointModels(
   api: CustomApi,
   baseUrl: string,

@@ -6,5 +6,5 @@ export {
   saveCustomModel,
   saveCustomProvider,
 } from "./edits";
-export { fetchEndpointModels, requireWebUrl, sameEndpoint } from "./endpoint";
+export { fetchEndpointModels, requireWebUrl } from "./endpoint";
 export { editableFile, findProvider, holdsKey, readCustomProviders, requireProvider } from "./file";

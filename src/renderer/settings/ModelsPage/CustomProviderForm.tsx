@@ -5,8 +5,8 @@ import {
   type CustomApi,
   type CustomProviderView,
   isWebUrl,
+  keepsKey,
   MAX_CUSTOM_MODELS,
-  sameOrigin,
 } from "../../../shared/models";
 import type { StringKey, Translate } from "../../../shared/strings";
 import { useAgentFile } from "../../agent-folder";
@@ -41,11 +41,9 @@ interface Listing {
   readonly picked: readonly string[];
 }
 
-/** At another server the stored key is dropped. */
-function keepsKeyAt(baseUrl: string, stored: CustomProviderView | undefined): boolean {
-  const moves =
-    stored?.baseUrl && isWebUrl(stored.baseUrl) && isWebUrl(baseUrl) && !sameOrigin(stored.baseUrl, baseUrl);
-  return stored?.hasKey === true && !moves;
+/** Whether the provider would still have a key after a save. */
+function hasKeyAt(baseUrl: string, stored: CustomProviderView | undefined): boolean {
+  return stored?.hasKey === true && (!isWebUrl(baseUrl) || keepsKey(stored.baseUrl ?? "", baseUrl));
 }
 
 interface CustomProviderFormProps {
@@ -75,7 +73,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   /** A save under its name changes it. */
   const stored = custom?.kind === "ok" ? custom.providers.find(({ id }) => id === name) : undefined;
   const kept = stored?.models.map(({ id }) => id) ?? [];
-  const keepsKey = keepsKeyAt(baseUrl, stored);
+  const hasKey = hasKeyAt(baseUrl, stored);
   const typedKey = () => keyField.current?.value.trim() || null;
 
   function setListing(next: Listing | null): void {
@@ -140,7 +138,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
           ref={keyField}
           type="password"
           autoComplete="new-password"
-          placeholder={keepsKey ? t("custom.keyKept") : t("custom.keyWhere", { file: keyFile })}
+          placeholder={hasKey ? t("custom.keyKept") : t("custom.keyWhere", { file: keyFile })}
         />
       </Field>
       <Beside>
