@@ -1,10 +1,11 @@
 // What goes wrong around the user's work must not cost them any of it.
-import { mkdirSync, renameSync, rmdirSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
+import { BOX } from "../src/testing/composer";
 import { openApp } from "../src/testing/open-app";
-import { popOut, showProjectSession } from "../src/testing/panes";
+import { popOut, secondWindow, showProjectSession } from "../src/testing/panes";
 import { addSession, listedSession, row } from "../src/testing/sidebar";
 
 test("with a state file that cannot be written, sessions still end and show, and the app quits and starts again", async () => {
@@ -65,4 +66,23 @@ test("a message that the agent refuses is back in the message box", async () => 
   await app.page.press("Enter");
   await app.page.see({ text: /scripted/i, within: ".transcript" });
   await app.page.waitFor(`document.querySelector("textarea").value === "A long thought"`);
+});
+
+test("a message that is refused after its window has closed is back in another one", async () => {
+  const command = `grep -q thought || exit 0; while [ ! -e "$HOME/closed" ]; do sleep 0.1; done; exit 2`;
+  const hooks = { UserPromptSubmit: [{ hooks: [{ type: "command", command }] }] };
+  const app = await openApp({ settings: { hooks } });
+  await addSession(app, (await app.addProject()).workspaceId, "Hello");
+  await app.page.click(row("Hello"));
+  await app.request("window.new", {});
+  const other = await secondWindow(app);
+  await other.click(row("Hello"));
+  await other.fill(BOX, "A long thought");
+  await other.press("Enter");
+  await expect.poll(() => other.text(BOX)).toBe("");
+
+  app.shell.windows()[1]?.close();
+  await expect.poll(() => app.shell.windows()).toHaveLength(1);
+  writeFileSync(join(app.home, "closed"), "");
+  await expect.poll(() => app.page.text(BOX)).toBe("A long thought");
 });

@@ -9,16 +9,17 @@ import type { Services } from "../wiring";
 
 export function sessionHandlers(services: Services) {
   const { system, windows, t } = services;
-  const { host } = services.sessions;
+  const { host, events } = services.sessions;
   const session = (id: string) => host.session(id);
 
   /** The answer does not wait for the agent, so a refusal (no model, no key) reaches the window as a command. */
   function sending(way: "prompt" | "followUp") {
     return ({ sessionId, text, images }: RequestParams<"session.prompt">, window: AppWindow) => {
       const hosted = session(sessionId);
-      hosted.queue[way](text, images, () =>
-        windows.sendCommand({ kind: "unsent", sessionId: hosted.id, text }, window),
-      );
+      hosted.queue[way](text, images, (message) => {
+        if (window.isDestroyed()) events.emit("given-back", hosted.id, message);
+        else windows.sendCommand({ kind: "unsent", sessionId: hosted.id, text }, window);
+      });
       return hosted.queue.secure();
     };
   }

@@ -10,12 +10,14 @@ import type { SessionExtensions } from "./extensions";
 import type { SessionGoals } from "./goals";
 import type { SessionHub } from "./options";
 
+type OnRefused = (message: WrittenMessage) => void;
+
 interface Message {
   readonly text: string;
   readonly attachments: readonly Base64Image[];
   readonly streamingBehavior: "steer" | "followUp";
   /** The runtime would not take the message, so it is written down nowhere. */
-  readonly onRefused: (() => void) | undefined;
+  readonly onRefused: OnRefused | undefined;
 }
 
 function imageParts(images: readonly Base64Image[]) {
@@ -80,12 +82,12 @@ export class SessionQueue {
   }
 
   /** Starts a run, or steers the one that goes on. */
-  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: () => void): void {
+  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: OnRefused): void {
     this.send({ text, attachments, streamingBehavior: "steer", onRefused });
   }
 
   /** Starts a run, or waits for the end of the one that goes on. */
-  followUp(text: string, attachments: readonly Base64Image[], onRefused?: () => void): void {
+  followUp(text: string, attachments: readonly Base64Image[], onRefused?: OnRefused): void {
     this.send({ text, attachments, streamingBehavior: "followUp", onRefused });
   }
 
@@ -178,7 +180,7 @@ export class SessionQueue {
       await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
     } catch (error) {
       this.session.notice("error", inWords(sentencesOf(error), this.session.options.t));
-      message.onRefused?.();
+      message.onRefused?.(asWritten(message));
     } finally {
       // Neither queued nor stored: it was refused, or a hook has dealt with it.
       if (!this.isQuitting && this.waiting().arriving.includes(message)) {
