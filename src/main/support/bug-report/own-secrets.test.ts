@@ -18,6 +18,7 @@ test("the secrets of every file and of the environment are found, and nothing th
     "mcp.json": {
       mcpServers: {
         a: { args: ["server-filesystem", long("argument"), "--token", "option-1", "--api-key=option-2"] },
+        c: { command: "bridge", args: ["--header", "Authorization: Bearer header-1", "-H", "X-Api-Key:header-2"] },
         b: { env: { MODE: "test", DATABASE: "short-value" }, url: "https://host/mcp?page=main-page&key=in-query" },
       },
     },
@@ -30,7 +31,17 @@ test("the secrets of every file and of the environment are found, and nothing th
   expect(ownSecrets(home, join(home, "project"), env).sort()).toEqual(
     [
       ...["stored-key", "access-1", "refresh-1", "in-header", "by-variable", "in-address", "of-client", "of-server"],
-      ...[long("argument"), "option-1", "option-2", "short-value", "in-query", long("path"), "of-the-shell"],
+      ...[
+        long("argument"),
+        "option-1",
+        "option-2",
+        "header-1",
+        "header-2",
+        "short-value",
+        "in-query",
+        long("path"),
+        "of-the-shell",
+      ],
     ].sort(),
   );
 });

@@ -15,6 +15,8 @@ const FREE_FORM = /^(args|url|command)$/;
 const LONG_WORD = /[\w-]{20,}/g;
 /** An option with its value, or a key of an address's query. */
 const ASSIGNMENT = /([\w-]+)=([^\s&#]+)/g;
+/** Also within an argument or a variable. */
+const HEADER = /([\w-]+)["']?: *["']?(?:Bearer +|Basic +)?([^\s"']+)/gi;
 const VARIABLE = /\$\{?(\w+)/g;
 const PASSWORD_IN_ADDRESS = /:\/\/[^\s/:@]*:([^\s@/]+)@/g;
 
@@ -46,14 +48,17 @@ function secretsIn(value: unknown, keys: readonly string[], env: NodeJS.ProcessE
   if (isRecord(value)) return Object.entries(value).flatMap(([key, member]) => secretsIn(member, [...keys, key], env));
   if (typeof value !== "string") return [];
   const name = keys.at(-1) ?? "";
+  const named = (pattern: RegExp) =>
+    [...value.matchAll(pattern)].map(([, key = "", secret = ""]) => (mayNameSecret(key) ? secret : ""));
   const passwords = [
     ...[...value.matchAll(PASSWORD_IN_ADDRESS)].map(([, password = ""]) => password),
-    ...[...value.matchAll(ASSIGNMENT)].map(([, key = "", secret = ""]) => (mayNameSecret(key) ? secret : "")),
+    ...named(ASSIGNMENT),
   ];
   const variables = [...value.matchAll(VARIABLE)].map(([, variable = ""]) => env[variable] ?? "");
   const words = [value, ...variables].flatMap((text) => text.match(LONG_WORD) ?? []).filter((word) => /\d/.test(word));
+  const parts = [...words, ...named(HEADER)];
   if (mayNameSecret(name) || ACCOUNT_TOKENS.test(name) || keys.some((key) => NAMED_VALUES.test(key))) {
-    return [...passwords, ...variables, ...words, value.replace(/^(Bearer|Basic) +/i, "")];
+    return [...passwords, ...variables, ...parts, value.replace(/^(Bearer|Basic) +/i, "")];
   }
-  return keys.some((key) => FREE_FORM.test(key)) ? [...passwords, ...words] : passwords;
+  return keys.some((key) => FREE_FORM.test(key)) ? [...passwords, ...parts] : passwords;
 }
