@@ -12,6 +12,7 @@ import {
   lateStopScript,
   lineAndInput,
   stopScript,
+  stopTaggedScript,
   type WatchedProcess,
   wrapCommand,
   wrapperOutput,
@@ -111,8 +112,8 @@ export class Commands {
     const tag = randomUUID();
     const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag }, onLeftBehind !== undefined);
     const { line, input } = lineAndInput(script);
+    let process: CommandProcess | undefined;
     const ended = async (channel: ClientChannel): Promise<CommandEnd> => {
-      let process: CommandProcess | undefined;
       // Closing the channel would end no command, so one that is stopped early is awaited until it tells its id.
       const stop = () => {
         if (process) void this.send(link, stopScript(process), lateStopScript(process));
@@ -135,8 +136,18 @@ export class Commands {
       output.end();
       return process ? this.afterEnd(link, process, end, options) : end;
     };
-    const { end } = await link.exec(line, { signal }, (channel) => ({ end: ended(channel) }));
-    return end;
+    // It may have begun all the same, and whoever is told of the failure will run it again.
+    const endUnknown = () => {
+      if (!process) void this.send(link, stopTaggedScript(tag));
+    };
+    try {
+      const { end } = await link.exec(line, { signal }, (channel) => ({ end: ended(channel) }));
+      if ((await end).kind === "disconnected") endUnknown();
+      return end;
+    } catch (error) {
+      if (error !== signal.reason) endUnknown();
+      throw error;
+    }
   }
 
   private afterEnd(link: Link, process: CommandProcess, end: CommandEnd, options: RunOptions): CommandEnd {

@@ -204,6 +204,15 @@ sshTest("ends a command that a drop or an impatient server has cut off, but no s
   await expect.poll(() => isAlive(running.pid)).toBe(false);
   expect(isAlive(stranger.pid)).toBe(true);
 
+  // The drop comes before what the command says of itself.
+  const slow = await testMachine({ roundTripMs: 300 });
+  const unknown = slow.machine.run(`touch ${slow.home}/begun; sleep 100; : unheard`, { cwd: slow.home });
+  await expect.poll(() => readdirSync(slow.home), { interval: 5, timeout: 40_000 }).toContain("begun");
+  slow.sshd.cut();
+  await Promise.allSettled([unknown]);
+  await slow.machine.hasCommand("sh");
+  await expect.poll(() => processesWith("unheard", slow.home)).toEqual([]);
+
   const strict = await testMachine({ config: ["ChannelTimeout session:command=4s"] });
   const quiet = await started(strict.machine, "echo $$; exec sleep 100");
   expect(await quiet.end).toEqual({ kind: "disconnected", reason: "The channel closed." });

@@ -92,6 +92,12 @@ export function lateStopScript(process: CommandProcess): string {
   return `${bearsTag(process.pid, process.tag)} || exit\n${stopScript(process)}`;
 }
 
+/** For a command that never told its process id. Only Linux shows the variables, which all that it started has too. */
+export function stopTaggedScript(tag: string): string {
+  const kill = (signal: string) => `kill -${signal} $(grep -ls ${tag} /proc/[0-9]*/environ | cut -d / -f 3)`;
+  return `{ ${kill("TERM")}; sleep ${KILL_GRACE_SECONDS}; ${kill("KILL")}; } </dev/null >/dev/null 2>&1 &`;
+}
+
 /** Only while its watcher lives is the group's number still the command's. */
 function isWatched({ watcher, tag }: WatchedProcess): string {
   return `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)}`;
