@@ -3,10 +3,10 @@ import { join } from "node:path";
 import { createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import { CENTER_MIN_WIDTH } from "../src/renderer/panel/panel-width";
-import { DOCK } from "../src/testing/composer";
+import { BOX, DOCK } from "../src/testing/composer";
 import { answered, asked, branchOf } from "../src/testing/entries";
 import { openApp } from "../src/testing/open-app";
-import { editFile, inPanel } from "../src/testing/panes";
+import { editFile, inPanel, panelTab } from "../src/testing/panes";
 import { DIALOG, NOTICE, ROWS } from "../src/testing/sidebar";
 import { openStoredSession } from "../src/testing/stored-session";
 
@@ -114,13 +114,25 @@ test("what is being written follows a session that goes on under a new id", asyn
   const extension = `export default (api) => api.registerCommand("anew", { handler: (_, ctx) => ctx.newSession() });`;
   const app = await openApp({ files: { ".tolvan/agent/extensions/anew.js": extension } });
   const { sessionId } = await openStoredSession(app, branchOf(asked("Hello"), answered("Hello.")), { "a.txt": "one" });
+  await app.request("panel.open", { sessionId, pane: "side-task" });
+  await app.page.fill({ label: "Side task message" }, "And how");
   await editFile(app, sessionId, "a.txt", " two");
-  await app.page.fill("textarea", "Half a thought");
+  await app.page.fill(BOX, "Half a thought");
+  const comment = { path: "a.txt", side: "new", start: 1, end: 1, text: "Why?", code: ["one"] } as const;
+  await app.request("session.addComment", { sessionId, comment });
   await app.request("session.prompt", { sessionId, text: "/anew", images: [] });
   await app.page.see({ text: "New session", selector: TITLE });
-  await expect.poll(() => app.page.text("textarea")).toBe("Half a thought");
+  await expect.poll(() => app.page.text(BOX)).toBe("Half a thought");
   await app.page.see(inPanel("one two"));
   await app.page.see({ label: "Not saved" });
+  await app.page.click(panelTab("Side task"));
+  await expect.poll(() => app.page.text({ label: "Side task message" })).toBe("And how");
+
+  // What was added to the conversation waits there.
+  await app.page.click({ label: "Back" });
+  await app.page.see({ text: "Hello.", selector: "p" });
+  await app.request("session.sendComments", { sessionId });
+  expect((await app.server.request(0)).lastText).toContain("Why?");
 });
 
 test("on a narrow page the sidebar gives way to the panel, until it is asked for or the panel goes", async () => {

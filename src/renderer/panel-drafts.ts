@@ -9,16 +9,28 @@ export type LineDraft = Kept<"line-comments">["comments"][number];
 export type DesignDraft = NonNullable<Kept<"design-comment">["comment"]>;
 type DraftImage = Kept<"design-images">["images"][number] & { readonly id: number };
 
+interface DraftMoves {
+  readonly clear: (sessionId: string) => void;
+  /** Unless the other session has one of its own. */
+  readonly move: (from: string, to: string) => void;
+}
+
 function createDraftStore<Value>(
   none: Value,
   keptAs: (sessionId: string, value: Value) => KeptDraft,
-): SessionStore<Value> & { readonly clear: (sessionId: string) => void } {
+): SessionStore<Value> & DraftMoves {
   const { read, update, useValue } = createSessionStore(none);
   function change(sessionId: string, next: (value: Value) => Value): void {
     update(sessionId, next);
     keepDraft(keptAs(sessionId, read(sessionId)));
   }
-  return { read, update: change, useValue, clear: (sessionId) => change(sessionId, () => none) };
+  const clear = (sessionId: string) => change(sessionId, () => none);
+  function move(from: string, to: string): void {
+    if (read(from) === none || read(to) !== none) return;
+    change(to, () => read(from));
+    clear(from);
+  }
+  return { read, update: change, useValue, clear, move };
 }
 
 export const commitMessage = createDraftStore("", (sessionId, text) => ({ kind: "commit-message", sessionId, text }));
@@ -46,4 +58,9 @@ export const designImages = createDraftStore<readonly DraftImage[]>([], (session
 
 export function clearPanelDrafts(sessionId: string): void {
   for (const { clear } of [commitMessage, sideQuestion, lineComments, designComment, designImages]) clear(sessionId);
+}
+
+/** The session goes on under another id. Its designs do not, so what was begun on them stays. */
+export function movePanelDrafts(from: string, to: string): void {
+  for (const { move } of [commitMessage, sideQuestion, lineComments]) move(from, to);
 }

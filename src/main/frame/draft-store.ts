@@ -86,7 +86,13 @@ export class DraftStore {
     if (text !== "") this.add({ owner: "comments", work: { kind: "comments", sessionId, comments, text } }, name);
   }
 
-  /** Those from the last run whose sessions have opened again. Given once. */
+  /** The session has closed, or goes on under another id. */
+  layComments(sessionId: string): void {
+    for (const entry of this.entries.values())
+      if (entry.work.kind === "comments" && entry.work.sessionId === sessionId) entry.owner = null;
+  }
+
+  /** Those whose sessions have opened again, in this run of the app or since the last. Given once. */
   takeComments(isOpen: (sessionId: string) => boolean): Comments[] {
     const taken = this.take(({ owner, work }) => owner === null && work.kind === "comments" && isOpen(work.sessionId));
     return [...taken.values()].flatMap(({ work }) => (work.kind === "comments" ? work : []));

@@ -5,7 +5,6 @@ import { activeTab } from "../../shared/panes";
 import type { AppInfo, WindowState } from "../../shared/window";
 import { FileLinks } from "../content/file-links";
 import { DecisionNews } from "../decision/DecisionNews";
-import { moveEdits } from "../files/file-drafts";
 import { prepareChanges } from "../git/changes-view";
 import { useT } from "../i18n";
 import { focusPane, requestPane, usePaneKeyboard } from "../pane-keyboard";
@@ -15,7 +14,7 @@ import { tabLook } from "../panel/tab-look";
 import { request } from "../request";
 import { useCommands, useSession, useWorkspaces } from "../streams";
 import { Frame, useNotice } from "./Frame";
-import { useDraftsAlong, useReopenedEdits } from "./resume";
+import { takeAlong, useDraftsAlong, useReopenedEdits } from "./resume";
 
 interface PanelWindowProps {
   readonly info: AppInfo;
@@ -54,7 +53,7 @@ export function PanelWindow({ info, windowState, sessionId: openedWith }: PanelW
   }, [active]);
   useCommands((command) => {
     if (command.kind === "changes") prepareChanges(sessionId, command.options);
-    else if (command.kind === "moved") moveEdits(command.from, command.to);
+    else if (command.kind === "moved") takeAlong(command.from, command.to);
   });
   useDraftsAlong(sessionId, report);
   useReopenedEdits(sessionId, report);

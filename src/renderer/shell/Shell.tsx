@@ -7,7 +7,6 @@ import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
 import type { SessionSummary, WorkspacesSnapshot } from "../../shared/workspaces";
 import { ActionsContext, type WindowActions } from "../actions";
 import { mention, moveDraft, takeRefused } from "../composer/drafts";
-import { moveEdits } from "../files/file-drafts";
 import {
   changeHistory,
   currentView,
@@ -30,7 +29,7 @@ import { Frame, useNotice } from "./Frame";
 import { MainView } from "./MainView";
 import { OverlayView } from "./OverlayView";
 import { useShellOverlay } from "./overlay";
-import { letGo, resume, useReopenedEdits, useResume } from "./resume";
+import { letGo, resume, takeAlong, useReopenedEdits, useResume } from "./resume";
 import { dropSelection } from "./select-all";
 import { WindowBar } from "./WindowBar";
 import { createWindowActions, type ShellControls } from "./window-actions";
@@ -113,7 +112,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   }
 
   function followMove(from: string, to: string): void {
-    moveEdits(from, to);
+    takeAlong(from, to);
     if (shownSession(view) !== from) return;
     moveDraft(from, to);
     actions.navigate({ kind: "session", sessionId: to });

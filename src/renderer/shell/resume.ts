@@ -6,7 +6,7 @@ import type { WindowActions } from "../actions";
 import { numbered } from "../composer/attachments";
 import { onDraftChange, restoreDraft } from "../composer/drafts";
 import { keepText } from "../composer/kept-text";
-import { adoptEdits, dropDraft, editsOf, onEdits, takeAdopted } from "../files/file-drafts";
+import { adoptEdits, dropDraft, editsOf, moveEdits, onEdits, takeAdopted } from "../files/file-drafts";
 import { keepDraft } from "../keep-draft";
 import {
   clearPanelDrafts,
@@ -14,6 +14,7 @@ import {
   designComment,
   designImages,
   lineComments,
+  movePanelDrafts,
   sideQuestion,
 } from "../panel-drafts";
 import { request } from "../request";
@@ -101,6 +102,12 @@ async function takePanel(sessionId: string): Promise<void> {
 /** A panel that gets a window of its own goes on there with what was begun in it. */
 export function useDraftsAlong(sessionId: string, report: Report): void {
   useEffect(() => void takePanel(sessionId).catch(report), [sessionId, report]);
+}
+
+/** The session goes on under another id, with the panel as it is. */
+export function takeAlong(from: string, to: string): void {
+  moveEdits(from, to);
+  movePanelDrafts(from, to);
 }
 
 /** The panel's own window has taken the file's edits, or with null what else was begun. */

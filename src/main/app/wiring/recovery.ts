@@ -35,6 +35,8 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   });
   events.on("given-back", (sessionId, message) => recovery.giveBack(sessionId, draftsOf(sessionId, message)));
   events.on("unsent-comments", (...unsent) => recovery.drafts.keepComments(...unsent));
+  events.on("closed", (id) => recovery.drafts.layComments(id));
+  events.on("moved", (from) => recovery.drafts.layComments(from));
   events.on("changed", () => {
     for (const { sessionId, comments } of recovery.drafts.takeComments((id) => host.find(id) !== undefined))
       for (const comment of comments) host.session(sessionId).comments.restore(comment);
