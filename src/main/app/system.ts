@@ -8,7 +8,8 @@ import type { AppWindow, Shell } from "desktop-shell";
 interface SystemDialogs {
   pickFolder(window: AppWindow): Promise<string | null>;
   saveFile(window: AppWindow, name: string): Promise<string | null>;
-  openSessionFile(window: AppWindow): Promise<string | null>;
+  /** `kind` names these files in the dialog. */
+  openSessionFile(window: AppWindow, kind: string): Promise<string | null>;
   pickKeyFile(window: AppWindow, folder: string): Promise<string | null>;
 }
 
@@ -41,8 +42,7 @@ export function systemOf(shell: Shell): System {
     dialogs: {
       pickFolder: (window) => shell.dialogs.pickFolder(window, { create: true }),
       saveFile: (window, path) => shell.dialogs.saveFile(window, { path }),
-      openSessionFile: (window) =>
-        shell.dialogs.pickFile(window, { filter: { name: "Session", extensions: ["jsonl"] } }),
+      openSessionFile: (window, name) => shell.dialogs.pickFile(window, { filter: { name, extensions: ["jsonl"] } }),
       pickKeyFile: (window, folder) => shell.dialogs.pickFile(window, { folder, hidden: true }),
     },
     defaultFolder: join(shell.folder("documents"), "Tolvan"),

@@ -43,7 +43,7 @@ test("defaults leave a server's entry, and stay in an override", () => {
 
 test.each(['{"mcpServers": {', "[]", '{"mcpServers": null}'])("%s is never written over", (text) => {
   const { file, read } = mcpJson(text);
-  expect(() => saveMcpServer(file, "docs", RUN)).toThrow(`${file}: `);
+  expect(() => saveMcpServer(file, "docs", RUN)).toThrow(file);
   expect(read()).toBe(text);
 });
 

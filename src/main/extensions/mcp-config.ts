@@ -4,7 +4,6 @@ import { createReadStream, statSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import {
-  errorMessage,
   isMissing,
   isRecord,
   kindOfPath,
@@ -125,10 +124,10 @@ function editServers(file: string, edit: (servers: Entries) => void): void {
 function readForEdit(file: string): { before: string; content: unknown } {
   try {
     const before = readTextFileSync(file);
-    return { before, content: parseJson(before) };
+    return { before, content: parseJson(before, file) };
   } catch (error) {
     if (isMissing(error)) return { before: "", content: {} };
-    throw new Error(`${file}: ${errorMessage(error)}`, { cause: error });
+    throw error;
   }
 }
 

@@ -1,10 +1,10 @@
 // Going on after a window or the process has ended: a lost window opens again, drafts find a window to stay in, and
 // the user is told what happened.
 import { join } from "node:path";
-import { errorMessage } from "@tolvan-ai/base";
+import { sentencesOf } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
 import type { KeptDraft, Resumption } from "../../shared/ipc";
-import type { Translate } from "../../shared/strings";
+import { inWords, type Translate } from "../../shared/strings";
 import { DraftStore } from "./draft-store";
 import type { Windows } from "./windows";
 
@@ -42,7 +42,7 @@ export class Recovery {
   constructor(private readonly options: RecoveryOptions) {
     const { shell, t } = options;
     this.drafts = new DraftStore(join(shell.dataFolder, "drafts"), (error) =>
-      this.tell(t("recovery.draftsNotKept", { error: errorMessage(error) })),
+      this.tell(t("recovery.draftsNotKept", { error: inWords(sentencesOf(error), t) })),
     );
     for (const file of this.drafts.unreadable) this.tell(t("recovery.draftUnreadable", { file }));
     shell.on("window-lost", (window) => this.replace(window));

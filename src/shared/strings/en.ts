@@ -2476,6 +2476,7 @@ export const en = addSentences({
   "failure.trustByWord":
     "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",
   "failure.packageBusy": "Wait until {source} is done.",
+  "failure.relativePackage": "Give the full path of {source}, or open a project it is relative to.",
   "failure.notWebAddress": '"{text}" is not a web address.',
   "failure.onlyWebPages": "Only http and https pages open in the browser, not {protocol}",
   "failure.launchFileInvalid": "{path} is not valid: {error}",

@@ -2,7 +2,7 @@
 import { constants, existsSync, writeFileSync } from "node:fs";
 import { cp, mkdtemp, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { findProgram, isRecord, readTextFile, tryParseJson } from "@tolvan-ai/base";
+import { findProgram, isRecord, readTextFile, tryParseJson, UserError, whenFree } from "@tolvan-ai/base";
 import {
   type Installer,
   type Job,
@@ -30,7 +30,7 @@ const INSTALL_OPTIONS = [
 /** On Windows npm is a batch file, which only a shell could start, so its script is run directly. */
 function npmCommand(): [program: string, ...args: string[]] {
   const npm = findProgram("npm");
-  if (!npm) throw new Error("npm was not found. Install Node.js to use npm packages.");
+  if (!npm) throw new UserError({ key: "failure.noNpm" });
   if (!npm.endsWith(".cmd")) return [npm];
   return [findProgram("node") ?? process.execPath, join(dirname(npm), "node_modules", "npm", "bin", "npm-cli.js")];
 }
@@ -88,7 +88,8 @@ async function changeCopy(root: string, change: (copy: string) => Promise<unknow
     }
     await change(copy);
     // The lists first: npm would remove a package that they do not name, and fetches one that is not there.
-    for (const name of LISTS) if (existsSync(join(copy, name))) await rename(join(copy, name), join(root, name));
+    for (const name of LISTS)
+      if (existsSync(join(copy, name))) await whenFree(() => rename(join(copy, name), join(root, name)));
     await replaceFolder(join(root, "node_modules"), join(copy, "node_modules"), join(work, "old"));
   } finally {
     await removeFolder(work);

@@ -1,7 +1,7 @@
 // The packages that the user and a trusted project declare, and every resource that they and their folders provide.
 import { join } from "node:path";
 import { proxyVariables } from "@tolvan-ai/ai";
-import { comparablePath, errorMessage, kindOfPath, TaskQueues, withPathLock } from "@tolvan-ai/base";
+import { comparablePath, errorMessage, kindOfPath, TaskQueues, UserError, withPathLock } from "@tolvan-ai/base";
 import { isOffline, PROJECT_DIR } from "../environment";
 import type { PackageSource, Settings, SettingsManager } from "../settings";
 import { RESOURCE_KINDS, type ResourceKind, type ResourceScope } from "../shared/resource-kinds";
@@ -94,9 +94,9 @@ export class DefaultPackageManager {
     const scope = this.writableScope(local);
     const parsed = parseSource(source, this.folder(scope), this.options.cwd);
     const declared = parsed.kind === "local" && !source.startsWith("~") ? parsed.folder : source;
-    if (parsed.kind === "refused") throw new Error(parsed.reason);
+    if (parsed.kind === "refused") throw new UserError({ key: parsed.reason });
     if (parsed.kind === "local" && kindOfPath(parsed.folder) !== "folder") {
-      throw new Error(`${parsed.folder} is not a folder.`);
+      throw new UserError({ key: "failure.notFolder", values: { path: parsed.folder } });
     }
     this.onProgress?.({ type: "start", message: `Installing ${declared}…` });
     await this.withInstaller(declared, scope, (installer) => installer.install());
@@ -126,7 +126,7 @@ export class DefaultPackageManager {
     if (isOffline()) return;
     for (const { source: declared, scope } of matching) {
       const parsed = parseSource(declared, this.folder(scope));
-      if (parsed.kind === "refused") throw new Error(parsed.reason);
+      if (parsed.kind === "refused") throw new UserError({ key: parsed.reason });
       this.onProgress?.({ type: "start", message: `Checking ${declared}…` });
       await this.withInstaller(declared, scope, async ({ folder, findUpdate, install }) => {
         const isThere = kindOfPath(folder) === "folder";

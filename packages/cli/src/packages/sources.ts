@@ -1,5 +1,6 @@
 // Where a package comes from, and where it then lies.
 import { join, resolve } from "node:path";
+import type { SentenceKey } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
 
 export interface NpmSource {
@@ -28,7 +29,7 @@ export type Source =
   | NpmSource
   | GitSource
   | { readonly kind: "local"; readonly folder: string }
-  | { readonly kind: "refused"; readonly reason: string };
+  | { readonly kind: "refused"; readonly reason: SentenceKey };
 
 // Nothing that npm would read as an option, an address or a path.
 const NPM_SOURCE = /^npm:(((?:@[a-z0-9][\w.-]*\/)?[a-z0-9][\w.-]*)(?:@[\w^~*<>=][\w.^~*<>=| +-]*)?)$/i;
@@ -39,15 +40,13 @@ const NPM_ARCHIVE = /\.(?:tgz|tar|tar.gz)$/i;
 const GIT_ADDRESS =
   /^(?:(?<scheme>https?|ssh|git):\/\/)?(?<user>\w[\w.+-]*@)?(?<host>[a-z\d][a-z\d.-]*(?::\d+(?=\/))?)(?<separator>[/:])(?<path>[^@]+)(?:@(?<ref>\w[\w./@+-]*))?$/i;
 const PATH_SEGMENT = /^(?!\.+$)[\w.~%][\w.~%-]*$/;
-const GIT_FORM =
-  "A git package is given as git:<host>/<user>/<repo>, or by an http, https, ssh or git address; @<branch, tag or commit> may follow.";
 
-const refused = (reason: string): Source => ({ kind: "refused", reason });
+const refused = (reason: SentenceKey): Source => ({ kind: "refused", reason });
 
 function parseNpm(source: string, root: string): Source {
   const [, request, name] = NPM_SOURCE.exec(source) ?? [];
   if (request === undefined || name === undefined || NPM_ARCHIVE.test(request)) {
-    return refused("An npm package is given as npm:<name> or npm:<name>@<version>.");
+    return refused("failure.npmSource");
   }
   return { kind: "npm", name, request, root, folder: join(root, "node_modules", name) };
 }
@@ -55,13 +54,13 @@ function parseNpm(source: string, root: string): Source {
 function parseGit(source: string, root: string): Source {
   const address = source.replace(/^git:(?!\/\/)/i, "");
   if (/^(\w+:\/\/)?[^/@:]*:(?!\/)[^/@]*@[^/]*\//.test(address)) {
-    return refused("Leave the password out of the address: git's credential helper or an ssh key can sign in.");
+    return refused("failure.gitPassword");
   }
   const { scheme, user = "", host, separator, path = "", ref } = GIT_ADDRESS.exec(address)?.groups ?? {};
   const segments = path.replace(/\/$/, "").split("/");
   const isShortSsh = separator === ":";
   if (!host || (isShortSsh && (scheme || !user)) || !segments.every((segment) => PATH_SEGMENT.test(segment))) {
-    return refused(GIT_FORM);
+    return refused("failure.gitSource");
   }
   const url = `${isShortSsh ? "" : `${scheme?.toLowerCase() ?? "https"}://`}${user}${host}${separator}${path}`;
   const name = [host.toLowerCase(), ...segments].join("/").replace(/\.git$/, "");

@@ -13,6 +13,12 @@ export const CLI_SENTENCES = addSentences({
   "failure.nothingToFork": "This session has not been saved yet. Send a message before forking it.",
   "failure.notSession": "{file} is not a session file.",
   "failure.newerSession": "{file} was written by a newer version of Tolvan; update Tolvan to open it.",
+  "failure.npmSource": "An npm package is given as npm:<name> or npm:<name>@<version>.",
+  "failure.gitSource":
+    "A git package is given as git:<host>/<user>/<repo>, or by an http, https, ssh or git address; @<branch, tag or commit> may follow.",
+  "failure.gitPassword": "Leave the password out of the address: git's credential helper or an ssh key can sign in.",
+  "failure.noNpm": "npm was not found. Install Node.js to use npm packages.",
+  "failure.notFolder": "{path} is not a folder.",
   "trust.projectPackages": "project packages",
   "trust.fullAccess": "full access for new sessions",
   "failure.goalEmpty": "Say what the goal is: /goal set <objective>.",

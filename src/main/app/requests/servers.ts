@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { UserError } from "@tolvan-ai/base";
 import { editorLaunch, startEditor } from "../../files/editor";
 import type { RequestHandlers } from "../../frame/requests";
 import { saveRemoteWorkspace, toWorkspace } from "../../projects/workspaces";
@@ -36,7 +37,8 @@ export function serverHandlers(services: Services) {
     "workspace.createRemote": async ({ machineId: serverId, path, ...look }) => {
       const machine = servers.handle(serverId);
       const folder = await machine.realPath(path);
-      if ((await machine.stat(folder))?.kind !== "directory") throw new Error(`${folder} is not a folder.`);
+      if ((await machine.stat(folder))?.kind !== "directory")
+        throw new UserError({ key: "failure.notFolder", values: { path: folder } });
       const mirror = await mirrorOf(serverId, folder);
       const workspace = saveRemoteWorkspace(store, { kind: "ssh", serverId }, folder, mirror, look);
       await services.sessions.directory.refresh();

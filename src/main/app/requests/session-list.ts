@@ -6,7 +6,7 @@ import { fileName } from "../system";
 import type { Services } from "../wiring";
 
 export function sessionListHandlers(services: Services) {
-  const { system, windows } = services;
+  const { system, windows, t } = services;
   const { directory, host } = services.sessions;
   /** A page may import only the file that the user picked in its window. */
   const pickedImports = new WeakMap<AppWindow, string>();
@@ -37,7 +37,7 @@ export function sessionListHandlers(services: Services) {
       return { file };
     },
     "session.importPick": async (_, window) => {
-      const file = await system.dialogs.openSessionFile(window);
+      const file = await system.dialogs.openSessionFile(window, t("exported.session"));
       if (file === null) return null;
       pickedImports.set(window, file);
       return previewImport(file);

@@ -11,8 +11,9 @@ interface ExtensionLinks {
   readonly trust: ProjectTrust;
 }
 
-export function wireExtensions({ agentDir }: Frame, { sessions: { host }, trust }: ExtensionLinks): Extensions {
+export function wireExtensions({ agentDir, t }: Frame, { sessions: { host }, trust }: ExtensionLinks): Extensions {
   return new Extensions({
+    t,
     agentDir,
     builtins: builtInExtensions.filter(({ builtin }) => builtin).map(({ name }) => name),
     issues: (folder) => host.issues(folder),

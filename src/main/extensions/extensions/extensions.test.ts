@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { readJsonObject } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import type { ResourceKind } from "../../../shared/extensions";
+import { translate } from "../../../shared/strings";
 import { tempFolder, writeFiles } from "../../../testing/folders";
 import type { Files } from "../../../testing/write-files";
 import { Extensions } from "./extensions";
@@ -15,6 +16,7 @@ function setUp(settings: object = {}, files: Files = {}) {
   const project = { folder: tempFolder(), trusted: true, decided: true };
   const reloads: (string | null)[] = [];
   const extensions = new Extensions({
+    t: (key, values) => translate("zh-CN", key, values),
     agentDir,
     builtins: ["lsp", "todo"],
     issues: () => [],
@@ -86,6 +88,13 @@ test("a project holds an entry for a built-in only while it differs from the use
   await extensions.toggle(off("extensions", "builtin:lsp"), "project", project);
   expect(projects()).toEqual([]);
   expect(reloads).toEqual([project.folder, project.folder]);
+});
+
+test("a task that fails says so in the interface's language", async () => {
+  const { agentDir, extensions } = setUp();
+  const folder = join(agentDir, "missing");
+  extensions.install(folder, "user", null);
+  await expect.poll(() => extensions.stream.read()).toMatchObject({ kind: "failed", error: `${folder} 不是文件夹。` });
 });
 
 test("what is refused, or changes nothing, is neither written nor reloaded", async () => {

@@ -1,7 +1,7 @@
 // The agent's packages and resources, and the one place that changes them. Nothing is kept between requests but the
 // package task, of which one runs at a time.
 import { isAbsolute, join, resolve } from "node:path";
-import { errorMessage, UserError } from "@tolvan-ai/base";
+import { sentencesOf, UserError } from "@tolvan-ai/base";
 import {
   DefaultPackageManager,
   isOffline,
@@ -21,12 +21,14 @@ import type {
 } from "../../../shared/extensions";
 import type { ExtensionIssue } from "../../../shared/session";
 import type { ProjectRef } from "../../../shared/settings";
+import { inWords, type Translate } from "../../../shared/strings";
 import { Stream } from "../../base/streams";
 import { projectSettingsFile, takeProblems, userSettingsFile } from "../../settings/agent-settings";
 import { setPackageSwitches, setSwitch } from "./switches";
 import { belongsTo, describePackage, readBuiltins, readPrompts, readSkills } from "./views";
 
 interface ExtensionsOptions {
+  readonly t: Translate;
   readonly agentDir: string;
   /** The names of the built-in extensions. */
   readonly builtins: readonly string[];
@@ -71,7 +73,7 @@ export class Extensions {
   plan(source: string, scope: ResourceScope, project: Project): InstallPlan {
     const scopeFolder = this.scopeFolder(scope, project);
     const parsed = parseSource(source, scopeFolder);
-    if (parsed.kind === "refused") throw new Error(parsed.reason);
+    if (parsed.kind === "refused") throw new UserError({ key: parsed.reason });
     const kind = sourceKind(source);
     const planned = kind === "local" ? localSource(source, project) : source;
     const folder = kind === "local" ? planned : join(scopeFolder, kind);
@@ -196,7 +198,11 @@ export class Extensions {
     carryOut().then(
       () => this.setTask({ kind: "done", ...job, results }),
       (error: unknown) =>
-        this.setTask(signal.aborted ? { kind: "idle" } : { kind: "failed", ...job, error: errorMessage(error) }),
+        this.setTask(
+          signal.aborted
+            ? { kind: "idle" }
+            : { kind: "failed", ...job, error: inWords(sentencesOf(error), this.options.t) },
+        ),
     );
   }
 
@@ -208,6 +214,6 @@ export class Extensions {
 
 function localSource(source: string, project: Project): string {
   if (isAbsolute(source) || source.startsWith("~")) return source;
-  if (!project) throw new Error(`Give the full path of ${source}, or open a project it is relative to.`);
+  if (!project) throw new UserError({ key: "failure.relativePackage", values: { source } });
   return resolve(project.folder, source);
 }

@@ -1,7 +1,7 @@
 // Makes the agent runtime of one session: its settings, models, extensions and tools.
 import { dirname, join } from "node:path";
 import { ModelRuntime } from "@tolvan-ai/ai";
-import { errorMessage, samePath } from "@tolvan-ai/base";
+import { samePath, sentencesOf } from "@tolvan-ai/base";
 import {
   type AgentSessionRuntime,
   type ContextFile,
@@ -15,6 +15,7 @@ import {
   type SessionManager,
   SettingsManager,
 } from "@tolvan-ai/cli";
+import { inWords } from "../../../shared/strings";
 import { withHandedOutFiles } from "./handed-out-files";
 import type { RemoteTarget, SessionHostOptions } from "./options";
 
@@ -72,7 +73,10 @@ async function resourcesOf({ options, extensions, remote }: RuntimeSetup, agentD
   const diagnostics: Diagnostic[] = [];
   if (!remote) return { loaderOptions: { extensionFactories: [...extensions] }, diagnostics };
   const remoteFiles = await remote.contextFiles().catch((error: unknown) => {
-    const message = options.t("remote.contextUnread", { name: remote.name, error: errorMessage(error) });
+    const message = options.t("remote.contextUnread", {
+      name: remote.name,
+      error: inWords(sentencesOf(error), options.t),
+    });
     diagnostics.push({ type: "warning", message });
     return [];
   });
