@@ -10,6 +10,7 @@ import {
   samePath,
   tryParseJson,
   UserError,
+  whenFree,
   withFileLock,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
@@ -183,7 +184,7 @@ async function copyFile(source: string, target: string, added: string[]): Promis
   added.push(partial, target);
   // Not synchronous: a lock that is not renewed meanwhile counts as a dead program's.
   await fs.promises.copyFile(source, partial);
-  fs.renameSync(partial, target);
+  await whenFree(() => fs.promises.rename(partial, target));
 }
 
 /** The pointer that moves the data in use to `folder`. */
