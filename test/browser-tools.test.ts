@@ -236,8 +236,10 @@ test("pages that flood, loop or open windows without end leave the other tabs at
 
 test.runIf(process.platform === "linux")("a browser that is killed says so, and its tabs come back", async () => {
   const { app, call, local, tabs } = await agentAt({
-    "/": "<title>Shop</title><script>console.log('up')</script>Here",
+    "/": `<title>Shop</title><script>console.log("up")</script>Here<button onclick="alert()">Ask</button>`,
   });
+  await (await app.driver.view(app.window)).click("button");
+  await app.driver.overlay(app.window);
   const parts = processesWith("--type=");
   for (const id of processesWith(`--user-data-dir=${join(app.shell.dataFolder, "browser")}`))
     if (!parts.includes(id)) process.kill(id, "SIGKILL");

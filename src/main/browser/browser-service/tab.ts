@@ -210,6 +210,7 @@ export class BrowserTab {
     const session = await page.attachDebugger("1.3");
     session.onDetached((reason) => {
       this.detached = reason;
+      this.asking = undefined;
     });
     session.onEvent((method, params) => {
       if (method === "Page.javascriptDialogOpening")
