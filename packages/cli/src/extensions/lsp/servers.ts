@@ -59,7 +59,10 @@ export class LanguageServers {
   /** Those that the question would start. */
   async toStart(question: ProjectQuestion, ctx: ExtensionContext): Promise<ServerConfig[]> {
     const { cwd, signal = new AbortController().signal } = ctx;
-    const found = await addressees(question, await configsOf(ctx), cwd, signal);
+    const configs = await configsOf(ctx);
+    // The search for a name may go through the whole project, and the question itself repeats it.
+    if (configs.every((config) => this.runningServer(config, cwd))) return [];
+    const found = await addressees(question, configs, cwd, signal);
     return found.map(({ config }) => config).filter((config) => !this.runningServer(config, cwd));
   }
 
