@@ -52,11 +52,12 @@ case "$1 $2" in
       test "$(git config "branch.$present.remote")" != origin || label=ada:$label
     else label=$3; fi
     grep -qx "$label" opened || { echo "no pull requests found for branch $label" >&2; exit 1; }
-    cat "$(dirname "$0")/view" ;;
+    echo "{\\"headRefName\\":\\"\${label#*:}\\",$(cut -c2- "$(dirname "$0")/view")" ;;
 esac`;
 
 test.each([
   ["made from the forked repository's main", ["--track", "upstream/main"]],
+  ["made from the fork's main", ["--track", "origin/main"]],
   ["that follows nothing yet", []],
 ])("a branch of a fork %s is pushed there, and gets its pull request once", async (_which, from) => {
   const repo = tempRepository({ a: "1\n" });
@@ -71,19 +72,24 @@ test.each([
   }
   repo.git("switch", "-q", "-c", "topic", ...from);
   repo.commit({ a: "2\n" });
+  // Those of both branches "main", and of somebody's "topic" in the repository that was forked.
+  const others = "main\nada:main\ntopic\n";
+  repo.write({ opened: others });
   const program = standInProgram("gh", FORGE);
   const service = new GitService(runTool);
   expect(await service.push(repo.root)).toEqual({ kind: "done", value: { pushedTo: "origin/topic" } });
   expect(repo.git("ls-remote", "--heads", "upstream").split("\n")).toHaveLength(1);
 
   const { root, head, base } = await service.pullRequestBranches(repo.root);
+  writeFiles(program, { view: JSON.stringify(VIEW) });
   expect(await readPullRequest(runTool, root, head)).toBeNull();
   const create = () => createPullRequest(runTool, root, head ?? "", base);
+  writeFiles(program, { view: "" });
   // It is open, although it cannot be read.
   expect(await create()).toEqual({ kind: "done", value: { number: 7 } });
   writeFiles(program, { view: JSON.stringify(VIEW) });
   expect(await create()).toMatchObject({ kind: "done", value: { number: 7, title: "T" } });
-  expect(repo.read("opened")).toBe("ada:topic\n");
+  expect(repo.read("opened")).toBe(`${others}ada:topic\n`);
   expect(await readPullRequest(runTool, root, head)).toMatchObject({ number: 7 });
 });
 

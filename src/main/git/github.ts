@@ -6,7 +6,7 @@ import type { GitOutcome, MergeMethod, PullRequest, PullRequestCheck } from "../
 import { printed, type ToolRunner, type ToolRunResult } from "./tool-runner";
 
 const GH_TIMEOUT_MS = 60_000;
-const VIEW_FIELDS = "number,title,url,state,isDraft,latestReviews,statusCheckRollup";
+const VIEW_FIELDS = "number,title,url,state,isDraft,latestReviews,statusCheckRollup,headRefName";
 
 const TextOrNull = Type.Union([Type.String(), Type.Null()]);
 const ViewSchema = Type.Object({
@@ -17,6 +17,7 @@ const ViewSchema = Type.Object({
   isDraft: Type.Boolean(),
   latestReviews: Type.Array(Type.Object({ state: Type.String() })),
   statusCheckRollup: Type.Array(Type.Object({ __typename: Type.String() })),
+  headRefName: Type.Optional(Type.String()),
 });
 const CheckRunSchema = Type.Object({
   __typename: Type.Literal("CheckRun"),
@@ -69,9 +70,11 @@ function latestRuns(items: readonly Check[]): Check[] {
   return items.filter((item) => starts.get(nameOf(item)) === (item.startedAt ?? ""));
 }
 
-function parsePullRequest(output: string): PullRequest | null {
+/** Null also for the pull request of another branch than `head`. */
+function parsePullRequest(output: string, head: string | null): PullRequest | null {
   const view = tryParseJson(output);
   if (!Value.Check(ViewSchema, view)) return null;
+  if (head !== null && view.headRefName !== undefined && view.headRefName !== head.replace(/^.*:/, "")) return null;
   return {
     number: view.number,
     title: view.title,
@@ -95,9 +98,14 @@ async function explain(run: ToolRunner, root: string, result: ToolRunResult): Pr
   return { kind: "failed", failure: { kind: signedOut ? "gh-signed-out" : "failed", output: printed(result) } };
 }
 
-async function view(run: ToolRunner, root: string, ...wanted: string[]): Promise<PullRequest | null> {
+async function view(
+  run: ToolRunner,
+  root: string,
+  head: string | null,
+  ...wanted: string[]
+): Promise<PullRequest | null> {
   const viewed = await gh(run, root, "pr", "view", ...wanted, "--json", VIEW_FIELDS);
-  return viewed.kind === "ok" ? parsePullRequest(viewed.stdout) : null;
+  return viewed.kind === "ok" ? parsePullRequest(viewed.stdout, head) : null;
 }
 
 /** The pull request of the present branch. Null without one, without `gh`, or when that is signed out. */
@@ -106,9 +114,10 @@ export async function readPullRequest(
   root: string,
   head: string | null = null,
 ): Promise<PullRequest | null> {
-  const found = await view(run, root);
-  // Left alone, `gh` looks for the branch that this one follows, such as "main". A number would be another pull request's.
-  return found || head === null || /^\d+$/.test(head) ? found : view(run, root, head);
+  // Left alone, `gh` may look for the branch that this one follows, such as "main".
+  const found = await view(run, root, head);
+  // A number would be another pull request's.
+  return found || head === null || /^\d+$/.test(head) ? found : view(run, root, head, head);
 }
 
 /** Opens a pull request for the branch. When the branch has an open pull request already, that one is the answer. */
@@ -130,7 +139,7 @@ export async function createPullRequest(
   }
   if (created.kind === "ok") {
     const [address, number] = /\S+\/pull\/(\d+)/.exec(created.stdout) ?? [];
-    const opened = await (address ? view(run, root, address) : readPullRequest(run, root, head));
+    const opened = await (address ? view(run, root, null, address) : readPullRequest(run, root, head));
     // It is open, even where it cannot be read.
     if (opened || number) return { kind: "done", value: opened ?? { number: Number(number) } };
   }

@@ -31,6 +31,12 @@ test.each<[string, readonly string[], Readonly<Record<string, string>>, string |
     "https://forge/ada/app topic",
   ],
   [
+    "the same for somebody's main",
+    FORK,
+    { ...follows("https://forge/ada/app"), "branch.topic.pushremote": "https://forge/ada/app" },
+    "https://forge/ada/app main",
+  ],
+  [
     "back to what it follows, by setting",
     ["origin"],
     { ...follows("origin"), "push.default": "upstream" },

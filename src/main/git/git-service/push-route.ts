@@ -8,7 +8,7 @@ export interface PushRoute {
   readonly to: string;
   /** For the push to name: without any, settings can send other branches along and leave this one out. */
   readonly refspec: string;
-  /** To another remote than the branch comes from. */
+  /** To another remote than the one in whose repository `gh` opens pull requests. */
   readonly apart: boolean;
 }
 
@@ -29,15 +29,26 @@ export function pushRoute(head: string, remotes: readonly string[], settings: Gi
   const named = setting(`branch.${head}.pushremote`) ?? setting("remote.pushdefault");
   const remote = named ?? (followed === branch && source ? source : usual);
   if (remote === undefined) return null;
-  const apart = source !== undefined && source !== remote;
+  const apart = ![undefined, remote].includes(homeOfPullRequests(remotes, setting));
 
   for (const refspec of settings.get(`remote.${remote}.push`) ?? []) {
     const to = destination(refspec, branch);
     if (to) return { remote, to, apart, refspec: `${refspec.startsWith("+") ? "+" : ""}${branch}:${to}` };
   }
-  const asFollowed = remote === source && ["upstream", "tracking"].includes(setting("push.default") ?? "");
+  // The checkout of somebody's pull request follows an address, and maybe their "main" under another name.
+  const asFollowed =
+    remote === source &&
+    (!remotes.includes(source) || ["upstream", "tracking"].includes(setting("push.default") ?? ""));
   const to = asFollowed ? followed : branch;
   return { remote, to, apart, refspec: `${branch}:${to}` };
+}
+
+/** As `gh` chooses among the remotes. */
+function homeOfPullRequests(remotes: readonly string[], setting: (key: string) => string | undefined) {
+  return (
+    remotes.find((name) => setting(`remote.${name}.gh-resolved`) === "base") ??
+    ["upstream", "github", "origin"].find((name) => remotes.includes(name))
+  );
 }
 
 /** Where a refspec such as "HEAD:refs/for/main" or "refs/heads/*:refs/heads/ada/*" sends the branch; null when it means others. */

@@ -148,13 +148,14 @@ export class Repository {
     return { ...route, name, ahead: count === null ? null : Number(count) };
   }
 
-  /** The branch as a push names it: "topic", or "ada:topic" where that goes to a fork of what the branch follows. */
+  /** The branch as `gh` names it: "topic", or "ada:topic" where a push goes to a fork. */
   async pullRequestHead(branch: StatusBranch): Promise<string | null> {
     const target = await this.pushTarget(branch);
     if (!target) return branch.head;
     const name = target.to.replace(/^refs\/heads\//, "");
-    const address = target.apart ? await this.answer(["remote", "get-url", "--push", target.remote]) : null;
-    const owner = /([^/:]+)\/[^/]+\/?$/.exec(address ?? "")?.[1];
+    if (!target.apart) return name;
+    const address = (await this.answer(["remote", "get-url", "--push", target.remote])) ?? target.remote;
+    const owner = /([^/:]+)\/[^/]+\/?$/.exec(address)?.[1];
     return owner ? `${owner}:${name}` : name;
   }
 
