@@ -24,16 +24,14 @@ export async function draftCommitMessage(
   runtime: Pick<ModelRuntime, "complete">,
   model: Model,
   change: CommitChange,
-  signal?: AbortSignal,
 ): Promise<string> {
-  const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const reply = await runtime.complete(
     model,
     {
       systemPrompt: COMMIT_MESSAGE_PROMPT,
       messages: [{ role: "user", content: describeChange(change), timestamp: Date.now() }],
     },
-    { signal: signal ? AbortSignal.any([signal, timeout]) : timeout, cacheRetention: "none", sessionId: uuidv7() },
+    { signal: AbortSignal.timeout(TIMEOUT_MS), cacheRetention: "none", sessionId: uuidv7() },
   );
   if (reply.stopReason === "error") throw new UserError(...failureSentences(reply));
   const text = reply.content.map((part) => (part.type === "text" ? part.text : "")).join("");
