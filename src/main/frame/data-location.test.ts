@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from "node:fs";
 import { join } from "node:path";
 import { withFileLock } from "@tolvan-ai/base";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -43,6 +54,20 @@ test("the next start copies once, without caches and without replacing what is t
   expect(readdirSync(join(folder, "desktop/a"))).toEqual(["kept"]);
   expect(readDataLocation(source.desktop)).toEqual({ folder });
   expect(dataFolder(source.desktop, dataLayout(folder))).toMatchObject({ folder, pending: null });
+});
+
+test("copied files keep their times, by which sessions are sorted, and links lead where they led", async () => {
+  const { home, folder, source, start } = pendingMove();
+  writeFiles(home, { "dotfiles/settings.json": "{}" });
+  symlinkSync("../dotfiles/settings.json", join(source.agent, "settings"));
+  symlinkSync("auth", join(source.agent, "own"));
+  utimesSync(join(source.agent, "auth"), 1, 2);
+
+  const { agent = "" } = await start();
+  expect(agent).toBe(dataLayout(folder).agent);
+  expect(statSync(join(agent, "auth")).mtimeMs).toBe(2000);
+  expect(readFileSync(join(agent, "settings"), "utf8")).toBe("{}");
+  expect(readlinkSync(join(agent, "own"))).toBe("auth");
 });
 
 test("a failed copy takes back what it added, runs on the source and is tried again", async () => {

@@ -148,10 +148,9 @@ async function copyOnce(
 async function copyData(source: DataFolders, target: DataFolders, commit: () => void): Promise<void> {
   const added: string[] = [];
   try {
-    // The pointer stays behind: beside the copied data it would lead a start on that folder elsewhere.
-    const pointer = join(source.desktop, LOCATION_FILE);
     for (const part of ["desktop", "agent"] as const) {
-      await copyFolder(source[part], target[part], added, pointer);
+      const root = realPath(source[part]);
+      await copyFolder(root, target[part], added, root);
     }
     commit();
   } catch (error) {
@@ -160,21 +159,25 @@ async function copyData(source: DataFolders, target: DataFolders, commit: () => 
   }
 }
 
-async function copyFolder(from: string, to: string, added: string[], except: string): Promise<void> {
+async function copyFolder(from: string, to: string, added: string[], root: string): Promise<void> {
   const made = fs.mkdirSync(to, { recursive: true, mode: fs.statSync(from).mode | 0o700 });
   if (made) added.push(made);
   for (const entry of fs.readdirSync(from, { withFileTypes: true })) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    if (SKIP.has(entry.name) || source === except) continue;
-    if (entry.isDirectory()) await copyFolder(source, target, added, except);
+    // The pointer stays behind: beside the copied data it would lead a start on that folder elsewhere.
+    if (SKIP.has(entry.name) || source === join(root, LOCATION_FILE)) continue;
+    if (entry.isDirectory()) await copyFolder(source, target, added, root);
     else if (fs.lstatSync(target, { throwIfNoEntry: false })) continue;
-    else if (entry.isSymbolicLink()) copyLink(source, target, added);
+    else if (entry.isSymbolicLink()) copyLink(source, target, added, root);
     else if (entry.isFile()) await copyFile(source, target, added);
   }
 }
 
-function copyLink(source: string, target: string, added: string[]): void {
-  fs.symlinkSync(fs.readlinkSync(source), target);
+function copyLink(source: string, target: string, added: string[], root: string): void {
+  const link = fs.readlinkSync(source);
+  const end = resolve(dirname(source), link);
+  // From another place a relative way out of the folder would lead elsewhere.
+  fs.symlinkSync(isInside(root, end) ? link : end, target);
   added.push(target);
 }
 
@@ -184,6 +187,9 @@ async function copyFile(source: string, target: string, added: string[]): Promis
   added.push(partial, target);
   // Not synchronous: a lock that is not renewed meanwhile counts as a dead program's.
   await fs.promises.copyFile(source, partial);
+  // Sessions are sorted by them.
+  const { atime, mtime } = fs.statSync(source);
+  fs.utimesSync(partial, atime, mtime);
   await whenFree(() => fs.promises.rename(partial, target));
 }
 
