@@ -9,6 +9,7 @@ export { currentTheme, initTheme, type Theme } from "./api/theme";
 export * from "./api/tool-definition";
 export * from "./api/ui-context";
 export { CLASSIFIER_TIMEOUT_MS, repositoryNamesPrograms } from "./approvals";
+export { readSummary } from "./conversation";
 export {
   excludeWorktrees,
   findTrustRequiringProjectResources,

@@ -13,4 +13,5 @@ export { PLAN_MODE_ON } from "./notes";
 export type { ConversationHooks, ModelRequest } from "./parts";
 export type { Incoming } from "./queue";
 export { askFastModel, fastModel, namedModel } from "./side-request";
+export { readSummary } from "./summaries";
 export { cutMiddle, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";

@@ -56,14 +56,22 @@ export function firstKeptIndex(items: readonly ContextItem[], keepTokens: number
   return first;
 }
 
+/** Parts the model's own words from the files that are listed below them. */
+export function readSummary(summary: string): { text: string; read: string[]; modified: string[] } {
+  const blocks = [...summary.matchAll(ADDED_BLOCKS)];
+  const files = (tag: string) =>
+    blocks
+      .flatMap(([, name, lines = ""]) => (name === tag ? lines.split("\n") : []))
+      .map((line) => line.trim())
+      .filter(Boolean);
+  const text = summary.replace(ADDED_BLOCKS, "").trim();
+  return { text, read: files("read-files"), modified: files("modified-files") };
+}
+
 function fileBlocks(messages: readonly Message[], earlier = ""): string {
-  const read = new Set<string>();
-  const modified = new Set<string>();
-  const listed = { "read-files": read, "modified-files": modified };
-  for (const [, tag, lines = ""] of earlier.matchAll(ADDED_BLOCKS)) {
-    if (tag === "read-files" || tag === "modified-files")
-      for (const path of lines.split("\n").filter(Boolean)) listed[tag].add(path);
-  }
+  const before = readSummary(earlier);
+  const read = new Set(before.read);
+  const modified = new Set(before.modified);
   const succeeded = new Set(
     messages.map((message) => message.role === "toolResult" && !message.isError && message.toolCallId),
   );
@@ -93,7 +101,7 @@ export async function summarize(
   const model = parts.model();
   const contextOf = (length: number) => {
     const prompt = [
-      earlier && `<earlier-summary>\n${earlier.replace(ADDED_BLOCKS, "").trim()}\n</earlier-summary>`,
+      earlier && `<earlier-summary>\n${readSummary(earlier).text}\n</earlier-summary>`,
       transcriptText(messages, model, length),
       TASKS[source],
       instructions && `The user adds: ${instructions}`,
@@ -111,7 +119,7 @@ export async function summarize(
     // What a cut summary lacks would be lost for good.
     if (reply.stopReason === "length") throw new UserError({ key: "failure.summaryCutOff" });
     if (reply.stopReason !== "error") {
-      const text = textOf(reply.content).replace(ADDED_BLOCKS, "").trim();
+      const { text } = readSummary(textOf(reply.content));
       if (text === "") throw new UserError({ key: "failure.summaryEmpty" });
       const summary = text + fileBlocks(messages, earlier) + block("carried-over", carriedOver);
       return { summary, usage: reply.usage };

@@ -1,7 +1,7 @@
 // Makes and numbers the items that read the same whether they were watched or come from the session file.
 
 import { type AssistantMessage, failureSentences, THINKING_LEVELS, type UserMessage } from "@tolvan-ai/ai";
-import { AGENT_NOTIFICATION, commandLabel, type TurnFileRecord } from "@tolvan-ai/cli";
+import { AGENT_NOTIFICATION, commandLabel, readSummary, type TurnFileRecord } from "@tolvan-ai/cli";
 import type { ApprovalRecord } from "../../../shared/decisions";
 import { approvalLine } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
@@ -22,9 +22,6 @@ import { shortPath } from "../../base/paths";
 import { type AgentEnd, agentNotification } from "../agent-rows";
 import { contentImages, type ImageStore } from "../image-store";
 import { leadingLine, messageText, userWords } from "../message-text";
-
-/** What stands below the model's own words. The list of what is carried over is for the agent alone. */
-const ADDED_BLOCKS = /<(read-files|modified-files|carried-over)>([\s\S]*?)<\/\1>/g;
 
 const AGENT_END_NOTICES = {
   done: { level: "success", key: "notice.agentDone" },
@@ -118,22 +115,10 @@ export class ItemMaker {
   }
 
   summary(source: SummaryItem["source"], summary: string, tokensBefore: number | null): SummaryItem {
-    const lists = [...summary.matchAll(ADDED_BLOCKS)];
-    const files = (tag: string) =>
-      (lists.find((list) => list[1] === tag)?.[2] ?? "")
-        .split("\n")
-        .map((line) => line.trim())
-        .filter((line) => line !== "")
-        .map((path) => shortPath(path, this.options.cwd));
-    return {
-      kind: "summary",
-      id: this.nextId("s"),
-      source,
-      text: summary.replace(ADDED_BLOCKS, "").trim(),
-      tokensBefore,
-      read: files("read-files"),
-      modified: files("modified-files"),
-    };
+    const { text, read, modified } = readSummary(summary);
+    const short = (paths: readonly string[]) => paths.map((path) => shortPath(path, this.options.cwd));
+    const files = { read: short(read), modified: short(modified) };
+    return { kind: "summary", id: this.nextId("s"), source, text, tokensBefore, ...files };
   }
 
   turn({ turnId, files, undone }: TurnFileRecord): TurnFilesItem {
