@@ -6,10 +6,12 @@ import { FileService } from "../../files/file-service";
 import type { FolderFiles, SessionHub } from "./options";
 import type { SessionPanel } from "./panel";
 
+/** Counted for all sessions: one that was closed at rest opens again with the tabs that it had. */
+let openings = 0;
+
 export class SessionFiles {
   readonly service: FolderFiles;
   private changes: Stream<FolderWatchState, FolderChange> | undefined;
-  private seq = 0;
 
   constructor(
     private readonly session: SessionHub,
@@ -97,9 +99,8 @@ export class SessionFiles {
   }
 
   private keep(file: Omit<OpenFile, "seq">) {
-    // A session that was closed at rest has its tabs from before.
-    this.seq = 1 + Math.max(this.seq, ...this.session.snapshot.files.open.map(({ seq }) => seq));
-    this.session.publish({ kind: "files", files: { open: [...this.others(file.path), { ...file, seq: this.seq }] } });
+    openings += 1;
+    this.session.publish({ kind: "files", files: { open: [...this.others(file.path), { ...file, seq: openings }] } });
     return { kind: "file", path: file.path } as const;
   }
 

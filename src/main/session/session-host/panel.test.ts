@@ -124,7 +124,7 @@ describe("file tabs", () => {
       "The changes pane is open in the user's side panel.",
     ]);
     expect(itemsOf(snapshot, "tool").map(({ status }) => status)).toEqual(["done", "failed", "done"]);
-    expect(snapshot.files.open).toEqual([{ path: "src/a.ts", lines: { start: 12, end: 12 }, seq: 1 }]);
+    expect(snapshot.files.open).toMatchObject([{ path: "src/a.ts", lines: { start: 12, end: 12 } }]);
     expect(snapshot.panel).toMatchObject({ active: "file:src/a.ts", unseen: ["file:src/a.ts", "changes"] });
   });
 
@@ -140,8 +140,8 @@ describe("file tabs", () => {
     await expect(session.files.comparisonMode("a", "file")).rejects.toThrow("a is not in the session's folder.");
     await expect(session.files.comparisonMode("gone", "file")).rejects.toThrow("This tab cannot switch to that mode.");
     expect(window.snapshot.files.open).toMatchObject([
-      { path: "gone", seq: 2, mode: "comparison", comparison: { canOpenCurrent: false } },
-      { path: "a", seq: 3, mode: "comparison" },
+      { path: "gone", mode: "comparison", comparison: { canOpenCurrent: false } },
+      { path: "a", mode: "comparison" },
     ]);
 
     session.panel.closeTab({ kind: "file", path: "a" });
