@@ -291,6 +291,14 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   await app.screenshots("edit-server");
   await page.press("Escape");
 
+  // Nobody knows what changed there without git.
+  app.server.reply(toolCall("bash", { command: "touch a.txt" }), "Made.");
+  await say(app, "Make a file");
+  await page.click({ label: /^Allow once/, within: DOCK });
+  await page.see({ text: "Made." });
+  await page.press("Control+Shift+D");
+  await page.see(inPanel("This folder isn't a git repository."));
+
   // A project that was removed, and whose sessions are from before the data was moved.
   const [office] = (await app.snapshot<ServersView>("servers")).servers;
   const serverId = office?.id ?? "";

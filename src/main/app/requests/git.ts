@@ -87,16 +87,20 @@ export function pullRequestHandlers(services: Services) {
   } satisfies RequestHandlers;
 }
 
-/** The session's own record stands in for git outside a repository, and tells the last turn even after a commit. */
+/**
+ * The session's own record stands in for git outside a repository, and tells the last turn even after a commit. Of a
+ * server's files there is none.
+ */
 async function readChanges(services: Services, sessionId: string, scope: ChangeScope): Promise<GitRead> {
   const { git, cwd } = services.places.sessionGit(sessionId);
   const { turns, remote } = services.sessions.host.session(sessionId);
   if (!remote && !existsSync(cwd)) return { kind: "folder-gone", folder: cwd };
   const read = await git.read(cwd, scope, turns.lastFiles());
+  if (remote) return read;
   if (read.kind === "no-git" || read.kind === "not-repo") {
     return { ...read, kind: "turns", files: turns.changes(scope).map(changedFile) };
   }
-  if (remote || read.kind !== "repo") return read;
+  if (read.kind !== "repo") return read;
   const files = turns.changes({ kind: "last-turn" }).map(changedFile);
   const repo = { ...read.repo, counts: { ...read.repo.counts, lastTurn: files.length } };
   return scope.kind === "last-turn" ? { kind: "repo", repo, files, more: 0 } : { ...read, repo };

@@ -64,6 +64,7 @@ const Changes = memo(function Changes({ changeKey, turn, withinReach, ...session
   switch (read.kind) {
     case "no-git":
     case "not-repo":
+      if (read.refusal) return <Refusal text={read.refusal} />;
       return <NoRepository sessionId={sessionId} kind={read.kind} work={work} />;
     case "folder-gone":
       return <Note className="changes-note changes-top">{t("recovery.folderGone", { folder: read.folder })}</Note>;
@@ -141,6 +142,16 @@ function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-
   );
 }
 
+function Refusal({ text }: { text: string }) {
+  const t = useT();
+  return (
+    <Note kind="warn" className="changes-note changes-top">
+      <b>{t("git.refused")}</b>
+      <pre className="changes-refusal">{text}</pre>
+    </Note>
+  );
+}
+
 interface TurnsViewProps extends SessionFacts {
   readonly listing: Listing;
   readonly refusal: string | undefined;
@@ -153,12 +164,7 @@ function TurnsView({ sessionId, listing, refusal, unsent }: TurnsViewProps) {
       <PaneBar>
         <Badge tone="accent">{t(listing.source.kind === "turn" ? "changes.thisTurn" : "changes.sessionEdits")}</Badge>
       </PaneBar>
-      {refusal && (
-        <Note kind="warn" className="changes-note changes-top">
-          <b>{t("git.refused")}</b>
-          <pre className="changes-refusal">{refusal}</pre>
-        </Note>
-      )}
+      {refusal && <Refusal text={refusal} />}
       <FileList sessionId={sessionId} listing={listing}>
         {listing.files.length === 0 && !listing.waiting && <Empty>{t("changes.turnsEmpty")}</Empty>}
       </FileList>
