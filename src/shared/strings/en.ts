@@ -331,11 +331,10 @@ export const en = addSentences({
   "recovery.pointer":
     "{file}, which says where your data was moved to, could not be read, so the default folder is in use. Correct or delete that file, then start Tolvan again.",
   "recovery.dataFolder":
-    "Your data folder {folder} is missing or cannot be written to, so its projects and sessions are not shown. Nothing in it was changed. Make it available and start Tolvan again, or delete {file} to stop using it.",
+    "Your data folder {folder} is missing or cannot be written to, so the default folder is in use. What it shows may be older, and what you do now stays there. Make your data folder available and start Tolvan again, or delete {file} to stop using it.",
   "recovery.dataNotCopied":
     "Your data could not be copied to {folder}, so it stays where it was. The next start tries again. You can choose another folder under Settings › General.",
   "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
-  "recovery.sessionFile": "{error}\nCorrect or delete that file, then send “/reload”.",
   "recovery.folderGone":
     "The folder {folder} no longer exists. Put it back, or add it as a project from where it is now.",
   "recovery.sessionDamaged":

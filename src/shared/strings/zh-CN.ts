@@ -326,11 +326,10 @@ export const zhCN: typeof en = {
   "recovery.pointer":
     "无法读取记录数据迁移位置的 {file}，当前使用的是默认文件夹。请修正或删除该文件，然后重新启动 Tolvan。",
   "recovery.dataFolder":
-    "数据文件夹 {folder} 不存在或无法写入，因此其中的项目和会话未显示，其中的内容没有任何改动。请恢复该文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
+    "数据文件夹 {folder} 不存在或无法写入，当前使用的是默认文件夹：其中显示的内容可能较旧，你现在所做的工作也只会保存在那里。请恢复数据文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
   "recovery.dataNotCopied":
     "无法将数据复制到 {folder}，数据仍保留在原处。下次启动时会重试，也可以在「设置 › 通用」中另选一个文件夹。",
   "recovery.agentFile": "{error}请修正或删除该文件，然后重新启动 Tolvan。",
-  "recovery.sessionFile": "{error}\n请修正或删除该文件，然后发送“/reload”。",
   "recovery.folderGone": "文件夹 {folder} 已不存在。请将它放回原处，或从它现在的位置重新添加为项目。",
   "recovery.sessionDamaged":
     "{file} 的第一行已损坏，因此该会话未列出。请从备份恢复该文件，或将它移到别处并用文本编辑器查看。",
@@ -2506,6 +2505,8 @@ export const zhCN: typeof en = {
   "failure.keyRefused": "密钥被拒绝，因此没有保存。请检查它是否完整、是否仍然有效。",
   "failure.keyEmpty": "密钥为空。",
   "failure.variableUnset": "未设置环境变量 {name}。",
+  "signIn.accountOf": "{name} 账号",
+  "signIn.keyOf": "{name} API 密钥",
   "signIn.enterKey": "请输入你的 {name}",
   "signIn.checkingKey": "正在检查密钥…",
   "signIn.gettingKey": "正在获取密钥…",
@@ -2566,6 +2567,12 @@ export const zhCN: typeof en = {
   "notice.goalNotMet": "目标尚未达成。",
   "notice.sameCall": "智能体已停止：同一个调用重复了 {count} 次，结果都一样。",
   "notice.reloaded": "已重新加载扩展、技能、提示词模板、上下文文件和设置。",
+  "notice.fileAdvice": "请修正或删除该文件，然后发送“/reload”。",
+  "notice.settingsKept": "仍在使用它上次保存的设置。",
+  "notice.lineDamaged": "{file} 的第 {line} 行已损坏，已略过。",
+  "notice.linesDamaged": "{file} 有 {count} 行已损坏，已略过，其中第一处在第 {line} 行。",
+  "notice.othersWrote":
+    "另一个程序也写入了此会话的文件，它添加的内容在单独的分支上。重新启动 Tolvan 后可在会话树中查看。",
   "notice.noPlanMode": "当前不在计划模式。",
   "notice.mcpNone": "还没有配置 MCP 服务器。",
   "notice.mcpConnecting": "正在连接 MCP 服务器 {name}。",
