@@ -68,8 +68,14 @@ test("a command is explained and denied with a note; no stray key or click allow
   expect(await page.text(BOX)).toBe("Now: ");
 
   const write = (path: string) => toolCall("write", { path, content: "new\n" });
-  app.server.reply(write("one.txt"), write("two.txt"), "Stopped.");
+  const held = createHold();
+  app.server.reply({ ...write("one.txt"), hold: held }, write("two.txt"), "Stopped.");
   await say(app, "Write");
+  await page.click({ label: "Add" });
+  held.release();
+  await page.see(DOCK);
+  await page.press("Escape");
+  await page.gone("[role=menu]");
   const button = await page.box(inDock("Allow once"));
   await page.click(inDock("Allow once"));
   await page.see({ text: "Write two.txt?" });
@@ -162,6 +168,17 @@ test("questions are paged and sent together, and left alone they take the recomm
   expect(await page.text(BOX)).toBe("and also");
   await page.type(" tests");
   expect(await page.text(BOX)).toBe("and also tests");
+
+  const later = createHold();
+  app.server.reply({ ...ask(question("Interrupting")), hold: later }, "Noted again.");
+  await say(app, "Choose");
+  await page.click({ label: /^Approval mode/ });
+  await page.see("[role=menu]");
+  later.release();
+  await page.see(DOCK);
+  await page.press("Enter");
+  await page.click(inDock(/Tax/));
+  expect(await toldBefore(app, "Noted again.")).toContain("Tax");
 
   await app.request("settings.setDesktop", { change: { kind: "questionTimeout", value: "30" } });
   app.server.reply(ask(question("Five", { recommended: 2 })), "Went on.");

@@ -1,5 +1,5 @@
 // Shows the oldest open decision over the message box, and sends its answer.
-import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef, useState } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import type { ModelControl } from "../composer/Composer";
 import { draftOf, focusMessageBox } from "../composer/drafts";
@@ -42,6 +42,8 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const area = useRef<HTMLDivElement>(null);
   const answer = useAnswer(sessionId, decision.id);
   const covered = useOverlayOpen();
+  /** A menu of the message box goes with it, and the next key may be meant for that. */
+  const [interrupts] = useState(covered);
   const clicked = useRef(false);
 
   useLayoutEffect(() => {
@@ -52,10 +54,10 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
     const inBox = area.current.parentElement?.contains(activeElement);
     if (inBox && drafted) return;
     // Somebody who is in the middle of a sentence, or walks through a pane, would answer with their next space or Enter.
-    const writing = drafted || (!inBox && activeElement?.matches(":read-write, .panel-body *"));
+    const writing = interrupts || drafted || (!inBox && activeElement?.matches(":read-write, .panel-body *"));
     const first = writing ? null : markedForFocus(area.current);
     (first ?? area.current).focus({ preventScroll: true });
-  }, [sessionId]);
+  }, [sessionId, interrupts]);
 
   usePageKeys((event) => {
     if (event.defaultPrevented || covered || keepsKeys(event.target)) return;

@@ -81,7 +81,7 @@ export function PlusMenu({ source, mcp, disabled, actions }: PlusMenuProps) {
           if (!menu.anchor) readLists();
         }}
       />
-      {menu.anchor && !disabled && (
+      {menu.anchor && (
         <Menu key={kind} anchor={menu.anchor} label={t("composer.add")} entries={entries()} onClose={menu.close} />
       )}
     </>
