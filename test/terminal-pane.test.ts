@@ -2,9 +2,10 @@
 import { toolCall } from "@tolvan-ai/ai/testing";
 import type { PageDriver } from "desktop-shell/testing";
 import { expect, test } from "vitest";
+import { BOX } from "../src/testing/composer";
 import { openApp } from "../src/testing/open-app";
-import { inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
-import { focused } from "../src/testing/sidebar";
+import { inPanel, panelTab, popOut, secondWindow, showProjectSession } from "../src/testing/panes";
+import { focused, row } from "../src/testing/sidebar";
 
 const PROMPT = { ".bash_profile": "PS1='$ '", ".bashrc": "PS1='$ '" };
 
@@ -92,6 +93,27 @@ test("a shell goes on in a popped-out panel, which does not answer its old quest
   await screen(panel).toContain("flood");
   await panel.press("Control+C");
   await screen(panel).toSatisfy((shown: string[]) => shown.at(-1) === "$");
+});
+
+test("of two windows on one shell the one in use gives it its size, and only one answers its programs", async () => {
+  const app = await openApp({ files: PROMPT });
+  const { page } = app;
+  await showProjectSession(app);
+  await page.press("Control+`");
+  await screen(page).toEqual(["$"]);
+  const size = await run(page, "stty size");
+  await app.request("window.new", {});
+  const other = await secondWindow(app);
+  await other.click(row("Refunds"));
+  await screen(other).toEqual(["$ stty size", size, "$"]);
+  await other.resize(1000, 700);
+  await other.click(".terminal-screen");
+  await expect.poll(() => run(other, "stty size")).not.toBe(size);
+
+  await page.click(BOX);
+  await page.click(".terminal-screen");
+  expect(await run(page, "stty size")).toBe(size);
+  expect(await run(page, String.raw`read -srd R -p $'\e[6n'; read -t 1 -srd R again; echo "[$again]"`)).toBe("[]");
 });
 
 test("commands' output shows read-only, and the agent's terminal leaves the keyboard where it is", async () => {

@@ -10,8 +10,9 @@ export function terminalHandlers(services: Services) {
     "terminal.shells": ({ sessionId }) => panel(sessionId).terminals.choices(),
     "terminal.open": ({ sessionId, shell }) => ({ tabId: panel(sessionId).openTerminal(shell) }),
     "terminal.signInGh": ({ sessionId }) => panel(sessionId).signInGh(),
-    "terminal.write": ({ sessionId, tabId, data }) => panel(sessionId).terminals.write(tabId, data),
-    "terminal.resize": ({ sessionId, tabId, cols, rows }) => panel(sessionId).terminals.resize(tabId, cols, rows),
+    "terminal.write": ({ sessionId, tabId, data }, { page }) => panel(sessionId).writeToTerminal(tabId, data, page.id),
+    "terminal.resize": ({ sessionId, tabId, cols, rows }, { page }) =>
+      panel(sessionId).fitTerminal(tabId, cols, rows, page.id),
     "terminal.clear": ({ sessionId, tabId }) => panel(sessionId).terminals.clear(tabId),
     "terminal.runsProgram": ({ sessionId, tabId }) => panel(sessionId).terminals.runsProgram(tabId),
     "terminal.showCommand": ({ sessionId, source }) => panel(sessionId).showCommand(source),

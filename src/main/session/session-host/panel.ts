@@ -9,7 +9,7 @@ import { Stream } from "../../base/streams";
 import type { BrowserService } from "../../browser/browser-service";
 import { DevServers } from "../../browser/dev-servers";
 import { EDITOR_TARGET_VARIABLE, type EditorLaunch, editorShellLine } from "../../files/editor";
-import { spawnPty, type TerminalRunResult, TerminalService } from "../../terminal/terminal-service";
+import { isReport, spawnPty, type TerminalRunResult, TerminalService } from "../../terminal/terminal-service";
 import { findShells, type ShellEntry } from "../../terminal/terminal-shells";
 import type { DecisionQueue } from "../decisions";
 import type { TerminalRun } from "../desktop-tools";
@@ -34,6 +34,8 @@ export class SessionPanel {
   readonly devServers: DevServers;
   readonly browser: BrowserService | undefined;
   readonly terminalStreams = new Map<string, Stream<string, TerminalOutputEvent>>();
+  /** By terminal tab, the page whose size it has. */
+  private readonly fittedTo = new Map<string, number>();
   /** The key of a tab that has left the strip while its owner still lists it. */
   private closing: string | undefined;
 
@@ -143,6 +145,18 @@ export class SessionPanel {
     const { id, name } = this.terminals.target(run.tab);
     this.show({ kind: "terminal", id });
     return this.terminals.run(id, run.command, run.timeoutMs, signal, (output) => onOutput(name, output));
+  }
+
+  fitTerminal(tabId: string, cols: number, rows: number, pageId: number): void {
+    this.fittedTo.set(tabId, pageId);
+    this.terminals.resize(tabId, cols, rows);
+  }
+
+  /** Of several pages that show the tab only one answers its program, which would take more answers for typing. */
+  writeToTerminal(tabId: string, data: string, pageId: number): void {
+    const speaker = this.fittedTo.get(tabId) ?? pageId;
+    if (speaker !== pageId && isReport(data) && this.terminalStream(tabId)?.follows(speaker)) return;
+    this.terminals.write(tabId, data);
   }
 
   /** Only a shell tab has one. */

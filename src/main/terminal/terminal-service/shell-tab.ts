@@ -12,12 +12,16 @@ const READY_QUIET_MS = 300;
 const READY_MAX_MS = 15_000;
 /** The process waits while more characters than this are not on the screen yet. */
 const MAX_UNPARSED_CHARS = 1_048_576;
-/** What a window's emulator sends by itself: answers about its cursor, its kind and its colours, and changes of focus. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
 const REPORT = /^(?:\x1b(?:\[[?>]?[\d;]*(?:[Rcnt]|\$y)|\[[IO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\)))+$/;
 /** How bash, PowerShell, cmd and zsh ask for the rest of a line: after an open quote, say, or a last "&&". */
 const CONTINUATION_PROMPT =
   /^(?:>>?|More\?|(?:\w+ )*(?:[bd]?quote|cmd(?:and|or|subst)|pipe|heredocd?|subsh|cursh|for|while|if|then|else|case)>)$/;
+
+/** Whether a window's emulator sent it by itself: answers about its cursor, kind and colours, and changes of focus. */
+export function isReport(data: string): boolean {
+  return REPORT.test(data);
+}
 
 interface ShellTabOptions {
   readonly exitNote: (code: number) => string;
@@ -83,7 +87,7 @@ export class ShellTab {
     if (!this.running) return;
     this.typed = true;
     this.feed.typed();
-    if (!REPORT.test(data)) {
+    if (!isReport(data)) {
       this.firstPrompt ??= this.prompt;
       this.lastKeys = (this.lastKeys + data).slice(-2);
     }

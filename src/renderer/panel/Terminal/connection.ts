@@ -25,6 +25,8 @@ export function connectShell(emulator: Terminal, sessionId: string, tabId: strin
   }
   sendSize();
   emulator.onResize(sendSize);
+  // Another window may show the tab in another size. It must be told before the emulator reports that it has the focus.
+  emulator.textarea?.addEventListener("focus", sendSize, { capture: true });
 
   return follow<string, TerminalOutputEvent>(
     window.tolvan.subscribe,
