@@ -155,6 +155,10 @@ sshTerminalTest(
     await expect.poll(() => read("notes.txt")).toBe(`first\n${LINES}last\n`);
 
     await page.press("Control+Shift+D");
+    await page.click(".changes-scope");
+    await page.see(inMenu(/^Uncommitted/));
+    expect(await page.texts("[role^=menuitem]")).not.toContainEqual(expect.stringContaining("Last turn"));
+    await page.press("Escape");
     await page.click(panelControl("notes.txt"));
     await page.click(panelControl("Stage hunk"));
     await page.see({ text: /^Partly staged/ });

@@ -162,6 +162,7 @@ function Bar({
   repo,
   listing,
   work: { act, busy },
+  remote,
   onOverlay,
 }: RepositoryViewProps & { readonly onOverlay: (overlay: ChangesOverlay) => void }) {
   const t = useT();
@@ -196,7 +197,7 @@ function Bar({
     );
   return (
     <PaneBar className="changes-bar">
-      <ScopeChip sessionId={sessionId} repo={repo} />
+      <ScopeChip sessionId={sessionId} repo={repo} remote={remote} />
       {files.length > 0 && (
         <span className="changes-sum dim num cut">
           {fileCountText(files.length + more, t)} · <span className="ok">+{sum("additions")}</span>{" "}

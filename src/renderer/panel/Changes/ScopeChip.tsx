@@ -13,7 +13,13 @@ interface CommitList {
   readonly commits: readonly CommitEntry[];
 }
 
-export function ScopeChip({ sessionId, repo }: { sessionId: string; repo: RepoState }) {
+interface ScopeChipProps {
+  readonly sessionId: string;
+  readonly repo: RepoState;
+  readonly remote: boolean;
+}
+
+export function ScopeChip({ sessionId, repo, remote }: ScopeChipProps) {
   const t = useT();
   const report = useReport();
   const { scope, turnId } = useChangesView(sessionId);
@@ -37,7 +43,8 @@ export function ScopeChip({ sessionId, repo }: { sessionId: string; repo: RepoSt
 
   function scopeEntries(anchor: PopoverAnchor): MenuEntry[] {
     return [
-      scopeEntry("last-turn", fileCountText(counts.lastTurn, t)),
+      // Which files a turn has changed is recorded on this computer alone.
+      ...(remote ? [] : [scopeEntry("last-turn", fileCountText(counts.lastTurn, t))]),
       scopeEntry("uncommitted", String(counts.uncommitted)),
       scopeEntry("unstaged", String(counts.unstaged)),
       scopeEntry("staged", String(counts.staged)),
