@@ -60,6 +60,10 @@ test("a shared setting reaches the user's file and the open session; a project's
   await app.request("session.prompt", { sessionId, text: "Greet", images: [] });
   expect((await app.server.request(1)).messages.at(-1)?.text).toContain("hello");
 
+  await page.fill({ label: "Idle timeout ms", selector: "input" }, "6000");
+  await page.press("Alt+ArrowLeft");
+  await expect.poll(stored).toMatchObject({ httpIdleTimeoutMs: 6000 });
+
   writeFiles(folder, { ".tolvan/settings.json": '{ "steeringMode": "all", "defaultTools": ["+grep"] }' });
   await showSettings(app, "Appearance");
   await showSettings(app, "General");

@@ -1,5 +1,5 @@
 // The plain controls of a setting. Without its callback each only shows the value.
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { isEnter } from "../../keys";
 import { Input, Segments, Switch } from "../../ui";
 
@@ -56,6 +56,9 @@ export function TextField({ label, value, placeholder, mono, onSave }: TextField
   const [copy, setCopy] = useState({ of: value, text: value });
   if (copy.of !== value) setCopy({ of: value, text: value });
   const save = () => copy.text !== value && onSave?.(copy.text);
+  // A key that leads to another page takes the field away before it is left.
+  const saveLast = useEffectEvent(save);
+  useEffect(() => () => void saveLast(), []);
   return (
     <Input
       className="settings-text-field"
