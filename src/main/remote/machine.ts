@@ -31,8 +31,9 @@ export interface RunOptions {
   /**
    * Gets the means to hang up on what the command has left running, as closing a terminal would: "nohup" outlives it.
    * With this the command outlives a lost connection, and the machine hangs up by itself when none follows for hours.
+   * `runs` says what was last known, and has the machine asked again.
    */
-  readonly onLeftBehind?: ((hangUp: () => Promise<void>) => void) | undefined;
+  readonly onLeftBehind?: ((hangUp: () => Promise<void>, runs: () => boolean) => void) | undefined;
 }
 
 export type CommandEnd =

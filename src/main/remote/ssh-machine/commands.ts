@@ -11,6 +11,7 @@ import {
   hangUpLine,
   lateStopScript,
   lineAndInput,
+  livingLine,
   stopScript,
   stopTaggedScript,
   type WatchedProcess,
@@ -72,6 +73,7 @@ function isWatched(process: CommandProcess): process is WatchedProcess {
 export class Commands {
   /** What the agent has started and may have left running. A lost connection leaves it alone. */
   private readonly watched = new Set<WatchedProcess>();
+  private looking: Promise<void> | undefined;
   private resumed: Link | undefined;
   /** Scripts that a lost connection has kept from the server. */
   private readonly owed: string[] = [];
@@ -153,12 +155,37 @@ export class Commands {
   private afterEnd(link: Link, process: CommandProcess, end: CommandEnd, options: RunOptions): CommandEnd {
     const isCutOff = end.kind === "disconnected";
     if (isWatched(process) && (!isCutOff || (link.lost.aborted && !options.signal?.aborted))) {
-      options.onLeftBehind?.(() => this.hangUp(process));
+      options.onLeftBehind?.(
+        () => this.hangUp(process),
+        () => this.mayRun(process),
+      );
       return isCutOff ? { ...end, leftRunning: process.pid } : end;
     }
     // Nobody could see or stop it any more. Some servers also close what has been quiet for long, and leave it running.
     if (isCutOff) void this.send(link, lateStopScript(process));
     return end;
+  }
+
+  private mayRun(process: WatchedProcess): boolean {
+    if (this.connection.state.kind === "connected") {
+      this.looking ??= this.forgetEnded().finally(() => {
+        this.looking = undefined;
+      });
+    }
+    return this.watched.has(process);
+  }
+
+  private async forgetEnded(): Promise<void> {
+    const asked = [...this.watched];
+    let living = "";
+    const onData = (chunk: Buffer) => {
+      living += chunk;
+    };
+    const looked = this.run(asked.map(livingLine).join("\n"), { cwd: "/", onData });
+    // They count as living when nobody answers.
+    const end = await looked.catch(() => undefined);
+    if (end?.kind !== "exit") return;
+    for (const process of asked) if (!living.includes(process.tag)) this.watched.delete(process);
   }
 
   /** For the first command over a new connection. */

@@ -256,6 +256,16 @@ sshTest(
   },
 );
 
+sshTest("tells of which commands nothing runs any more", async () => {
+  const { machine } = await testMachine();
+  const runs: (() => boolean)[] = [];
+  const onLeftBehind = (_: unknown, mayRun: () => boolean) => void runs.push(mayRun);
+  for (const command of ["sleep 100 >/dev/null 2>&1 & echo $!", "echo $$"]) {
+    await (await started(machine, command, { onLeftBehind })).end;
+  }
+  await expect.poll(() => runs.map((mayRun) => mayRun())).toEqual([true, false]);
+});
+
 test("tells of a command that the server did not confirm, and hangs up once more when that happens to it", async () => {
   let isDeaf = false;
   const endpoint = await serverAsking(

@@ -103,6 +103,10 @@ function isWatched({ watcher, tag }: WatchedProcess): string {
   return `kill -0 ${watcher} 2>/dev/null && ${bearsTag(watcher, tag)}`;
 }
 
+export function livingLine(process: WatchedProcess): string {
+  return `${isWatched(process)} && echo ${process.tag}`;
+}
+
 export function hangUpLine(process: WatchedProcess): string {
   return `${isWatched(process)} && ${killCommand(process, "HUP")}`;
 }
