@@ -263,11 +263,11 @@ test("a server that dies shows why, and a broken mcp.json is told and kept", asy
   allowRefusal("mcp.save", "not valid JSON");
   writeFiles(app.agentDir, { "mcp.json": "{" });
   await page.click({ text: "Reload all" });
-  await page.see(note(/mcp\.json: not valid JSON/));
+  await page.see(note(/mcp\.json is not valid JSON/));
   await page.click({ text: "＋ Add server" });
   await page.fill(inDialog("Name"), "docs");
   await page.fill(inDialog("Command and arguments"), "run");
   await page.press("Enter");
-  await page.see({ text: /^mcp.save failed: .*mcp\.json: not valid JSON/, within: DIALOG });
+  await page.see({ text: /^mcp.save failed: .*mcp\.json is not valid JSON/, within: DIALOG });
   expect(readFileSync(join(app.agentDir, "mcp.json"), "utf8")).toBe("{");
 });

@@ -119,7 +119,7 @@ export interface McpView {
   readonly userFile: string;
   readonly project: ProjectFile | null;
   readonly servers: readonly McpServerView[];
-  readonly errors: readonly string[];
+  readonly errors: readonly Sentence[];
   readonly session: { readonly id: string; readonly title: string | null } | null;
   readonly logFile: string;
   /** The session has tools for scripts or for search, and can do neither. */

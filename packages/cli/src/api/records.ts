@@ -1,5 +1,6 @@
 // Plain records that a session hands to its callers.
 import type { ImagePart, TextPart, Usage } from "@tolvan-ai/ai";
+import type { Sentence } from "@tolvan-ai/base";
 
 /** What a tool dropped of its output. */
 export interface Truncation {
@@ -59,7 +60,7 @@ export type NoticeLevel = "info" | "warning" | "error" | "success";
 
 export interface Diagnostic {
   type: NoticeLevel;
-  message: string;
+  sentences: readonly Sentence[];
 }
 
 export interface ResourceDiagnostic {

@@ -365,7 +365,9 @@ test("the sandbox follows its file from the next call, holds while that is broke
   writeFileSync(file, "{");
   await rig.session.reload();
   expect(await fates(rig, write("a"))).toEqual(["refused"]);
-  expect(rig.runtime.takeUnreportedDiagnostics()).toMatchObject([{ message: expect.stringContaining("stay in use") }]);
+  expect(rig.runtime.takeUnreportedDiagnostics()).toMatchObject([
+    { sentences: [{ key: "failure.notJsonAt" }, { key: "notice.settingsKept" }, { key: "notice.fileAdvice" }] },
+  ]);
   await rig.open();
   expect(await fates(rig, write("a"))).toEqual(["refused"]);
 });

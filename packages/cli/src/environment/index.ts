@@ -1,6 +1,5 @@
 // Where the agent's files are, and what this computer offers it.
 export { recordCrash } from "./crashes";
-export { withFileAdvice } from "./file-advice";
 export { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "./git-programs";
 export { type FilePlace, GUARDED_FOLDERS, placeOfFile, plansFolder } from "./guarded-places";
 export { expandHome, folderKey, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";

@@ -1,14 +1,20 @@
 // Reads a session file, keeping what is sound of a damaged one.
 
 import { setImmediate } from "node:timers/promises";
-import { MAX_FILE_BYTES, readRegularFile, readRegularFileSync, tryParseJson, UserError } from "@tolvan-ai/base";
+import {
+  MAX_FILE_BYTES,
+  readRegularFile,
+  readRegularFileSync,
+  type Sentence,
+  tryParseJson,
+  UserError,
+} from "@tolvan-ai/base";
 import { CURRENT_SESSION_VERSION, LEAF_ENTRY, type SessionEntry, type SessionHeader } from "./entries";
 import { isEntry, isHeader } from "./schema";
 
 export const LINE_FEED = 0x0a;
 // A whole file may be longer than the longest string, so it is decoded in blocks.
 const BLOCK_BYTES = 1 << 20;
-const MAX_NAMED_LINES = 10;
 
 /** The end of a file whose last line has no line feed: a crash cut it, or an editor left it so. */
 export interface OpenEnd {
@@ -23,7 +29,7 @@ export interface StoredSession {
   readonly entries: Map<string, SessionEntry>;
   readonly leafId: string | null;
   readonly fileBytes: number;
-  readonly warnings: string[];
+  readonly warnings: readonly Sentence[];
   readonly openEnd?: OpenEnd;
 }
 
@@ -51,10 +57,8 @@ function readHeader(line: string, file: string): SessionHeader {
   return header;
 }
 
-function leftOutWarning(lines: readonly number[], file: string): string {
-  if (lines.length === 1) return `Line ${lines[0]} of ${file} is damaged and was left out.`;
-  const more = lines.length > MAX_NAMED_LINES ? ` and ${lines.length - MAX_NAMED_LINES} more` : "";
-  return `Lines ${lines.slice(0, MAX_NAMED_LINES).join(", ")}${more} of ${file} are damaged and were left out.`;
+function leftOutWarning({ length: count, 0: line }: readonly number[], file: string): Sentence {
+  return { key: count === 1 ? "notice.lineDamaged" : "notice.linesDamaged", values: { file, line, count } };
 }
 
 export function readSessionFile(file: string): StoredSession {

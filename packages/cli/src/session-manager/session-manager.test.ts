@@ -120,7 +120,7 @@ describe("a damaged file", () => {
     appendFileSync(file, `${lines[1]}\n`);
     const session = SessionManager.open(file);
     expect(said(session.getBranch())).toEqual(["one", "three", "five"]);
-    expect(session.getWarnings()).toEqual([`Lines 3, 5, 7 of ${file} are damaged and were left out.`]);
+    expect(session.getWarnings()).toEqual([{ key: "notice.linesDamaged", values: { file, count: 3, line: 3 } }]);
   });
 
   test.each([
@@ -151,8 +151,7 @@ test("two programs that write to one file lose nothing, and each hears of the ot
   say(other, "theirs");
   say(other, "theirs again");
   say(session, "ours again");
-  for (const each of [session, other])
-    expect(each.getWarnings()).toEqual([expect.stringMatching(/^Another program has written/)]);
+  for (const each of [session, other]) expect(each.getWarnings()).toEqual([{ key: "notice.othersWrote" }]);
   const reopened = SessionManager.open(file);
   expect([said(reopened.getBranch()), reopened.getWarnings()]).toEqual([["one", "ours", "ours again"], []]);
   expect(reopened.getTree()[0]?.children).toHaveLength(2);

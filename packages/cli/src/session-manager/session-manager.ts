@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { uuidv7 } from "@tolvan-ai/ai";
-import { errorCode, samePath } from "@tolvan-ai/base";
+import { errorCode, type Sentence, samePath } from "@tolvan-ai/base";
 import { APPROVAL_MODE_ENTRY } from "../api/decisions";
 import { untrustedEntry, withOwnSnapshots } from "./copy";
 import {
@@ -52,9 +52,7 @@ function leafMark(parentId: string | null): SessionEntry {
   return { type: "custom", id: randomUUID(), parentId, timestamp, customType: LEAF_ENTRY };
 }
 
-function othersWrote(file: string): string {
-  return `Another program has written to ${file} too. What it added stands on a branch of its own: start Tolvan again to see it in the session's tree.`;
-}
+const OTHERS_WROTE: Sentence = { key: "notice.othersWrote" };
 
 const byId = (entries: readonly SessionEntry[]) => new Map(entries.map((entry) => [entry.id, entry]));
 
@@ -64,7 +62,7 @@ export class SessionManager {
   private openEnd: OpenEnd | undefined;
   /** The file's length, as this manager left it. */
   private fileBytes: number | undefined;
-  private warnings: readonly string[] = [];
+  private warnings: readonly Sentence[] = [];
   private entries = new Map<string, SessionEntry>();
   private branch: SessionEntry[] = [];
   private name: string | undefined;
@@ -165,8 +163,8 @@ export class SessionManager {
     return this.name;
   }
 
-  /** Sentences on what was left out of a damaged file, and on what others have written to it. */
-  getWarnings(): readonly string[] {
+  /** On what was left out of a damaged file, and on what others have written to it. */
+  getWarnings(): readonly Sentence[] {
     return this.warnings;
   }
 
@@ -355,7 +353,7 @@ export class SessionManager {
       this.openEnd = undefined;
       const { before, after } = appendEntryLine(file, entry);
       const isOthers = this.fileBytes !== undefined && before !== this.fileBytes;
-      if (isOthers) this.warnings = [...new Set([...this.warnings, othersWrote(file)])];
+      if (isOthers) this.warnings = [...new Set([...this.warnings, OTHERS_WROTE])];
       this.fileBytes = after;
       return true;
     } catch (error) {

@@ -58,7 +58,7 @@ export async function createAgentSessionServices(options: ServicesOptions): Prom
   const extensions = new DefaultExtensionRunner({ cwd, resourceLoader, modelRuntime });
   await extensions.load();
   const modelError = modelRuntime.getError();
-  const diagnostics: Diagnostic[] = modelError ? [{ type: "warning", message: modelError }] : [];
+  const diagnostics: Diagnostic[] = modelError ? [{ type: "warning", sentences: [modelError] }] : [];
   return { cwd, agentDir, settingsManager, modelRuntime, resourceLoader, extensions, diagnostics };
 }
 

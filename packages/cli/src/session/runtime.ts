@@ -1,13 +1,13 @@
 // Holds the session that a window shows, and puts another in its place when asked to.
-import { errorMessage, samePath, TaskQueue, UserError } from "@tolvan-ai/base";
+import { inEnglish, type Sentence, samePath, sentencesOf, TaskQueue, UserError } from "@tolvan-ai/base";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../api/extension-api";
 import type { Diagnostic } from "../api/records";
-import { withFileAdvice } from "../environment";
 import { SessionManager } from "../session-manager";
 import type { AgentSession } from "./agent-session";
 import type { AgentSessionServices } from "./create";
 
-const KEPT_LAST = " The settings that it last held stay in use.";
+const KEPT_LAST: Sentence = { key: "notice.settingsKept" };
+const FILE_ADVICE: Sentence = { key: "notice.fileAdvice" };
 
 export interface SessionPlace {
   readonly cwd: string;
@@ -36,7 +36,7 @@ export async function createAgentSessionRuntime(
 
 export class AgentSessionRuntime {
   private readonly changes = new TaskQueue();
-  /** The messages that were handed out for the present session. */
+  /** What was handed out for the present session, in English. */
   private readonly reported = new Set<string>();
   private rebind: ((session: AgentSession) => unknown) | undefined;
   private disposed = false;
@@ -97,11 +97,12 @@ export class AgentSessionRuntime {
     const warnings = [
       ...settingsManager
         .drainErrors()
-        .map(({ error, keptLast }) => withFileAdvice(errorMessage(error) + (keptLast ? KEPT_LAST : ""))),
-      ...sessionManager.getWarnings(),
+        .map(({ error, keptLast }) => [...sentencesOf(error), ...(keptLast ? [KEPT_LAST] : []), FILE_ADVICE]),
+      ...sessionManager.getWarnings().map((warning) => [warning]),
     ];
-    const all = [...warnings.map((message) => ({ type: "warning", message }) as const), ...this.made.diagnostics];
-    return all.filter(({ message }) => !this.reported.has(message) && this.reported.add(message));
+    const all = [...warnings.map((sentences) => ({ type: "warning", sentences }) as const), ...this.made.diagnostics];
+    const isNew = (text: string) => !this.reported.has(text) && this.reported.add(text);
+    return all.filter(({ sentences }) => isNew(inEnglish(sentences)));
   }
 
   async dispose(): Promise<void> {

@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { inEnglish } from "@tolvan-ai/base";
 import { describe, expect, test } from "vitest";
 import type { ExtensionFactory } from "../api/extension-api";
 import { DefaultResourceLoader } from "../resources";
@@ -271,7 +272,7 @@ describe("the runtime", () => {
 
     await rig.open(file);
 
-    expect(rig.runtime.takeUnreportedDiagnostics().map(({ message }) => message)).toEqual([
+    expect(rig.runtime.takeUnreportedDiagnostics().map(({ sentences }) => inEnglish(sentences))).toEqual([
       expect.stringContaining("settings.json"),
       expect.stringMatching(/line/i),
     ]);

@@ -42,6 +42,12 @@ export const CLI_SENTENCES = addSentences({
   "notice.goalNotMet": "The goal is not met yet.",
   "notice.sameCall": "The agent was stopped: it made the same call {count} times, with the same result.",
   "notice.reloaded": "Reloaded extensions, skills, prompt templates, context files and settings.",
+  "notice.fileAdvice": "Correct or delete that file, then send “/reload”.",
+  "notice.settingsKept": "The settings that it last held stay in use.",
+  "notice.lineDamaged": "Line {line} of {file} is damaged and was left out.",
+  "notice.linesDamaged": "{count} lines of {file} are damaged and were left out, the first of them is line {line}.",
+  "notice.othersWrote":
+    "Another program has written to this session's file too. What it added stands on a branch of its own: start Tolvan again to see it in the session's tree.",
   "notice.noPlanMode": "Plan mode is not on.",
   "notice.mcpNone": "No MCP servers are configured.",
   "notice.mcpConnecting": "The MCP server {name} is connecting.",

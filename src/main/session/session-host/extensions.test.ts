@@ -39,7 +39,7 @@ test("shows what extensions display as plain text, and lists what went wrong onc
     ]);
     expect(window.snapshot.widgets).toEqual([{ key: "list", lines: [" one"] }]);
     const [loading, running] = textsOf(window.snapshot, "notice");
-    expect(loading).toContain(`Failed to load extension "${join(agentDir, "extensions/broken.js")}": `);
+    expect(loading).toContain(`${join(agentDir, "extensions/broken.js")} failed to load: `);
     expect(running).toContain("Out of paper.");
   }
   expect(host.issues(folder)).toMatchObject([
@@ -222,7 +222,8 @@ test("knows of a scheduled loop until it is cleared, ends by itself or is ended 
   session.queue.prompt("/loop 40d Check");
   await expect.poll(() => host.activity()[0]?.loops).toBe(false);
   stubEnv("TOLVAN_DISABLE_CRON", "0");
-  expect(session.goals.loopsState()).toEqual({ kind: "off", reason: "setting" });
+  await host.reloadResources(null);
+  expect(window.snapshot.loops).toEqual({ kind: "off", reason: "setting" });
 });
 
 test("the agent's own commands answer in the interface's language", async () => {

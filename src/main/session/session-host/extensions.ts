@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
 import { GOAL_STATUS } from "../../../shared/goal";
 import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../../shared/session";
+import { inWords } from "../../../shared/strings";
 import type { NoticeLevel } from "../../../shared/transcript";
 import { DECISION_ENTRY } from "../../conversation/decision-records";
 import type { DecisionQueue } from "../decisions";
@@ -110,8 +111,8 @@ export class SessionExtensions {
 
   /** Such as a settings file that has broken since it was last read. Each is told once. */
   reportNewProblems(): void {
-    for (const { type, message } of this.binding.runtime.takeUnreportedDiagnostics())
-      this.session.notice(type, message);
+    for (const { type, sentences } of this.binding.runtime.takeUnreportedDiagnostics())
+      this.session.notice(type, inWords(sentences, this.session.options.t));
   }
 
   private async reloadWhileWanted(): Promise<void> {
@@ -133,8 +134,7 @@ export class SessionExtensions {
   private async reload(): Promise<void> {
     this.problems = [];
     await this.session.agent.reload();
-    // A reload ends the session's loops.
-    this.binding.goals.setScheduled(false);
+    this.binding.goals.followLoops();
     this.reportDiagnostics();
   }
 
@@ -144,8 +144,8 @@ export class SessionExtensions {
     this.reportNewProblems();
     const skills = resourceLoader.getSkills().diagnostics.filter(({ type }) => type !== "collision");
     for (const { path, message } of skills) {
-      const error = path ? `${path}: ${message}` : message;
-      this.tell("warning", session.options.t("recovery.sessionFile", { error }));
+      const problem = path ? `${path}: ${message}` : message;
+      this.tell("warning", inWords([problem, { key: "notice.fileAdvice" }], session.options.t));
     }
   }
 

@@ -62,7 +62,7 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
     const failures = services.resourceLoader.getExtensions().errors.map(
       ({ path, error }): Diagnostic => ({
         type: "error",
-        message: options.t("recovery.sessionFile", { error: `Failed to load extension "${path}": ${error}` }),
+        sentences: [{ key: "extensions.loadError", values: { path, error } }, { key: "notice.fileAdvice" }],
       }),
     );
     return { session, services, diagnostics: [...services.diagnostics, ...failures, ...resources.diagnostics] };
@@ -73,11 +73,8 @@ async function resourcesOf({ options, extensions, remote }: RuntimeSetup, agentD
   const diagnostics: Diagnostic[] = [];
   if (!remote) return { loaderOptions: { extensionFactories: [...extensions] }, diagnostics };
   const remoteFiles = await remote.contextFiles().catch((error: unknown) => {
-    const message = options.t("remote.contextUnread", {
-      name: remote.name,
-      error: inWords(sentencesOf(error), options.t),
-    });
-    diagnostics.push({ type: "warning", message });
+    const values = { name: remote.name, error: inWords(sentencesOf(error), options.t) };
+    diagnostics.push({ type: "warning", sentences: [{ key: "remote.contextUnread", values }] });
     return [];
   });
   const loaderOptions = {

@@ -7,6 +7,7 @@ import {
   type McpServerSpec,
   type McpView,
 } from "../../../shared/extensions";
+import { inWords } from "../../../shared/strings";
 import { useActions } from "../../actions";
 import { useT } from "../../i18n";
 import { request } from "../../request";
@@ -89,11 +90,13 @@ export function McpServers({ view, folder, field, onReload, onFail }: McpServers
           </button>
         </Note>
       )}
-      {view.errors.map((error) => (
-        <Note key={error} kind="err">
-          {error}
-        </Note>
-      ))}
+      {view.errors
+        .map((error) => inWords([error], t))
+        .map((error) => (
+          <Note key={error} kind="err">
+            {error}
+          </Note>
+        ))}
       {shown ? (
         <div className="mcp-servers-split">
           <PickList label={t("mcp.servers")}>

@@ -1,7 +1,6 @@
 // Subagents: the tool that starts them, and the care for those in the background.
 
 import type { ExtensionFactory } from "../../api/extension-api";
-import { withFileAdvice } from "../../environment";
 import { forgetSubagents, type Subagents, subagentsOf } from "./background";
 import { BUILT_IN_AGENTS, loadAgentDefinitions } from "./definitions";
 import { agentTool } from "./tool";
@@ -18,7 +17,8 @@ export const agentsExtension: ExtensionFactory = (api) => {
     subagents = subagentsOf(api, ctx);
     if (reason !== "reload") subagents.endAbandoned();
     if (subagents.working > 0) subagents.showStatus();
-    for (const problem of loadAgentDefinitions(ctx).problems) ctx.ui.notify(withFileAdvice(problem), "warning");
+    for (const problem of loadAgentDefinitions(ctx).problems)
+      ctx.ui.notify([problem, { key: "notice.fileAdvice" }], "warning");
   });
   api.on("before_agent_start", (_event, ctx) => {
     subagents = subagentsOf(api, ctx);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { inEnglish } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../../src/testing/folders";
 import { projectMcpFile, readMcpServers } from "./config";
@@ -56,12 +57,10 @@ test.each([
 });
 
 test.each([
-  ['{"mcpServers": secret}', "not valid JSON"],
-  ['{"mcpServers": []}', 'expected an object with an "mcpServers" object'],
+  ['{"mcpServers": secret}', "FILE is not valid JSON."],
+  ['{"mcpServers": []}', 'FILE: expected an object with an "mcpServers" object'],
 ])("the file %s gives one error", (text, problem) => {
   const agentDir = tempFolder({ "mcp.json": text });
-  expect(readMcpServers(agentDir, null)).toEqual({
-    servers: [],
-    errors: [`${join(agentDir, "mcp.json")}: ${problem}`],
-  });
+  const { servers, errors } = readMcpServers(agentDir, null);
+  expect([servers, inEnglish(errors)]).toEqual([[], problem.replace("FILE", join(agentDir, "mcp.json"))]);
 });

@@ -1,7 +1,7 @@
-// The servers of mcp.json: the user's, then a trusted project's. Reading never fails; each problem is one text.
+// The servers of mcp.json: the user's, then a trusted project's. Reading never fails; each problem is one sentence.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { errorMessage, isRecord, parseJson, readTextFileSync } from "@tolvan-ai/base";
+import { errorMessage, isRecord, parseJson, readTextFileSync, type Sentence, sentencesOf } from "@tolvan-ai/base";
 import type { ToolExposure } from "../../api/tool-definition";
 import { PROJECT_DIR } from "../../environment";
 
@@ -62,7 +62,7 @@ export function exposuresOf({ server, entry: { toolExposure } }: ConfiguredServe
 export function readMcpServers(
   agentDir: string,
   project: McpProject | null,
-): { servers: McpServer[]; errors: string[] } {
+): { servers: McpServer[]; errors: Sentence[] } {
   const { configured, errors } = readMcpConfig(agentDir, project);
   return { servers: configured.map(({ server }) => server), errors };
 }
@@ -70,11 +70,11 @@ export function readMcpServers(
 export function readMcpConfig(
   agentDir: string,
   project: McpProject | null,
-): { configured: ConfiguredServer[]; errors: string[]; autoEnableCodemode: boolean } {
+): { configured: ConfiguredServer[]; errors: Sentence[]; autoEnableCodemode: boolean } {
   const places: Place[] = [{ file: join(agentDir, "mcp.json"), scope: "global" }];
   if (project?.trusted) places.push({ file: projectMcpFile(project.folder), scope: "project" });
   const byName = new Map<string, ConfiguredServer>();
-  const errors: string[] = [];
+  const errors: Sentence[] = [];
   let autoEnableCodemode = true;
   for (const place of places) {
     const { entries, autoEnable } = readFile(place.file, errors);
@@ -91,16 +91,16 @@ export function readMcpConfig(
   return { configured: [...byName.values()], errors, autoEnableCodemode };
 }
 
-function readFile(file: string, errors: string[]): { entries: [string, unknown][]; autoEnable?: unknown } {
+function readFile(file: string, errors: Sentence[]): { entries: [string, unknown][]; autoEnable?: unknown } {
   try {
-    const content: unknown = existsSync(file) ? parseJson(readTextFileSync(file)) : {};
+    const content: unknown = existsSync(file) ? parseJson(readTextFileSync(file), file) : {};
     const { mcpServers = {}, autoEnableCodemode: autoEnable }: Entry = isRecord(content)
       ? content
       : { mcpServers: null };
     if (isRecord(mcpServers)) return { entries: Object.entries(mcpServers), autoEnable };
     errors.push(`${file}: expected an object with an "mcpServers" object`);
   } catch (error) {
-    errors.push(`${file}: ${errorMessage(error)}`);
+    errors.push(...sentencesOf(error));
   }
   return { entries: [] };
 }

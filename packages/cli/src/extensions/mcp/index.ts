@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { type Sentence, within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
-import { withFileAdvice } from "../../environment";
 import { controlsOf } from "../../session";
 import { SCRIPT_TOOL, SEARCH_TOOL } from "../../tool-calls";
 import { type Note, noteMessage, toldNotes } from "../tool-catalog";
@@ -145,7 +144,7 @@ class Servers {
       folder: cwd,
       trusted: settingsManager.isProjectTrusted(),
     });
-    for (const error of errors) ctx.ui.notify(withFileAdvice(error), "warning");
+    for (const error of errors) ctx.ui.notify([error, { key: "notice.fileAdvice" }], "warning");
     this.log = new McpLog(join(agentDir, "mcp.log"));
     const options = { api, ctx, log: this.log, closed: this.closed.signal, onChange: this.report };
     this.connections = configured.filter(({ server }) => server.enabled).map((each) => new Connection(each, options));
