@@ -1,6 +1,6 @@
 // Models, their providers and sign-ins, as windows know them.
 import { THINKING_LEVELS, type ThinkingLevel } from "@tolvan-ai/ai/thinking-levels";
-import { isThisComputer } from "@tolvan-ai/base/portable";
+import { isThisComputer, type Sentence } from "@tolvan-ai/base/portable";
 
 export { THINKING_LEVELS, type ThinkingLevel };
 
@@ -49,9 +49,9 @@ export type ProviderStatus =
 export interface ProviderView {
   readonly id: string;
   readonly name: string;
-  readonly account: { readonly name: string; readonly subscription: boolean } | null;
+  readonly account: { readonly name: Sentence; readonly subscription: boolean } | null;
   /** "ambient": the key is set up outside the application. */
-  readonly apiKey: { readonly kind: "login" | "ambient"; readonly name: string } | null;
+  readonly apiKey: { readonly kind: "login" | "ambient"; readonly name: Sentence } | null;
   readonly status: ProviderStatus;
   /** Whether the warning about usage beyond the subscription applies. */
   readonly extraUsage: boolean;

@@ -1,4 +1,5 @@
 // One sign-in to a provider, as its stream carries it. What the user types is never part of it.
+import type { Sentence } from "@tolvan-ai/base/portable";
 import type { CatalogRefresh } from "./models";
 
 export type SignInMethod = "oauth" | "api_key";
@@ -57,7 +58,7 @@ export type FlowStepOf<Kind extends FlowStep["kind"]> = Extract<FlowStep, { kind
 export interface SignInState {
   readonly provider: { readonly id: string; readonly name: string };
   readonly method: SignInMethod;
-  readonly methodName: string;
+  readonly methodName: Sentence;
   readonly notes: readonly SignInNote[];
   readonly step: FlowStep;
 }

@@ -38,6 +38,8 @@ export const AI_SENTENCES = addSentences({
   "failure.keyRefused": "The key was refused, so it was not saved. Check that it is whole and still active.",
   "failure.keyEmpty": "The key is empty.",
   "failure.variableUnset": "The variable {name} is not set.",
+  "signIn.accountOf": "{name} account",
+  "signIn.keyOf": "{name} API key",
   "signIn.enterKey": "Enter your {name}",
   "signIn.checkingKey": "Checking the key…",
   "signIn.gettingKey": "Getting the key…",

@@ -27,7 +27,8 @@ export async function signIn(
     return { ...(await unlessCancelled(signal, () => oauth.login(callbacks, options))), type: "oauth" };
   }
   if (method === "oauth" || !auth.apiKey) throw new Error(`${id} has no ${method} sign-in.`);
-  const message = callbacks.inWords([{ key: "signIn.enterKey", values: { name: auth.apiKey.name } }]);
+  const keyName = callbacks.inWords([auth.apiKey.name]);
+  const message = callbacks.inWords([{ key: "signIn.enterKey", values: { name: keyName } }]);
   const key = (await unlessCancelled(signal, () => callbacks.prompt({ type: "secret", message, signal }))).trim();
   const apiKey = await unlessCancelled(signal, () => resolveTypedKey(key, name));
   if (!options?.checkKey || !record.address) return { type: "api_key", key };

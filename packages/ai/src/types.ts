@@ -1,6 +1,6 @@
 // Models, providers, requests and sign-ins as callers see them.
 
-import type { InWords } from "@tolvan-ai/base";
+import type { InWords, Sentence } from "@tolvan-ai/base";
 import type { Compat } from "./compat";
 import type { AssistantMessage, AssistantMessageEvent, Message } from "./messages";
 import type { ThinkingLevel } from "./thinking-levels";
@@ -31,9 +31,9 @@ export interface Provider {
   headers?: Record<string, string>;
   registeredByExtension: boolean;
   auth: {
-    oauth?: { name: string; isSubscription?: boolean };
+    oauth?: { name: Sentence; isSubscription?: boolean };
     /** With `login` the key can be typed in a sign-in; without, it comes from the surroundings. */
-    apiKey?: { name: string; login?: unknown };
+    apiKey?: { name: Sentence; login?: unknown };
   };
 }
 
@@ -62,7 +62,7 @@ export interface LoginOptions {
 }
 
 export interface OAuthDefinition {
-  name: string;
+  name: Sentence;
   isSubscription?: boolean;
   login(callbacks: LoginCallbacks, options: LoginOptions | undefined): Promise<OAuthTokens>;
   refresh(stored: OAuthTokens): Promise<OAuthTokens>;
@@ -75,7 +75,7 @@ export interface ProviderDefinition {
   baseUrl?: string;
   headers?: Record<string, string>;
   apiKey?: string;
-  auth?: { oauth?: OAuthDefinition; apiKey?: { name: string } };
+  auth?: { oauth?: OAuthDefinition; apiKey?: { name: Sentence } };
   /** A function is asked at each refresh over the network and after a sign-in. */
   models: Partial<Model>[] | ((signal: AbortSignal) => Promise<Partial<Model>[]>);
 }

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useState } from "react";
 import type { ProviderStatus, ProviderView } from "../../shared/models";
 import type { SignInMethod } from "../../shared/sign-in";
-import type { StringKey } from "../../shared/strings";
+import { inWords, type StringKey } from "../../shared/strings";
 import type { SignInStart } from "../actions";
 import { useT } from "../i18n";
 import { Badge, Input, Lines, Segments, stepIndex } from "../ui";
@@ -113,7 +113,7 @@ export function AccountBadge({ provider: { account } }: { provider: ProviderView
 
 export function KeyBadge({ provider: { apiKey } }: { provider: ProviderView }) {
   const t = useT();
-  return apiKey && <Badge>{apiKey.kind === "login" ? t("signIn.apiKey") : apiKey.name}</Badge>;
+  return apiKey && <Badge>{apiKey.kind === "login" ? t("signIn.apiKey") : inWords([apiKey.name], t)}</Badge>;
 }
 
 function ProviderStatusText({ status }: { status: ProviderStatus }) {

@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { ProviderView } from "../../shared/models";
 import type { SignInMethod } from "../../shared/sign-in";
+import { inWords } from "../../shared/strings";
 import { type SignInStart, useActions } from "../actions";
 import { useT } from "../i18n";
 import { request } from "../request";
@@ -120,7 +121,7 @@ function MethodStep({ provider, onBack, onStart }: StepProps & { onStart: (metho
             value: "oauth",
             label: (
               <>
-                {provider.account?.name} <AccountBadge provider={provider} />
+                {inWords([provider.account?.name ?? provider.name], t)} <AccountBadge provider={provider} />
               </>
             ),
           },
@@ -128,7 +129,7 @@ function MethodStep({ provider, onBack, onStart }: StepProps & { onStart: (metho
             value: "api_key",
             label: (
               <>
-                {provider.apiKey?.name} <KeyBadge provider={provider} />
+                {inWords([provider.apiKey?.name ?? provider.name], t)} <KeyBadge provider={provider} />
               </>
             ),
           },
@@ -143,7 +144,7 @@ function AmbientStep({ provider, onBack }: StepProps) {
   const t = useT();
   return (
     <Dialog title={provider.name} onClose={onBack} footer={<Button onClick={onBack}>{t("common.back")}</Button>}>
-      <p className="dim">{t("signIn.outside", { method: provider.apiKey?.name ?? provider.name })}</p>
+      <p className="dim">{t("signIn.outside", { method: inWords([provider.apiKey?.name ?? provider.name], t) })}</p>
     </Dialog>
   );
 }

@@ -1,6 +1,7 @@
 // One running sign-in: a dialog for the step that the main process publishes.
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { FlowStep, FlowStepOf, SignInField, SignInNote, SignInState } from "../../shared/sign-in";
+import { inWords } from "../../shared/strings";
 import { unreachable } from "../../shared/unreachable";
 import { useAgentFile } from "../agent-folder";
 import { useT } from "../i18n";
@@ -87,10 +88,11 @@ function Step({ flow }: { flow: Flow }) {
 }
 
 function StepDialog({ flow, children, ...dialog }: Omit<DialogProps, "onClose"> & { flow: Flow }) {
+  const t = useT();
   const { provider, methodName, notes, step } = flow.state;
   return (
     <Dialog
-      eyebrow={`${provider.name} · ${methodName}`}
+      eyebrow={`${provider.name} · ${inWords([methodName], t)}`}
       onClose={step.kind === "done" ? flow.onDone : flow.onBack}
       {...dialog}
     >

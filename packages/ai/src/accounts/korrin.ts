@@ -35,7 +35,7 @@ const ENDINGS = new Map<unknown, SentenceKey>([
 
 export function korrinAccount(place: AccountPlace): OAuthDefinition {
   return {
-    name: "Korrin account",
+    name: { key: "signIn.accountOf", values: { name: "Korrin" } },
     login: (callbacks, options) => login(place, callbacks, options),
     async refresh({ refresh }) {
       return tokensOf(

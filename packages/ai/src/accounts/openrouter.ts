@@ -17,7 +17,7 @@ type Page = (fields: Record<string, string>) => string;
 
 export function openRouterAccount(place: AccountPlace): OAuthDefinition {
   return {
-    name: "OpenRouter account",
+    name: { key: "signIn.accountOf", values: { name: "OpenRouter" } },
     login: (callbacks) => login(place, callbacks),
     // Never asked for: the key does not expire.
     refresh: async (stored) => stored,

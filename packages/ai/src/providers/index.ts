@@ -143,7 +143,7 @@ function signInMethods(
   definition: ProviderDefinition | undefined,
   oauth: OAuthDefinition | undefined,
 ): Provider["auth"] {
-  const { apiKey } = definition?.auth ?? { apiKey: { name: `${name} API key` } };
+  const { apiKey } = definition?.auth ?? { apiKey: { name: { key: "signIn.keyOf", values: { name } } as const } };
   return {
     ...(oauth && { oauth: { name: oauth.name, isSubscription: oauth.isSubscription === true } }),
     ...(apiKey && { apiKey: { name: apiKey.name, login: true } }),

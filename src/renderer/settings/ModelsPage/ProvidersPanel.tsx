@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { ProviderStatus, ProviderView } from "../../../shared/models";
-import type { Translate } from "../../../shared/strings";
+import { inWords, type Translate } from "../../../shared/strings";
 import { unreachable } from "../../../shared/unreachable";
 import { useActions } from "../../actions";
 import { useT } from "../../i18n";
@@ -57,7 +57,7 @@ function ProviderRow({ provider }: { provider: ProviderView }) {
   const { name, account, apiKey, status, extraUsage } = provider;
   const ways = [
     account && t(account.subscription ? "providers.subscription" : "providers.account"),
-    apiKey && (apiKey.kind === "login" ? t("providers.apiKey") : apiKey.name),
+    apiKey && (apiKey.kind === "login" ? t("providers.apiKey") : inWords([apiKey.name], t)),
   ];
   return (
     <tr>
