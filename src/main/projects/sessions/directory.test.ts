@@ -405,13 +405,13 @@ describe("deleting", () => {
     expect([await Promise.all(late), directory.snapshot().sessions]).toEqual([["refused"], []]);
   });
 
-  test("a session that the trash refuses stays listed", async () => {
-    const { directory, host, trash, create, listed } = await started();
+  test("a session that the trash refuses stays open", async () => {
+    const { directory, host, trash, create } = await started();
     const id = await create();
     host.session(id).rename("Kept");
     trash.mockRejectedValue(new Error("No trash here."));
 
     await expect(directory.delete(id)).rejects.toThrow("No trash here.");
-    await expect.poll(() => listed(id)?.title).toBe("Kept");
+    expect(host.isOpen(id)).toBe(true);
   });
 });

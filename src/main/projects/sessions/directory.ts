@@ -371,14 +371,8 @@ export class SessionDirectory {
   }
 
   private async trashFile(file: string): Promise<void> {
-    try {
-      for (const path of [file, snapshotDirOf(file)]) {
-        if (existsSync(path)) await this.options.trash(path);
-      }
-    } catch (error) {
-      // The session is closed by now; one made since the last listing would be missing from the list.
-      this.refreshInBackground();
-      throw error;
+    for (const path of [file, snapshotDirOf(file)]) {
+      if (existsSync(path)) await this.options.trash(path);
     }
   }
 

@@ -131,12 +131,16 @@ export class SessionHost {
     return this.close(id);
   }
 
-  /** Closes the session, also one that is only opening, and lets nobody open its file until that is discarded. */
+  /**
+   * Discards the session's file, which nobody can open meanwhile, and closes the session, also one that is only opening.
+   * What cannot be discarded stays open: the windows go on showing it.
+   */
   remove(id: string, file: string | undefined, discard: (file: string) => Promise<void>): Promise<void> {
     return this.inTurn(file ?? id, async () => {
+      if (file) await discard(file);
       const session = this.takeOut(id);
       if (session) await this.end(session);
-      // A first message that was on its way has made the file only now.
+      // A message that was on its way has made the file only now, or again.
       const written = session?.agent.sessionFile ?? file;
       if (written) await discard(written);
     });
