@@ -4,6 +4,7 @@ import { commandOf } from "./input";
 
 test.each<[NodeJS.Platform, Partial<KeyStroke>, string | undefined]>([
   ["darwin", { key: "ArrowLeft", meta: true }, "moveToLeftEndOfLine"],
+  ["darwin", { key: "ArrowUp", shift: true, meta: true }, "moveToBeginningOfDocumentAndModifySelection"],
   ["darwin", { key: "Backspace", meta: true }, "deleteToBeginningOfLine"],
   ["darwin", { key: "м", code: "KeyV", meta: true }, "paste"],
   ["darwin", { key: "Tab" }, undefined],
