@@ -211,6 +211,10 @@ test("a drafted commit becomes a pull request, which is mended and merged", asyn
   await page.click(inDialog("Merge"));
   await page.see({ text: "Merged" });
   expect(readFileSync(join(app.home, "gh/calls"), "utf8")).toContain("pr merge 482 --rebase");
+  git("switch", "-q", "-c", "refund-later");
+  rmSync(join(app.home, "gh/view"));
+  await comeBack();
+  await page.gone({ text: "Merged" });
 
   // With the computer's name in the prompt, the command could break in the middle of a word.
   writeFiles(app.home, { "gh/signed-out": "", ".bash_profile": "PS1='$ '" });

@@ -89,7 +89,10 @@ export function RepositoryView(props: RepositoryViewProps) {
   return (
     <>
       <Bar {...props} onOverlay={setOverlay} />
-      {!remote && <PullRequestCard className="changes-pull-request" sessionId={sessionId} running={running} />}
+      {!remote && (
+        // Each branch has its own pull request.
+        <PullRequestCard key={repo.branch} className="changes-pull-request" sessionId={sessionId} running={running} />
+      )}
       <Conflicts repo={repo} />
       {repo.filtersOff && <FiltersOff />}
       <FileList
