@@ -565,6 +565,9 @@ export const en = addSentences({
   "custom.name": "Name",
   "custom.tooMany": "Pick at most {count} models.",
   "custom.badName": "Letters, digits, dots, dashes and underscores; starts with a letter or digit.",
+  "custom.taken": "{id} is already a provider.",
+  "custom.writtenKey":
+    "{id} has a key in models.json, which would go to the new address. Change the address in that file, or use another name.",
   "custom.api": "API",
   "custom.openai": "OpenAI-compatible",
   "custom.anthropic": "Anthropic-compatible",
@@ -1320,7 +1323,7 @@ export const en = addSentences({
     "There's no model to write the message with. Pick one for the session, or write the message yourself.",
   "git.noGit": "Git isn't installed.",
   "git.noGitDetail": "Changes needs Git to show and commit what changed.",
-  "git.getGit": "Get Git",
+  "git.noGitOnServer": "Git isn't installed on the server.",
   "git.notRepo": "This folder isn't a git repository.",
   "git.notRepoDetail": "Create one to review, stage and commit what Tolvan changes.",
   "git.init": "Create a repository",

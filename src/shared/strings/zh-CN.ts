@@ -553,6 +553,9 @@ export const zhCN: typeof en = {
   "custom.name": "名称",
   "custom.tooMany": "最多选择 {count} 个模型。",
   "custom.badName": "可使用字母、数字、点、连字符和下划线，须以字母或数字开头。",
+  "custom.taken": "已有服务商 {id}。",
+  "custom.writtenKey":
+    "{id} 的密钥写在 models.json 中，更改地址后会发送到新地址。请直接在该文件中修改地址，或换一个名称。",
   "custom.api": "API",
   "custom.openai": "兼容 OpenAI",
   "custom.anthropic": "兼容 Anthropic",
@@ -1293,7 +1296,7 @@ export const zhCN: typeof en = {
   "commit.noModel": "没有可用于生成提交说明的模型。请为会话选择模型，或手动填写。",
   "git.noGit": "未安装 Git。",
   "git.noGitDetail": "「更改」需要 Git 才能显示和提交改动。",
-  "git.getGit": "下载 Git",
+  "git.noGitOnServer": "服务器上未安装 Git。",
   "git.notRepo": "此文件夹不是 Git 仓库。",
   "git.notRepoDetail": "初始化仓库后，即可审阅、暂存和提交 Tolvan 的改动。",
   "git.init": "初始化仓库",
