@@ -8,6 +8,7 @@ import {
   type ProviderDefinition,
   resolveTypedKey,
 } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import type {
   CatalogRefresh,
   CustomApi,
@@ -130,7 +131,8 @@ export class ModelCatalog {
   async saveCustom(entry: ProviderChange, apiKey: string | null): Promise<void> {
     await this.readFiles();
     const written = findProvider(editableFile(this.modelsPath), entry.id);
-    if (!written && this.runtime.getProvider(entry.id)) throw new Error(`${entry.id} is already a provider.`);
+    const values = { id: entry.id };
+    if (!written && this.runtime.getProvider(entry.id)) throw new UserError({ key: "custom.taken", values });
     requireWebUrl(entry.baseUrl);
     if (apiKey !== null) await resolveTypedKey(apiKey, entry.id);
     // A key goes only to the server that it was given for: none of an entry that was removed by hand goes to this one.
@@ -138,11 +140,7 @@ export class ModelCatalog {
     const moves = !keepsKey(this.runtime.getProvider(entry.id)?.baseUrl ?? written?.baseUrl ?? "", entry.baseUrl);
     if (moves) {
       // What the user wrote by hand is not ours to delete, but a new key replaces it.
-      if (written && holdsKey(written, apiKey === null)) {
-        throw new Error(
-          `${entry.id} has a key in models.json, which would go to the new address. Change the address in that file, or use another name.`,
-        );
-      }
+      if (written && holdsKey(written, apiKey === null)) throw new UserError({ key: "custom.writtenKey", values });
       await this.signOut(entry.id);
     }
     saveCustomProvider(this.modelsPath, entry, moves);
