@@ -1,4 +1,4 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   readdirSync,
@@ -10,6 +10,7 @@ import {
   symlinkSync,
   utimesSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { withFileLock } from "@tolvan-ai/base";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -154,11 +155,28 @@ test.each([true, false])(
   },
 );
 
+test.skipIf(process.platform === "win32")(
+  "a drive without links, on which the browser would not start, is refused",
+  () => {
+    const { folder, source } = pendingMove();
+    vi.spyOn(fs, "symlinkSync").mockImplementation(() => {
+      throw Object.assign(new Error("EPERM"), { code: "EPERM" });
+    });
+    syncBuiltinESMExports();
+    onTestFinished(() => {
+      vi.restoreAllMocks();
+      syncBuiltinESMExports();
+    });
+    expect(() => locationFor(folder, false, source)).toThrow("cannot keep its data");
+    expect(readdirSync(folder)).toEqual([]);
+  },
+);
+
 test.runIf(process.platform === "linux")(
   "a folder that takes no files is neither accepted nor started on",
   async () => {
     const { source, start } = pendingMove();
-    expect(() => locationFor("/sys", false, source)).toThrow("Tolvan cannot write in /sys.");
+    expect(() => locationFor("/sys", false, source)).toThrow("Tolvan cannot keep its data in /sys");
     writeDataLocation(source.desktop, { folder: "/sys" });
     expect(await start()).toEqual({ desktop: source.desktop });
   },

@@ -76,7 +76,13 @@ export function writeDataLocation(defaultFolder: string, location: DataLocation 
 /** Only a try tells: rights, a read-only drive and special file systems each refuse in their own way. */
 function takesFiles(folder: string): boolean {
   try {
-    fs.rmdirSync(fs.mkdtempSync(join(folder, ".tolvan-")));
+    const trial = fs.mkdtempSync(join(folder, ".tolvan-"));
+    try {
+      // Many USB drives know no links, and without one the browser does not start on its profile.
+      if (process.platform !== "win32") fs.symlinkSync("nowhere", join(trial, "link"));
+    } finally {
+      fs.rmSync(trial, { recursive: true });
+    }
     return true;
   } catch (error) {
     // The data on a full disk can still be read.

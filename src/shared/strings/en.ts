@@ -2473,7 +2473,8 @@ export const en = addSentences({
   "failure.defaultFolder": "{path} is a default folder; its sessions are listed under Default.",
   "failure.notSessionLine": "{file} is not a session file: a line is not JSON.",
   "failure.ownDataFolder": "Choose a folder outside Tolvan's own data folder.",
-  "failure.cannotWriteIn": "Tolvan cannot write in {folder}.",
+  "failure.cannotWriteIn":
+    "Tolvan cannot keep its data in {folder}: it cannot write there, or the drive, like many USB drives, does not support symbolic links.",
   "failure.untrustedSettings": "{folder} is not trusted, so its project settings do not load.",
   "failure.trustByWord":
     "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",

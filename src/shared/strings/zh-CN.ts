@@ -1073,7 +1073,7 @@ export const zhCN: typeof en = {
   "design.export": "导出",
   "design.exportPdf": "本页的 PDF",
   "design.exportPdfDeck": "PDF，每页一张幻灯片",
-  "design.exportPng": "{board} 的 PNG",
+  "design.exportPng": "PNG（{board}）",
   "design.exportPngDetail": "2×；高度超过 8,192 像素的页面会缩小",
   "design.exportHtml": "HTML 文件",
   "design.save": "保存到项目",
@@ -2416,7 +2416,8 @@ export const zhCN: typeof en = {
   "failure.defaultFolder": "{path} 是默认文件夹，其中的会话列在「默认」下。",
   "failure.notSessionLine": "{file} 不是会话文件：其中有一行不是 JSON。",
   "failure.ownDataFolder": "请选择位于 Tolvan 自身数据文件夹之外的文件夹。",
-  "failure.cannotWriteIn": "Tolvan 无法写入 {folder}。",
+  "failure.cannotWriteIn":
+    "Tolvan 无法将数据保存在 {folder}：该文件夹无法写入，或所在磁盘不支持符号链接（许多 U 盘都是如此）。",
   "failure.untrustedSettings": "{folder} 未受信任，因此不会加载它的项目设置。",
   "failure.trustByWord":
     "{folder} 目前受信任，只是因为其中没有需要信任的内容，而这次更改会改变这一点。请先在「设置 › 项目信任」中点击「信任」。",
