@@ -1323,7 +1323,7 @@ export const en = addSentences({
     "There's no model to write the message with. Pick one for the session, or write the message yourself.",
   "git.noGit": "Git isn't installed.",
   "git.noGitDetail": "Changes needs Git to show and commit what changed.",
-  "git.noGitOnServer": "Git isn't installed on the server.",
+  "git.getGit": "Get Git",
   "git.notRepo": "This folder isn't a git repository.",
   "git.notRepoDetail": "Create one to review, stage and commit what Tolvan changes.",
   "git.init": "Create a repository",

@@ -1296,7 +1296,7 @@ export const zhCN: typeof en = {
   "commit.noModel": "没有可用于生成提交说明的模型。请为会话选择模型，或手动填写。",
   "git.noGit": "未安装 Git。",
   "git.noGitDetail": "「更改」需要 Git 才能显示和提交改动。",
-  "git.noGitOnServer": "服务器上未安装 Git。",
+  "git.getGit": "下载 Git",
   "git.notRepo": "此文件夹不是 Git 仓库。",
   "git.notRepoDetail": "初始化仓库后，即可审阅、暂存和提交 Tolvan 的改动。",
   "git.init": "初始化仓库",

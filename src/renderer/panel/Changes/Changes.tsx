@@ -12,13 +12,15 @@ import { useT } from "../../i18n";
 import { leavesKeyboard } from "../../pane-keyboard";
 import { request } from "../../request";
 import { useWithinReach } from "../../servers/remote-place";
-import { Badge, Beside, Button, Empty, Note, useReport } from "../../ui";
+import { Badge, Beside, Button, Empty, LinkButton, Note, useReport } from "../../ui";
 import { PaneBar, PaneFoot } from "../PaneBar";
 import type { PaneProps } from "../panes";
 import { FileList } from "./FileList";
 import { countOf, type LastRead, type Listing, listingOf } from "./listing";
 import { RepositoryView, type SessionFacts } from "./RepositoryView";
 import "./Changes.css";
+
+const GIT_DOWNLOAD = "https://git-scm.com/downloads";
 
 /** Hands on only what the pane shows of the snapshot, so that a streaming reply does not redraw the list. */
 export function ChangesPane({ sessionId, snapshot, workspace }: PaneProps) {
@@ -119,22 +121,23 @@ function useRead(sessionId: string, scope: ChangeScope, trigger: string, readMs:
   return { last, current: answered === trigger };
 }
 
-/** On a server. On this computer the agent's turns tell what changed. */
 function NoRepository({ sessionId, kind, work }: { sessionId: string; kind: "no-git" | "not-repo"; work: GitWork }) {
   const t = useT();
   const { title, detail } = failureText("commit", { kind }, t);
   return (
     <Note className="changes-note changes-top">
-      <b>{kind === "no-git" ? t("git.noGitOnServer") : title}</b>
+      <b>{title}</b>
       {t("common.gap")}
       {detail}
-      {kind === "not-repo" && (
-        <Beside>
+      <Beside>
+        {kind === "no-git" ? (
+          <LinkButton href={GIT_DOWNLOAD}>{t("git.getGit")}</LinkButton>
+        ) : (
           <Button ref={leavesKeyboard} onClick={() => work.act(() => request("git.init", { sessionId }))}>
             {t("git.init")}
           </Button>
-        </Beside>
-      )}
+        )}
+      </Beside>
     </Note>
   );
 }
