@@ -1,4 +1,4 @@
-// Follows a session's goal and loops from outside: by the commands sent to their extensions and by what those report.
+// A session's goal and loops, as the agent's extensions keep them.
 import { isDeepStrictEqual } from "node:util";
 import { goalBudgets, goalOf, hasLoops, loopsAreOff } from "@tolvan-ai/cli";
 import {
@@ -10,13 +10,10 @@ import {
   NO_GOAL,
   readGoalCommand,
 } from "../../../shared/goal";
-import { loopMaxAgeDays, readLoopCommand } from "../../../shared/loops";
+import { loopMaxAgeDays } from "../../../shared/loops";
 import type { SessionHub } from "./options";
 
 export class SessionGoals {
-  /** Whether a loop is scheduled, as far as the desktop saw. */
-  scheduled = false;
-
   constructor(private readonly session: SessionHub) {}
 
   works(): boolean {
@@ -27,11 +24,9 @@ export class SessionGoals {
     return goalBudgets(this.session.agent.settingsManager.getSettings());
   }
 
-  /** Notes the commands in a message that is about to be sent. */
-  expect(message: string): void {
-    const loop = readLoopCommand(message);
-    if (loop && loop !== "list") this.setScheduled(loop === "schedule");
-    if (readGoalCommand(message)?.kind === "clear") this.change(NO_GOAL);
+  /** To be called with a command before it is sent: a goal that is cleared may pause on the way, which is no news. */
+  expect(command: string): void {
+    if (readGoalCommand(command)?.kind === "clear") this.change(NO_GOAL);
   }
 
   /** The goal's status line changed. */
@@ -44,26 +39,25 @@ export class SessionGoals {
     if (goalStatus(this.session.snapshot.goal) === "complete") this.change(NO_GOAL);
   }
 
+  hasLoops(): boolean {
+    return hasLoops(this.session.agent.sessionManager) ?? false;
+  }
+
   loopsState(): LoopsState {
     const { extensionRunner, settingsManager } = this.session.agent;
     if (!extensionRunner.getCommand("loop")) return { kind: "off", reason: "extension" };
     if (loopsAreOff({ settingsManager })) return { kind: "off", reason: "setting" };
     const { experimental } = settingsManager.getSettings();
     const maxAgeDays = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], experimental?.cronRecurringMaxAgeDays);
-    return { kind: "on", maxAgeDays, scheduled: this.scheduled };
+    return { kind: "on", maxAgeDays, scheduled: this.hasLoops() };
   }
 
-  setScheduled(scheduled: boolean): void {
-    if (scheduled === this.scheduled) return;
-    this.scheduled = scheduled;
-    this.session.publish({ kind: "loops", loops: this.loopsState() });
-    this.session.options.onChange();
-  }
-
-  /** The agent schedules loops too, and they end by themselves. The user is asked about them before each quit. */
+  /** The user and the agent schedule loops, which also end by themselves. */
   followLoops(): void {
-    const scheduled = hasLoops(this.session.agent.sessionManager);
-    if (scheduled !== undefined) this.setScheduled(scheduled);
+    const loops = this.loopsState();
+    if (isDeepStrictEqual(loops, this.session.snapshot.loops)) return;
+    this.session.publish({ kind: "loops", loops });
+    this.session.options.onChange();
   }
 
   private change(goal: GoalState): void {

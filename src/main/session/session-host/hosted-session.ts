@@ -181,7 +181,7 @@ export class HostedSession implements SessionHub {
       title,
       state: this.state(),
       goal: goalStatus(snapshot.goal),
-      loops: goals.scheduled,
+      loops: goals.hasLoops(),
       subagents: snapshot.statuses.some(({ key }) => key === AGENTS_STATUS),
       editor: panel.terminals.runsEditor(),
     };
@@ -417,7 +417,6 @@ export class HostedSession implements SessionHub {
   private async rebind(): Promise<void> {
     this.unsubscribe?.();
     this.decisions.dismissAll();
-    this.goals.scheduled = false;
     void this.conversation.release();
     this.panel.terminals.resetCommands(this.agent.getBackgroundCommands().map(summarizeCommand));
     if (this.agent.sessionId !== this.id) this.takeNewId();

@@ -178,6 +178,7 @@ export class SessionQueue {
     };
     try {
       await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
+      this.goals.followLoops();
     } catch (error) {
       this.session.notice("error", inWords(sentencesOf(error), this.session.options.t));
       message.onRefused?.(asWritten(message));

@@ -33,7 +33,13 @@ test.each<[string, (left: Awaited<ReturnType<typeof leftSession>>) => unknown]>(
   ["has just worked", ({ run }) => run("Yes.")],
   ["waits for the user", ({ session }) => void session.decisions.ask(siteSpec("https://a.example/", "a.example"))],
   ["has a terminal", ({ session }) => session.panel.openTerminal(null)],
-  ["has a loop", ({ session }) => session.goals.setScheduled(true)],
+  [
+    "has a loop",
+    async ({ run }) => {
+      await run(toolCall("cron_create", { schedule: "2h", prompt: "Check" }), "Done.");
+      later();
+    },
+  ],
   ["has a side conversation", ({ session }) => session.conversation.sideTask().send("Why?")],
   [
     "has its panel in a window",
