@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { inTranscript } from "../src/testing/composer";
+import { BOX, inTranscript } from "../src/testing/composer";
 import { allowRefusal, openApp } from "../src/testing/open-app";
 import { addSession, CURRENT_ROW, chooseForSession, DIALOG, focused, ROWS, row } from "../src/testing/sidebar";
 
@@ -34,6 +34,25 @@ test("a project is added, edited and removed", async () => {
   await page.click(PROJECTS, { button: "right" });
   await page.click({ text: "Remove from list" });
   await page.see({ text: "No projects yet" });
+});
+
+test("a session whose project was removed and comes back opens anew, when the user wants it", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  await addSession(app, workspaceId, "Hello");
+  await page.click(row("Hello"));
+  await page.see(inTranscript("Done."));
+  await page.click(PROJECTS, { button: "right" });
+  await page.click({ text: "Remove from list" });
+  await page.see({ text: "Start with an idea" });
+  await page.fill(BOX, "Another idea");
+
+  await app.addProject();
+  await page.see(row("Hello"));
+  expect(await page.text(BOX)).toBe("Another idea");
+  await page.click(row("Hello"));
+  await page.see(inTranscript("Done."));
 });
 
 test("a refused project keeps its dialog, with the reason and the entries", async () => {

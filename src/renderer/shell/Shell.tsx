@@ -1,6 +1,6 @@
 // The frame of a main window and of a window for one session: its history, side column, overlay, keys and commands.
 import { errorMessage } from "@tolvan-ai/base/portable";
-import { Activity, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { Activity, useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import type { SettingsPage } from "../../shared/settings";
 import { unreachable } from "../../shared/unreachable";
 import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
@@ -73,6 +73,7 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 
   useResume(actions);
   useLayoutEffect(dropSelection, [view]);
+  useLeaving(shownSession(view), snapshot, () => change({ kind: "replace", view: HOME }));
   useReopenedEdits(opening || obstacle !== null ? null : shownSession(view), notice.report);
 
   const listArrived = snapshot !== null;
@@ -198,6 +199,18 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
 function firstView(sessionOnly: string | null, start: ShellView | null): ShellView {
   if (sessionOnly !== null) return { kind: "session", sessionId: sessionOnly };
   return start ?? HOME;
+}
+
+/** For a shown session that leaves the list. With its project it may come back, and is not open then. */
+function useLeaving(shown: string | null, snapshot: WorkspacesSnapshot | null, onLeave: () => void): void {
+  const isListed = snapshot?.sessions.some(({ id }) => id === shown) ?? false;
+  const lastListed = useRef<string | null>(null);
+  const leave = useEffectEvent(onLeave);
+  useEffect(() => {
+    if (isListed) lastListed.current = shown;
+    // A new one shows before the list has it.
+    else if (shown !== null && lastListed.current === shown) leave();
+  }, [shown, isListed]);
 }
 
 /** Made once, from the first `controls`, so that no view is drawn again on their account. */
