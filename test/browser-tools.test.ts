@@ -138,7 +138,8 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
     "/": `<script>let held</script><form onsubmit="event.preventDefault(); out.textContent = 'Found ' + held">
       <input aria-label=Search oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
       <input id=day type=date aria-label=Day value=2024-01-02>
-      <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>`,
+      <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>
+      <input aria-label=Year oninput="queueMicrotask(() => this.value = this.value.replace(/\\D/g, ''))">`,
   });
   const ref = await refs();
   await call("browser_type", { ref: `[${ref("Search")}]`, text: "plum", submit: true });
@@ -147,7 +148,8 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
   expect(await value("day.value")).toBe("2024-01-02");
   for (const text_gone of ["Saving all", "SAVING ALL"])
     expect(await call("browser_wait", { text_gone, timeout: 1 })).toContain("still shows after");
-  expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”.");
+  expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”. The");
+  expect(await call("browser_type", { ref: ref("Year"), text: "MMXX" })).toContain("The page made “” of the text.");
 });
 
 test("the agent hears of a dialog that the user cancelled, or that nobody saw, and waits for no open one", async () => {

@@ -30,6 +30,7 @@ import type {
   OpenTarget,
   ReadOutcome,
   ScreenshotOutcome,
+  TypeOutcome,
 } from "./outcomes";
 import type { BrowserTab } from "./tab";
 import type { BrowserTabs } from "./tabs";
@@ -100,22 +101,24 @@ export class PageOperations {
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
   }
 
-  async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<ActOutcome> {
+  async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<TypeOutcome> {
     const { t } = this.context;
     const tab = await usePage(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
     if (answer.kind !== "typed") return refused(tab, answer);
     const activity = t("browser.activity.typed", { target: elementText(answer.target) });
     tab.control.showActivity(activity);
+    await sleep(REDRAW_MS);
+    const compared = tab.standsStill ? null : await agent(tab, "changedText", ref, text).catch(() => null);
+    const changed = compared?.kind === "compared" ? compared.changed : null;
     if (submit) {
-      await sleep(REDRAW_MS);
       // The user may have taken the tab or ended the run while the page was busy with the text.
       await tab.control.take(activity, call.signal);
       const submitted = await agent(tab, "submit", ref);
       if (submitted.kind !== "submitted") return refused(tab, submitted);
     }
     const page = await (submit ? settle(tab) : pageState(tab, true));
-    return { kind: "done", tab: tab.id, target: answer.target, page };
+    return { kind: "done", tab: tab.id, target: answer.target, page, changed };
   }
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {

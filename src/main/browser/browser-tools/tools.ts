@@ -159,7 +159,9 @@ const type = browserTool({
   },
   async run({ pages }, call, { ref, text, submit = false }) {
     const outcome = await pages.type(call, ref, text, submit);
-    return actResult(outcome, (element) => `Typed into ${element}${submit ? " and submitted it" : ""}.`);
+    const changed = outcome.kind === "done" ? outcome.changed : null;
+    const note = changed === null ? "" : ` The page made “${changed}” of the text.`;
+    return actResult(outcome, (element) => `Typed into ${element}${submit ? " and submitted it" : ""}.${note}`);
   },
 });
 

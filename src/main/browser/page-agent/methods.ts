@@ -52,6 +52,8 @@ export interface PageAgent {
   masksDrawn(): Promise<void>;
   click(ref: string, mark: string): About<"clicked"> | Refusal;
   type(ref: string, text: string, mark: string): About<"typed"> | Refusal;
+  /** What the field holds, where that is not the text that was typed. */
+  changedText(ref: string, typed: string): About<"compared", { readonly changed: string | null }> | Refusal;
   /** Sends the field's form, or presses Enter in it. */
   submit(ref: string): About<"submitted"> | Refusal;
   /** Where in the viewport the pointer reaches the element. */

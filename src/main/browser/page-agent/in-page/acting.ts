@@ -46,6 +46,12 @@ export function type(element: Element, text: string, mark: string) {
   return { kind: "typed" } as const;
 }
 
+/** What a field holds in place of the text that was typed into it: a mask or a limit may have changed that. */
+export function changedText(element: Element, typed: string): string | null {
+  const changed = takesText(element) && !isSecret(element) && clean(element.value) !== clean(typed);
+  return changed ? short(element.value) : null;
+}
+
 export function submit(element: Element): "secret" | "submitted" {
   if (isSecret(element)) return "secret";
   if (element instanceof HTMLInputElement && element.form) element.form.requestSubmit();

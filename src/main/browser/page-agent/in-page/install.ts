@@ -1,6 +1,6 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
 import type { ElementTarget, PageAgent } from "../methods";
-import { click, markFileInput, point, select, submit, type } from "./acting";
+import { changedText, click, markFileInput, point, select, submit, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
@@ -30,6 +30,8 @@ function createAgent(): PageAgent {
     check,
     click: (ref, mark) => actOn(ref, (element, target) => ({ kind: click(element, mark), target })),
     type: (ref, text, mark) => actOn(ref, (element, target) => ({ ...type(element, text, mark), target })),
+    changedText: (ref, typed) =>
+      actOn(ref, (element, target) => ({ kind: "compared", changed: changedText(element, typed), target })),
     submit: (ref) => actOn(ref, (element, target) => ({ kind: submit(element), target })),
     point: (ref, mark) => actOn(ref, (element, target) => ({ ...point(element, mark), target })),
     select: (ref, values, mark) => actOn(ref, (element, target) => ({ ...select(element, values, mark), target })),
