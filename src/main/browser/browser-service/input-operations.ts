@@ -83,7 +83,7 @@ export class InputOperations {
     const take = condition.kind === "seconds" ? use : usePage;
     const tab = await take(this.tabs, call, this.t("browser.activity.wait", { what: awaited(condition) }));
     const ended = async (kind: "met" | "timeout", seconds: number) =>
-      ({ kind, tab: tab.id, seconds, page: await pageState(tab, true) }) as const;
+      ({ kind, tab: tab.id, seconds, page: await pageState(tab, !tab.leaving) }) as const;
     if (condition.kind === "seconds") {
       await pause(condition.seconds * 1000, call.signal);
       return ended("met", condition.seconds);
@@ -91,7 +91,7 @@ export class InputOperations {
     const start = performance.now();
     for (;;) {
       const answer = await agent(tab, "check", condition).catch((error: unknown) => {
-        if (error instanceof SilentPage || tab.closed) throw error;
+        if ((error instanceof SilentPage && !tab.leaving) || tab.closed) throw error;
         // The page is between two documents.
         return { kind: "unmet" } as const;
       });

@@ -50,8 +50,8 @@ async function askAbout(tabs: BrowserTabs, tab: BrowserTab, signal: AbortSignal)
   tab.unasked = false;
 }
 
-export function stillLoading({ id }: BrowserTab): Error {
-  return new Error(`The page in tab ${id} is loading another one. Try again in a moment.`);
+export function stillLoading({ id }: BrowserTab): SilentPage {
+  return new SilentPage(`The page in tab ${id} is loading another one. Try again in a moment.`);
 }
 
 export function goneElsewhere({ id }: BrowserTab): Error {
@@ -66,6 +66,7 @@ export async function withTimeout<Value>(tab: BrowserTab, call: Promise<Value>):
   });
   if (answer) return answer[0];
   if (tab.asking !== undefined) throw heldByDialog(tab);
+  if (tab.leaving) throw stillLoading(tab);
   throw new SilentPage(silentPage(tab.id, AGENT_TIMEOUT_MS / 1000, tab.state.devtools));
 }
 
