@@ -104,7 +104,7 @@ export interface CustomProviderView {
 
 export type CustomProvidersView =
   | { readonly kind: "ok"; readonly providers: readonly CustomProviderView[] }
-  | { readonly kind: "unreadable"; readonly message: string };
+  | { readonly kind: "unreadable"; readonly fault: Sentence };
 
 /** Of one custom provider. */
 export const MAX_CUSTOM_MODELS = 2000;

@@ -2480,6 +2480,7 @@ export const en = addSentences({
     "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",
   "failure.packageBusy": "Wait until {source} is done.",
   "failure.relativePackage": "Give the full path of {source}, or open a project it is relative to.",
+  "failure.modelsNotPlain": "Tolvan edits models.json only as plain JSON:",
   "failure.notWebAddress": '"{text}" is not a web address.',
   "failure.onlyWebPages": "Only http and https pages open in the browser, not {protocol}",
   "failure.launchFileInvalid": "{path} is not valid: {error}",

@@ -2423,6 +2423,7 @@ export const zhCN: typeof en = {
     "{folder} 目前受信任，只是因为其中没有需要信任的内容，而这次更改会改变这一点。请先在「设置 › 项目信任」中点击「信任」。",
   "failure.packageBusy": "请等待 {source} 处理完成。",
   "failure.relativePackage": "请填写 {source} 的完整路径，或先打开一个项目，相对路径以它为准。",
+  "failure.modelsNotPlain": "Tolvan 只能编辑纯 JSON 格式的 models.json：",
   "failure.notWebAddress": "“{text}”不是网址。",
   "failure.onlyWebPages": "浏览器只能打开 http 和 https 页面，不能打开 {protocol}",
   "failure.launchFileInvalid": "{path} 无效：{error}",

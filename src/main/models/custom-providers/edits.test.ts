@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { inEnglish } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import type { CustomModelEntry } from "../../../shared/models";
 import { tempFolder } from "../../../testing/folders";
@@ -79,11 +80,12 @@ test("makes a private file, in which names such as __proto__ are ordinary", () =
 });
 
 test.each([
-  ['{"providers": {"own": {"apiKey": sk-secret}}}', /^not valid JSON$/],
+  ['{"providers": {"own": {"apiKey": sk-secret}}}', /models\.json is not valid JSON\.$/],
   ['{"providers": {"own": {"models": [{"id": "m", "contextWindow": "8k"}]}}}', /has no "providers" object\.$/],
 ])("shows why %s is unreadable without quoting it, and never writes over it", (content, message) => {
   const file = modelsFile(content);
-  expect(file.view()).toEqual({ kind: "unreadable", message: expect.stringMatching(message) });
+  const view = file.view();
+  expect(view.kind === "unreadable" && inEnglish([view.fault])).toMatch(message);
   expect(() => saveCustomProvider(file.path, { id: "new", ...ENDPOINT, models: null })).toThrow("only as plain JSON");
   expect(file.text()).toBe(content);
 });

@@ -4,7 +4,16 @@ import { existsSync } from "node:fs";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { getSupportedThinkingLevels, ModelEntry, ProviderEntry, thinkingWords } from "@tolvan-ai/ai";
-import { errorMessage, isRecord, ownValue, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
+import {
+  isRecord,
+  ownValue,
+  parseJson,
+  readTextFileSync,
+  type Sentence,
+  sentencesOf,
+  UserError,
+  writeFileAtomicSync,
+} from "@tolvan-ai/base";
 import { type CustomModelView, type CustomProvidersView, isWebUrl, type ModelCost } from "../../../shared/models";
 
 /** Faults elsewhere in an entry are the agent's to tell, and no reason against an edit. */
@@ -30,20 +39,21 @@ export type OwnModel = Static<typeof OwnModel>;
 type OwnProvider = Static<typeof OwnProvider>;
 type ModelsFile = Static<typeof ModelsFile>;
 
-function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; message: string } {
+function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; fault: Sentence } {
   if (!existsSync(path)) return { kind: "ok", data: { providers: {} } };
   try {
-    const data = parseJson(readTextFileSync(path));
+    const data = parseJson(readTextFileSync(path), path);
     if (Value.Check(ModelsFile, data)) return { kind: "ok", data };
-    return { kind: "unreadable", message: `${path} has no "providers" object.` };
+    return { kind: "unreadable", fault: `${path} has no "providers" object.` };
   } catch (error) {
-    return { kind: "unreadable", message: errorMessage(error) };
+    const [fault = ""] = sentencesOf(error);
+    return { kind: "unreadable", fault };
   }
 }
 
 export function editableFile(path: string): ModelsFile {
   const file = readModelsFile(path);
-  if (file.kind === "unreadable") throw new Error(`Tolvan edits models.json only as plain JSON: ${file.message}`);
+  if (file.kind === "unreadable") throw new UserError({ key: "failure.modelsNotPlain" }, file.fault);
   return file.data;
 }
 

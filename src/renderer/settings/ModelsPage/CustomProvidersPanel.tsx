@@ -3,6 +3,7 @@ import { Brain, Image, Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { CustomModelView, CustomProvidersView, CustomProviderView } from "../../../shared/models";
+import { inWords } from "../../../shared/strings";
 import { useAgentFile } from "../../agent-folder";
 import { useT } from "../../i18n";
 import { CustomModelDialog, type EditedModel } from "../../models/CustomModelDialog";
@@ -16,7 +17,9 @@ import "./CustomProvidersPanel.css";
 
 export function CustomProvidersPanel({ custom, error }: { custom: CustomProvidersView; error: string | null }) {
   const t = useT();
-  const lead = custom.kind === "unreadable" ? t("custom.unreadable", { message: custom.message }) : undefined;
+  // Its text ends the sentence itself.
+  const fault = custom.kind === "unreadable" && inWords([custom.fault], t).replace(/[.。]$/, "");
+  const lead = fault ? t("custom.unreadable", { message: fault }) : undefined;
   return (
     <>
       <Trouble lead={lead} error={error} />
