@@ -1,4 +1,5 @@
 // The questions that one session waits on. Each closes exactly once: the first ending wins.
+import { MAX_TIMER_MS } from "@tolvan-ai/base";
 import type { DialogOptions } from "@tolvan-ai/cli";
 import type { Decision, DecisionAnswer, DecisionRequest, SessionEvent } from "../../shared/session";
 
@@ -27,9 +28,6 @@ interface OpenDecision {
   drop(): void;
   explain(language: string): Promise<string> | undefined;
 }
-
-/** A timer with a longer delay would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export class DecisionQueue {
   private readonly open = new Map<string, OpenDecision>();
@@ -63,7 +61,7 @@ export class DecisionQueue {
       signal?.addEventListener("abort", drop, { signal: closing.signal });
       if (timeout) {
         const timedOut = () => close(spec.dismissed, { kind: "timed-out", seconds: Math.round(timeout / 1000) });
-        const timer = setTimeout(timedOut, Math.min(timeout, LONGEST_TIMER_MS));
+        const timer = setTimeout(timedOut, Math.min(timeout, MAX_TIMER_MS));
         closing.signal.addEventListener("abort", () => clearTimeout(timer));
       }
       this.open.set(id, {

@@ -14,4 +14,4 @@ export {
   UserError,
 } from "./user-error";
 export { errorCode, isMissing, isRecord, once, ownValue, setOwnValue, startOf } from "./values";
-export { limitedSignal, rejectOnAbort, unlessAborted, within } from "./waiting";
+export { limitedSignal, MAX_TIMER_MS, rejectOnAbort, unlessAborted, within } from "./waiting";

@@ -1,6 +1,9 @@
 // Waits that other people's code cannot make endless. Each ends only the wait: the work itself goes on, unless it heeds
 // a `limitedSignal`.
 
+/** A timer that is set for longer fires at once. */
+export const MAX_TIMER_MS = 2 ** 31 - 1;
+
 /** The work's value, or undefined once the signal has fired and the grace has passed. */
 export function unlessAborted<Value>(
   work: Promise<Value>,

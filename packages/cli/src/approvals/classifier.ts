@@ -3,7 +3,7 @@
 import { resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isRecord, parseJson, realPath } from "@tolvan-ai/base";
+import { isRecord, MAX_TIMER_MS, parseJson, realPath } from "@tolvan-ai/base";
 import type { ApprovalSubject } from "../api/decisions";
 import { askFastModel, cutMiddle, fastModel } from "../conversation";
 import { type SessionManager, saidByUser } from "../session-manager";
@@ -17,8 +17,6 @@ export type Classification =
 type AutoModeRules = NonNullable<NonNullable<Settings["permissions"]>["autoMode"]>;
 
 export const CLASSIFIER_TIMEOUT_MS = 10_000;
-/** A timer set for longer fires at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const WORDS_LIMIT = 8_000;
 const CASE_LIMIT = 60_000;
 const REASON_LIMIT = 500;
@@ -102,7 +100,7 @@ function readAnswer(text: string): Classification {
 export async function classify(call: CallPermit, subject: ApprovalSubject, folder: string): Promise<Classification> {
   const { context } = call;
   const rules = context.settingsManager.getSettings().permissions?.autoMode ?? {};
-  const limitMs = Math.min(rules.classifier?.timeouts?.stage1Ms ?? CLASSIFIER_TIMEOUT_MS, LONGEST_TIMER_MS);
+  const limitMs = Math.min(rules.classifier?.timeouts?.stage1Ms ?? CLASSIFIER_TIMEOUT_MS, MAX_TIMER_MS);
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(), limitMs);
   try {

@@ -3,13 +3,12 @@ import { once } from "node:events";
 import { basename } from "node:path";
 import { Readable } from "node:stream";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { errorMessage, type Program, startProgram, within } from "@tolvan-ai/base";
+import { errorMessage, MAX_TIMER_MS, type Program, startProgram, within } from "@tolvan-ai/base";
 import { exists } from "./files";
 
 const QUIET_MS = 500;
 const MAX_QUIET_WAITS = 4;
 const LATEST_START_MS = 5_000;
-export const MAX_TIMER_MS = 2 ** 31 - 1;
 
 // Node gives a child sockets, which Linux cannot open again as /dev/stdout or /dev/stderr, as many scripts do. This
 // puts one real pipe in between, which also keeps the order of output and errors. Descriptor 3 closes with the start of

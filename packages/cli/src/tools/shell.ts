@@ -1,11 +1,11 @@
 // The tools "bash" and "powershell".
 import { Type } from "@sinclair/typebox";
-import { within } from "@tolvan-ai/base";
+import { MAX_TIMER_MS, within } from "@tolvan-ai/base";
 import type { ToolResult } from "../api/records";
 import { defineTool, type ToolContext, type ToolDefinition, textResult } from "../api/tool-definition";
 import { getPowerShellConfig, getShellConfig } from "../environment";
 import type { BackgroundCommands } from "./background";
-import { type BashOperations, execFailureText, MAX_TIMER_MS, runShell } from "./process";
+import { type BashOperations, execFailureText, runShell } from "./process";
 import { pathWithRipgrep } from "./ripgrep";
 import { RunningCommand } from "./running-command";
 import { throttle } from "./throttle";

@@ -1,5 +1,6 @@
 // What the agent's tools do to files and processes, done on a machine. They name every path by its mirror.
 import { posix } from "node:path";
+import { MAX_TIMER_MS } from "@tolvan-ai/base";
 import type {
   BashOperations,
   EditOperations,
@@ -14,7 +15,6 @@ import type { RemotePaths } from "../remote-paths";
 import { globMatcher } from "./glob";
 
 const MAX_READ_BYTES = 52_428_800;
-const MAX_TIMER_MS = 2 ** 31 - 1;
 const COMMAND_VARIABLES = [
   "TOLVAN_SESSION_ID",
   "TOLVAN_PROVIDER",

@@ -1,6 +1,6 @@
 // Runs one hook: a command, an HTTP call or a question to a model. Each gets the event as JSON.
 import { proxiedFetch, proxyVariables } from "@tolvan-ai/ai";
-import { errorMessage } from "@tolvan-ai/base";
+import { errorMessage, MAX_TIMER_MS } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { askFastModel, namedModel } from "../../conversation";
 import { getShellConfig } from "../../environment";
@@ -9,7 +9,6 @@ import type { HookRow } from "./config";
 import { BLOCKING_EXIT_CODE, type HookOutcome, readOutput, readVerdict } from "./outcome";
 
 const DEFAULT_TIMEOUT_SECONDS = 60;
-const MAX_TIMER_MS = 2 ** 31 - 1;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_REASON_LENGTH = 10_000;
 const MAX_JUDGED_LENGTH = 200_000;

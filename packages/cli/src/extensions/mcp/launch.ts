@@ -1,6 +1,6 @@
 // How to reach a configured server, with "${NAME}" read from the environment.
 import { resolve } from "node:path";
-import { isRecord, ownValue } from "@tolvan-ai/base";
+import { isRecord, MAX_TIMER_MS, ownValue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { expandHome } from "../../environment";
 import type { ConfiguredServer, McpServerSpec } from "./config";
@@ -26,7 +26,7 @@ export interface Launch {
 const SECRET_NAME = /key|token|secret|passw|auth|credential|cookie/i;
 
 function positive(value: unknown, otherwise: number): number {
-  return typeof value === "number" && value > 0 ? Math.min(value, 2 ** 31 - 1) : otherwise;
+  return typeof value === "number" && value > 0 ? Math.min(value, MAX_TIMER_MS) : otherwise;
 }
 
 export function launchOf(

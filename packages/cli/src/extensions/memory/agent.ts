@@ -2,7 +2,7 @@
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { Message, ToolCallPart } from "@tolvan-ai/ai";
-import { errorMessage, limitedSignal } from "@tolvan-ai/base";
+import { errorMessage, limitedSignal, MAX_TIMER_MS } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { fastModel, userMessage } from "../../conversation";
 import { quoted } from "../quoting";
@@ -63,7 +63,7 @@ async function perform(call: ToolCallPart, folder: string, known: Map<string, st
 export async function runMemoryAgent(job: Job, ctx: ExtensionContext, stop: AbortSignal): Promise<string[]> {
   const { agentMaxTurns = job.turns, agentTimeoutMinutes = job.minutes } =
     ctx.settingsManager.getSettings().memory ?? {};
-  const limitMs = Math.min(Math.ceil(agentTimeoutMinutes * 60_000), 2 ** 31 - 1);
+  const limitMs = Math.min(Math.ceil(agentTimeoutMinutes * 60_000), MAX_TIMER_MS);
   const signal = limitMs > 0 ? limitedSignal(stop, limitMs) : stop;
   const [model, folder] = [fastModel(ctx), memoryFolder(ctx)];
   const shown = fitting((await readMemories(folder)).memories, Math.min(SHOWN_CHARACTERS, model.contextWindow));

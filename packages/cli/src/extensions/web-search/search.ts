@@ -2,7 +2,7 @@
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { emptyUsage, type Model, presentable, priceUsage, proxiedFetch, type Usage } from "@tolvan-ai/ai";
-import { errorMessage, isRecord, tryParseJson } from "@tolvan-ai/base";
+import { errorMessage, isRecord, MAX_TIMER_MS, tryParseJson } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { readBody } from "../read-body";
 import { searchEndpoint } from "./endpoint";
@@ -49,7 +49,7 @@ export async function search(query: string, stop: AbortSignal, ctx: ExtensionCon
   const { webExtractor = true, timeoutMs } = settingsManager.getSettings().webSearch ?? {};
   const { provider, modelId } = searchEndpoint(ctx);
   const { apiKey, headers } = (await modelRuntime.getAuth(provider.id))?.auth ?? {};
-  const limitMs = Math.min(Math.ceil(timeoutMs || DEFAULT_TIMEOUT_MS), 2 ** 31 - 1);
+  const limitMs = Math.min(Math.ceil(timeoutMs || DEFAULT_TIMEOUT_MS), MAX_TIMER_MS);
   const timeout = AbortSignal.timeout(limitMs);
   try {
     const response = await proxiedFetch(settingsManager.getRequestSettings().proxy)(`${provider.baseUrl}/responses`, {
