@@ -154,13 +154,18 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
 
 test("the agent hears of a dialog that the user cancelled, or that nobody saw, and waits for no open one", async () => {
   const { app, call, refs, sessionId } = await agentAt({
-    "/": `<button onclick="document.title = confirm('Really?')">Delete</button>`,
+    "/": `<button onclick="document.title = confirm('Really?')">Delete</button>
+      <a href="/next" onclick="onbeforeunload = (event) => event.preventDefault()">Next</a>`,
   });
-  const ref = (await refs())("Delete");
+  const refOf = await refs();
+  const ref = refOf("Delete");
   const answer = async (button: string) => (await app.driver.overlay(app.window)).click({ text: button });
   const clicked = call("browser_click", { ref });
   await answer("Cancel");
   expect(await clicked).toContain("the dialog “Really?”, and the user cancelled it.");
+  const left = call("browser_click", { ref: refOf("Next") });
+  await answer("Cancel");
+  expect(await left).toContain("the dialog “Leave this page?”, and the user cancelled it.");
 
   await (await app.driver.view(app.window)).click("button");
   await app.driver.overlay(app.window);

@@ -213,8 +213,7 @@ export class BrowserTab {
       this.asking = undefined;
     });
     session.onEvent((method, params) => {
-      if (method === "Page.javascriptDialogOpening")
-        this.asking = (stringField(params, "message") ?? "").slice(0, DIALOG_LIMIT);
+      if (method === "Page.javascriptDialogOpening") this.asking = dialogText(params);
       else if (method === "Page.javascriptDialogClosed") this.noteAnswer(field(params, "result") === true);
       else this.recorder.handle(method, params);
     });
@@ -316,6 +315,12 @@ export class BrowserTab {
     this.view?.page.closeDevTools();
     view.page.close();
   }
+}
+
+/** The question before a page with unsaved work is left comes without a text. */
+function dialogText(dialog: unknown): string {
+  if (field(dialog, "type") === "beforeunload") return "Leave this page?";
+  return (stringField(dialog, "message") ?? "").slice(0, DIALOG_LIMIT);
 }
 
 function devtoolsKey({ type, repeat, key, code, shift, control, alt, meta }: KeyPress): boolean {
