@@ -27,6 +27,8 @@ import { followStream } from "../../testing/stream-follower";
 import type { Files } from "../../testing/write-files";
 import { htmlExport } from "../design/design-export";
 import { FileIndex } from "../files/file-index";
+import { GitService } from "../git/git-service";
+import { machineGitFiles, machineToolRunner } from "./machine-tools";
 import { firstMirror, makeLocalFolder, RemotePaths } from "./remote-paths";
 import { machineGit, remoteTarget } from "./remote-session";
 
@@ -405,6 +407,18 @@ sshTest("a git that is too old for us is told as that", async () => {
   git("add", "-A");
   const { target } = await onServer({}, { folder: root, path: [old] });
   await expect(target().git.unstage(root, "a.txt", null)).rejects.toThrow("Git on atlas is too old");
+});
+
+sshTest("a repository whose git hangs is not taken for a folder without one", async () => {
+  const slow = tempFolder();
+  writeScript(slow, "git", "exec sleep 100");
+  const { machine, folder } = await onServer({ "app/.git/HEAD": "" }, { path: [slow] });
+  const run = machineToolRunner(machine, "atlas");
+  const git = new GitService((tool, request) => run(tool, { ...request, timeoutMs: 500 }), machineGitFiles(machine));
+  expect(await git.read(folder, { kind: "uncommitted" }, [])).toEqual({
+    kind: "not-repo",
+    refusal: "The command did not end in time.",
+  });
 });
 
 sshTest("a design is not exported without a file that a lost link has kept from it", async () => {
