@@ -190,6 +190,31 @@ test("the chord of a pane leads back from it, to a question if there is one, whi
   await page.see(DOCK);
 });
 
+test("what was begun in a side question or the message box goes on at its end when that comes back", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { sessionId } = await showProjectSession(app);
+  const side = ".side-task-box textarea";
+  await page.click({ label: "Side task" });
+  await page.see(`${side}:focus`);
+  await page.type("Why");
+  await page.press("Control+Shift+E");
+  await page.gone(side);
+  await page.click(panelTab("Side task"));
+  await page.see(`${side}:focus`);
+  await page.type(" not?");
+  expect(await page.text(side)).toBe("Why not?");
+
+  await page.fill(BOX, "One");
+  const questions = [{ question: "Which?", header: "Kind", options: [{ label: "Cups" }, { label: "Plates" }] }];
+  app.server.reply(toolCall("ask_user_question", { questions }), "Fine.");
+  await app.request("session.prompt", { sessionId, text: "Ask", images: [] });
+  await page.click({ text: "Cups", within: DOCK });
+  await page.see(`${BOX}:focus`);
+  await page.type(" two");
+  expect(await page.text(BOX)).toBe("One two");
+});
+
 test("Select All keeps to the conversation or the pane, and does not outlast the view", async () => {
   const app = await openApp();
   const { page } = app;

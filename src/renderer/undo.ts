@@ -1,6 +1,7 @@
 /**
  * React writes each change into a text area's default value as well. That ends what the engine would undo at once, and
- * Ctrl+Z takes back letter by letter. Only the first default value, before the area is on the page, has an effect.
+ * Ctrl+Z takes back letter by letter. Only the first default value, before the area is on the page, has an effect; the
+ * caret, which the engine leaves in front of it, goes behind what the user has begun to write.
  */
 export function keepTypingTogether(): void {
   const { prototype } = HTMLTextAreaElement;
@@ -10,7 +11,9 @@ export function keepTypingTogether(): void {
   Object.defineProperty(prototype, "defaultValue", {
     ...original,
     set(this: HTMLTextAreaElement, text: string) {
-      if (!this.isConnected) set.call(this, text);
+      if (this.isConnected) return;
+      set.call(this, text);
+      this.setSelectionRange(text.length, text.length);
     },
   });
 }

@@ -60,9 +60,6 @@ export function GoalDialog({ sessionId, mode, objective, trusted, onClose }: Goa
           data-autofocus
           value={text}
           onValue={setText}
-          onFocus={({ currentTarget }) =>
-            text === objective && currentTarget.setSelectionRange(text.length, text.length)
-          }
           onKeyDown={(event) => isModEnter(event) && start()}
         />
       </Field>

@@ -28,7 +28,7 @@ export function MessageBox(props: MessageBoxProps) {
   const { sessionId, waiting, run, approval } = props;
   const t = useT();
   const keys = useSendKeys();
-  const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting, props.hidden);
+  const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting);
   const { send, runCommand, failure, showFailure } = useSending(sessionId);
   const attaching = useAttaching(sessionId, waiting, showFailure);
   const completion = useCompletion(props.completion ?? null, { text, caret }, (picked, enter) =>

@@ -8,7 +8,7 @@ import { rewrite } from "./rewrite";
 /** What is being typed in or answered: the box does not take the keyboard from there. */
 const OCCUPIED = "input, textarea, [contenteditable], dialog, [role=dialog], [role=menu]";
 
-export function useMessageText(key: DraftKey, waiting: boolean, hidden: boolean) {
+export function useMessageText(key: DraftKey, waiting: boolean) {
   const ref = useRef<HTMLTextAreaElement>(null);
   const { text, attachments } = useDraft(key);
   const [caret, setCaret] = useState(text.length);
@@ -26,11 +26,6 @@ export function useMessageText(key: DraftKey, waiting: boolean, hidden: boolean)
     ref.current?.setSelectionRange(placed.caret, placed.caret);
     setCaret(placed.caret);
   }, [placed]);
-  // The field that comes back after questions or a plan is a new one, whose caret stands before the text.
-  useLayoutEffect(() => {
-    const end = ref.current?.value.length ?? 0;
-    if (!hidden) ref.current?.setSelectionRange(end, end);
-  }, [hidden]);
 
   useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
 
