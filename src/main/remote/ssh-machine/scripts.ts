@@ -114,8 +114,8 @@ export function hangUpLine(process: WatchedProcess): string {
 /** Calls their watchers off for as long as the connection that runs this lives. */
 export function callOffScript(processes: Iterable<WatchedProcess>): string {
   const lines = Array.from(processes, (process) => {
-    const calls = `while serves $PPID && kill -USR1 ${process.watcher}; do sleep ${WAIT_SECONDS}; done`;
-    return `{ ${isWatched(process)} && ${calls}; } </dev/null >/dev/null 2>&1 &`;
+    const call = `${isWatched(process)} && kill -USR1 ${process.watcher}`;
+    return `while serves $PPID && ${call}; do sleep ${WAIT_SECONDS}; done </dev/null >/dev/null 2>&1 &`;
   });
   return [SERVES, ...lines].join("\n");
 }
