@@ -147,6 +147,16 @@ test("follows a redirect within the origin only, and names no password when list
   await expect(catalog.fetchModels(null, API, origin, null)).rejects.toThrow("Most such addresses end in /v1.");
 });
 
+test("an answer without end is no model list", async () => {
+  const { origin } = await endpoint((response) => {
+    const piece = "x".repeat(1_000_000);
+    const send = () => response.write(piece, (error) => error || send());
+    send();
+  });
+  const { catalog } = await openCatalog();
+  await expect(catalog.fetchModels(null, API, `${origin}/v1`, null)).rejects.toThrow("did not answer with JSON.");
+});
+
 test("a stored key does not follow its provider to another server", async () => {
   const { catalog, agentDir } = await openCatalog();
   const save = (baseUrl: string, key: string | null) =>

@@ -1,11 +1,12 @@
 // Asks an endpoint which models it serves.
 import { STATUS_CODES } from "node:http";
-import { text } from "node:stream/consumers";
 import { listRequest, type Outgoing, transportFor, usableAddress } from "@tolvan-ai/ai";
 import { errorCode, errorMessage, type Sentence, tryParseJson, UserError } from "@tolvan-ai/base";
+import { readBody } from "@tolvan-ai/cli";
 import { type CustomApi, isWebUrl } from "../../../shared/models";
 
 const MAX_REDIRECTS = 5;
+const MAX_ANSWER_BYTES = 20_000_000;
 
 interface Reach {
   readonly signal: AbortSignal;
@@ -52,7 +53,7 @@ async function get(outgoing: Outgoing, reach: Reach, redirects = 0): Promise<{ s
   const send = await transportFor(reach.proxy);
   const answer = await send(outgoing, reach.signal);
   const { statusCode: status, headers } = answer;
-  const body = await text(answer.body);
+  const body = String((await readBody(answer.body, MAX_ANSWER_BYTES)) ?? "");
   const next = status >= 300 && status < 400 && headers.location && URL.parse(headers.location, outgoing.url);
   if (next && next.origin === outgoing.url.origin && redirects < MAX_REDIRECTS)
     return get({ ...outgoing, url: next }, reach, redirects + 1);
