@@ -10,16 +10,21 @@ export function scheduleNote(schedule: LoopSchedule, maxAgeDays: number, now: nu
   const check = loopCadence(schedule.count, schedule.unit);
   if (check.kind === "too-long") return t("loop.noteTooLong", { days: check.days });
   const { cadence, rounded, monthly } = check;
+  const { cron, unit, step } = cadence;
+  const interval = {
+    asked: t(`loops.${schedule.unit}`, { count: schedule.count }),
+    used: t(`loops.${unit}s`, { count: step }),
+  };
   const next = {
     time: runTime(nextRun(cadence, now), now),
     zone: new Intl.DateTimeFormat().resolvedOptions().timeZone,
     minutes: Math.max(1, Math.round(startSpread(cadence) / MINUTE)),
   };
   const sentences = [
-    rounded ? t("loop.noteRounded", { ...rounded, cron: cadence.cron }) : t("loop.noteCron", { cron: cadence.cron }),
+    rounded ? t("loop.noteRounded", { ...interval, cron }) : t("loop.noteCron", { cron }),
     monthly && t("loop.noteMonthly"),
     t("loop.noteNext", next),
-    cadence.unit !== "minute" && t("loop.noteDst"),
+    unit !== "minute" && t("loop.noteDst"),
     maxAgeDays === 0
       ? t("loop.noteNoExpiry")
       : t(maxAgeDays === 1 ? "loop.noteExpiryOne" : "loop.noteExpiry", { days: maxAgeDays }),

@@ -15,19 +15,18 @@ function cadence(count: number, unit: LoopUnit): LoopCadence {
   return check.cadence;
 }
 
-test.each<[number, LoopUnit, string, string | null, boolean]>([
-  [7, "minutes", "*/6 * * * *", "6m", false],
-  [8, "minutes", "*/10 * * * *", "10m", false],
-  [59, "minutes", "*/30 * * * *", "30m", false],
-  [60, "minutes", "0 */1 * * *", null, false],
-  [90, "minutes", "0 */2 * * *", "2h", false],
-  [17, "hours", "0 */12 * * *", "12h", false],
-  [18, "hours", "0 0 * * *", "1d", false],
-  [24, "hours", "0 0 * * *", null, false],
-  [36, "hours", "0 0 */2 * *", "2d", true],
-  [30, "days", "0 0 */30 * *", null, true],
-])("%i %s repeat on %s", (count, unit, cron, used, monthly) => {
-  const rounded = used && { asked: `${count}${unit[0]}`, used };
+test.each<[number, LoopUnit, string, boolean, boolean]>([
+  [7, "minutes", "*/6 * * * *", true, false],
+  [8, "minutes", "*/10 * * * *", true, false],
+  [59, "minutes", "*/30 * * * *", true, false],
+  [60, "minutes", "0 */1 * * *", false, false],
+  [90, "minutes", "0 */2 * * *", true, false],
+  [17, "hours", "0 */12 * * *", true, false],
+  [18, "hours", "0 0 * * *", true, false],
+  [24, "hours", "0 0 * * *", false, false],
+  [36, "hours", "0 0 */2 * *", true, true],
+  [30, "days", "0 0 */30 * *", false, true],
+])("%i %s repeat on %s", (count, unit, cron, rounded, monthly) => {
   expect(loopCadence(count, unit)).toMatchObject({ cadence: { cron }, rounded, monthly });
 });
 

@@ -14,7 +14,7 @@ export type CadenceCheck =
   | {
       readonly kind: "valid";
       readonly cadence: LoopCadence;
-      readonly rounded: { readonly asked: string; readonly used: string } | null;
+      readonly rounded: boolean;
       /** A day step counts from the 1st, so it restarts each month. */
       readonly monthly: boolean;
     }
@@ -70,10 +70,7 @@ export function loopCadence(count: number, unit: LoopUnit): CadenceCheck {
   const minutes = count * MINUTES_OF[unit];
   const cadence = cadenceFor(minutes);
   if (cadence.unit === "day" && cadence.step > MAX_DAY_STEP) return { kind: "too-long", days: cadence.step };
-  const exact = cadence.step * MINUTES_OF[`${cadence.unit}s`] === minutes;
-  const rounded = exact
-    ? null
-    : { asked: `${count}${unit.charAt(0)}`, used: `${cadence.step}${cadence.unit.charAt(0)}` };
+  const rounded = cadence.step * MINUTES_OF[`${cadence.unit}s`] !== minutes;
   return { kind: "valid", cadence, rounded, monthly: cadence.unit === "day" && cadence.step > 1 };
 }
 

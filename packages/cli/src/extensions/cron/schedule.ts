@@ -37,10 +37,11 @@ export function readInterval(text: string): Schedule | undefined {
   const { cadence, rounded } = check;
   return {
     describe(inWords) {
-      const interval = inWords([{ key: `loops.${cadence.unit}`, values: { count: cadence.step } }]);
+      const interval = inWords([{ key: `loops.${cadence.unit}s`, values: { count: cadence.step } }]);
+      const asked = inWords([{ key: `loops.${unit}`, values: { count } }]);
       return inWords([
         rounded
-          ? { key: "loops.everyRounded", values: { interval, asked: rounded.asked } }
+          ? { key: "loops.everyRounded", values: { interval, asked } }
           : { key: "loops.every", values: { interval } },
       ]);
     },
