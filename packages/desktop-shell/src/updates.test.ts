@@ -15,7 +15,7 @@ async function clientOfRelease() {
     rmSync(root, { recursive: true });
   });
   const [folder, ran] = [join(root, "updates"), join(root, "ran")];
-  feed.publish({ version: "1.10.0", notes: "Faster." }, `#!/bin/sh\necho "with: $*" > ${ran}\n`);
+  feed.publish({ version: "1.10.0", notes: "Faster." }, `#!/bin/sh\necho "with: $*$SET_SINCE" > ${ran}\n`);
   const client = new FeedClient({ ...feed, fetch }, { version: "1.9.0", folder, quit: vi.fn() });
   return { feed, client, folder, ran };
 }
@@ -26,6 +26,8 @@ test("a checked download is installed at an ordinary quit too, without a restart
   const progress = vi.fn();
   await client.download(progress);
   expect(progress).toHaveBeenLastCalledWith(100);
+  vi.stubEnv("SET_SINCE", "by the app, for its programs");
+  onTestFinished(() => void vi.unstubAllEnvs());
   await client.startInstaller();
   await expect.poll(() => existsSync(ran) && readFileSync(ran, "utf8")).toBe("with: \n");
 });

@@ -16,6 +16,8 @@ import type { FoundUpdate, UpdateClient, UpdateFeed } from "./types";
 const RELEASE_FILE = "latest.json";
 const MAX_RELEASE_BYTES = 1024 * 1024;
 const PATIENCE_MS = 60_000;
+/** The app changes its own for the programs that it starts. The next run of the app finds its folders anew. */
+const FIRST_ENVIRONMENT = { ...process.env };
 const VERSION = /^(\d+\.\d+\.\d+)(?:-([\w.-]+))?(?:\+[\w.-]+)?$/;
 
 interface Installer {
@@ -85,7 +87,7 @@ export class FeedClient implements UpdateClient {
     const hash = createHash("sha512");
     for await (const piece of readFileChunks(file)) hash.update(piece);
     if (hash.digest("base64") !== sha512) throw new Error(`${file} has changed since it was downloaded.`);
-    await once(startIndependentProgram(file, this.restart ? ["--restart"] : []), "spawn");
+    await once(startIndependentProgram(file, this.restart ? ["--restart"] : [], { env: FIRST_ENVIRONMENT }), "spawn");
   }
 
   private async save({ name, size, sha512 }: Installer, path: string, progress: (percent: number) => void) {
