@@ -169,16 +169,22 @@ test("questions are paged and sent together, and left alone they take the recomm
   await page.type(" tests");
   expect(await page.text(BOX)).toBe("and also tests");
 
-  const later = createHold();
-  app.server.reply({ ...ask(question("Interrupting")), hold: later }, "Noted again.");
-  await say(app, "Choose");
-  await page.click({ label: /^Approval mode/ });
-  await page.see("[role=menu]");
-  later.release();
-  await page.see(DOCK);
-  await page.press("Enter");
-  await page.click(inDock(/Tax/));
-  expect(await toldBefore(app, "Noted again.")).toContain("Tax");
+  // The next Enter is meant for what they are at.
+  for (const [place, go] of [
+    ["a menu", () => page.click({ label: /^Approval mode/ })],
+    ["the conversation", () => page.evaluate(`document.querySelector(".transcript button").focus()`)],
+  ] as const) {
+    const later = createHold();
+    app.server.reply({ ...ask(question("Interrupting")), hold: later }, `Heard in ${place}.`);
+    await say(app, "Choose");
+    await later.reached;
+    await go();
+    later.release();
+    await page.see(DOCK);
+    await page.press("Enter");
+    await page.click(inDock(/Tax/));
+    expect(await toldBefore(app, `Heard in ${place}.`)).toContain("Tax");
+  }
 
   await app.request("settings.setDesktop", { change: { kind: "questionTimeout", value: "30" } });
   app.server.reply(ask(question("Five", { recommended: 2 })), "Went on.");

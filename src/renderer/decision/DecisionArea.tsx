@@ -53,8 +53,8 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
     // The message box, where it is not replaced: the user goes on writing there.
     const inBox = area.current.parentElement?.contains(activeElement);
     if (inBox && drafted) return;
-    // Somebody who is in the middle of a sentence, or walks through a pane, would answer with their next space or Enter.
-    const writing = interrupts || drafted || (!inBox && activeElement?.matches(":read-write, .panel-body *"));
+    // Somebody who is in the middle of a sentence, or walks by keyboard, would answer with their next space or Enter.
+    const writing = interrupts || drafted || (!inBox && activeElement?.matches(":focus-visible, .panel-body *"));
     const first = writing ? null : markedForFocus(area.current);
     (first ?? area.current).focus({ preventScroll: true });
   }, [sessionId, interrupts]);
