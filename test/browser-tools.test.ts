@@ -139,7 +139,9 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
       <input aria-label=Search oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
       <input id=day type=date aria-label=Day value=2024-01-02>
       <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>
-      <input aria-label=Year oninput="queueMicrotask(() => this.value = this.value.replace(/\\D/g, ''))">`,
+      <input aria-label=Year oninput="queueMicrotask(() => this.value = this.value.replace(/\\D/g, ''))">
+      <form action="/sent"><input aria-label=Street><input aria-label=Town required></form>
+      <form><input aria-label=Task><button onclick="event.preventDefault(); out.textContent = 'Added ' + this.form[0].value">Add</button></form>`,
   });
   const ref = await refs();
   await call("browser_type", { ref: `[${ref("Search")}]`, text: "plum", submit: true });
@@ -150,6 +152,11 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
     expect(await call("browser_wait", { text_gone, timeout: 1 })).toContain("still shows after");
   expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”. The");
   expect(await call("browser_type", { ref: ref("Year"), text: "MMXX" })).toContain("The page made “” of the text.");
+  expect(await call("browser_type", { ref: ref("Street"), text: "Mill Lane", submit: true })).toMatch(
+    /^Typed into textbox “Street”\. Its form was not submitted: textbox “Town” says “.+” The page/,
+  );
+  await call("browser_type", { ref: ref("Task"), text: "tea", submit: true });
+  expect(await value("out.textContent")).toBe("Added tea");
 });
 
 test("the agent hears of a dialog that the user cancelled, or that nobody saw, and waits for no open one", async () => {

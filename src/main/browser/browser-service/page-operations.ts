@@ -111,14 +111,16 @@ export class PageOperations {
     await sleep(REDRAW_MS);
     const compared = tab.standsStill ? null : await agent(tab, "changedText", ref, text).catch(() => null);
     const changed = compared?.kind === "compared" ? compared.changed : null;
+    let obstacle: string | null = null;
     if (submit) {
       // The user may have taken the tab or ended the run while the page was busy with the text.
       await tab.control.take(activity, call.signal);
       const submitted = await agent(tab, "submit", ref);
       if (submitted.kind !== "submitted") return refused(tab, submitted);
+      obstacle = submitted.obstacle;
     }
     const page = await (submit ? settle(tab) : pageState(tab, true));
-    return { kind: "done", tab: tab.id, target: answer.target, page, changed };
+    return { kind: "done", tab: tab.id, target: answer.target, page, changed, obstacle };
   }
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {

@@ -159,9 +159,13 @@ const type = browserTool({
   },
   async run({ pages }, call, { ref, text, submit = false }) {
     const outcome = await pages.type(call, ref, text, submit);
-    const changed = outcome.kind === "done" ? outcome.changed : null;
-    const note = changed === null ? "" : ` The page made “${changed}” of the text.`;
-    return actResult(outcome, (element) => `Typed into ${element}${submit ? " and submitted it" : ""}.${note}`);
+    const { changed, obstacle } = outcome.kind === "done" ? outcome : { changed: null, obstacle: null };
+    const submitted = submit && obstacle === null ? " and submitted it" : "";
+    const notes = [
+      changed !== null && ` The page made “${changed}” of the text.`,
+      obstacle !== null && ` Its form was not submitted: ${obstacle}`,
+    ];
+    return actResult(outcome, (element) => `Typed into ${element}${submitted}.${notes.filter(Boolean).join("")}`);
   },
 });
 

@@ -54,8 +54,8 @@ export interface PageAgent {
   type(ref: string, text: string, mark: string): About<"typed"> | Refusal;
   /** What the field holds, where that is not the text that was typed. */
   changedText(ref: string, typed: string): About<"compared", { readonly changed: string | null }> | Refusal;
-  /** Sends the field's form, or presses Enter in it. */
-  submit(ref: string): About<"submitted"> | Refusal;
+  /** Sends the field's form, or presses Enter in it. `obstacle`: why the form was not sent. */
+  submit(ref: string): About<"submitted", { readonly obstacle: string | null }> | Refusal;
   /** Where in the viewport the pointer reaches the element. */
   point(ref: string, mark: string): About<"point", { readonly x: number; readonly y: number }> | Refusal;
   /** Until `keysDone`, no key reaches a secret field. */

@@ -1,6 +1,6 @@
 // What the agent does to one element. Each action tells how it went; a refusal changes nothing on the page.
-import { UPLOAD_MARKER } from "../methods";
-import { clean, focused, isEditable, isSecret, short, takesText, targetOf } from "./elements";
+import { elementText, UPLOAD_MARKER } from "../methods";
+import { clean, focused, isControl, isEditable, isSecret, short, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
 const NO_TYPING = /^(checkbox|radio|submit|button|reset|file|image|range|color)$/;
@@ -52,11 +52,32 @@ export function changedText(element: Element, typed: string): string | null {
   return changed ? short(element.value) : null;
 }
 
-export function submit(element: Element): "secret" | "submitted" {
-  if (isSecret(element)) return "secret";
-  if (element instanceof HTMLInputElement && element.form) element.form.requestSubmit();
-  else for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, ENTER));
-  return "submitted";
+export function submit(element: Element) {
+  if (isSecret(element)) return { kind: "secret" } as const;
+  const form = element instanceof HTMLInputElement ? element.form : null;
+  if (form) return { kind: "submitted", obstacle: submitForm(form) } as const;
+  for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, ENTER));
+  return { kind: "submitted", obstacle: null } as const;
+}
+
+/** As the user's Enter does it: by its first submit button, for whose click alone some pages listen. */
+function submitForm(form: HTMLFormElement): string | null {
+  const buttons = [...form.elements].filter(
+    (one) => one instanceof HTMLButtonElement || one instanceof HTMLInputElement,
+  );
+  const button = buttons.find(({ type }) => type === "submit");
+  if (button?.matches(":disabled")) return `${elementText(targetOf(button))} is disabled.`;
+  let obstacle: string | null = null;
+  const hear = ({ target }: Event) => {
+    if (target instanceof Element && isControl(target))
+      obstacle ??= `${elementText(targetOf(target))} says “${target.validationMessage}”`;
+  };
+  const root = form.getRootNode();
+  root.addEventListener("invalid", hear, true);
+  if (button) button.click();
+  else form.requestSubmit();
+  root.removeEventListener("invalid", hear, true);
+  return obstacle;
 }
 
 export function point(element: Element, mark: string) {

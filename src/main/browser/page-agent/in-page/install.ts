@@ -32,7 +32,7 @@ function createAgent(): PageAgent {
     type: (ref, text, mark) => actOn(ref, (element, target) => ({ ...type(element, text, mark), target })),
     changedText: (ref, typed) =>
       actOn(ref, (element, target) => ({ kind: "compared", changed: changedText(element, typed), target })),
-    submit: (ref) => actOn(ref, (element, target) => ({ kind: submit(element), target })),
+    submit: (ref) => actOn(ref, (element, target) => ({ ...submit(element), target })),
     point: (ref, mark) => actOn(ref, (element, target) => ({ ...point(element, mark), target })),
     select: (ref, values, mark) => actOn(ref, (element, target) => ({ ...select(element, values, mark), target })),
     fileInput: (ref, files, nonce, mark) =>
