@@ -2573,6 +2573,8 @@ export const zhCN: typeof en = {
   "notice.sameCall": "智能体已停止：同一个调用重复了 {count} 次，结果都一样。",
   "notice.reloaded": "已重新加载扩展、技能、提示词模板、上下文文件和设置。",
   "notice.fileAdvice": "请修正或删除该文件，然后发送“/reload”。",
+  "notice.agentLeftOut": "未加载子智能体 {path}。",
+  "notice.agentUndescribed": "它没有描述。",
   "notice.settingsKept": "仍在使用它上次保存的设置。",
   "notice.lineDamaged": "{file} 的第 {line} 行已损坏，已略过。",
   "notice.linesDamaged": "{file} 有 {count} 行已损坏，已略过，其中第一处在第 {line} 行。",

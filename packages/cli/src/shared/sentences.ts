@@ -43,6 +43,8 @@ export const CLI_SENTENCES = addSentences({
   "notice.sameCall": "The agent was stopped: it made the same call {count} times, with the same result.",
   "notice.reloaded": "Reloaded extensions, skills, prompt templates, context files and settings.",
   "notice.fileAdvice": "Correct or delete that file, then send “/reload”.",
+  "notice.agentLeftOut": "The subagent {path} was left out.",
+  "notice.agentUndescribed": "It has no description.",
   "notice.settingsKept": "The settings that it last held stay in use.",
   "notice.lineDamaged": "Line {line} of {file} is damaged and was left out.",
   "notice.linesDamaged": "{count} lines of {file} are damaged and were left out, the first of them is line {line}.",

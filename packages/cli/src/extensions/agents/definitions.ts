@@ -1,7 +1,7 @@
 // The kinds of subagent: two of ours, and those that the user or a trusted project describes in Markdown files.
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
-import { errorMessage, kindOfPath } from "@tolvan-ai/base";
+import { errorMessage, kindOfPath, type Sentence } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { PROJECT_DIR } from "../../environment";
 import { parseFrontmatter, readFirstFile, textField } from "../../resources";
@@ -75,11 +75,12 @@ export function readAgentFiles(folder: string): AgentFile[] {
 /** Loads the subagent types. Of two with one name the project's wins over the user's, and that over ours. */
 export function loadAgentDefinitions({ agentDir, cwd, settingsManager }: ExtensionContext) {
   const byName = new Map(BUILT_IN_AGENTS.map((agent) => [agent.name, agent]));
-  const problems: string[] = [];
+  const problems: Sentence[][] = [];
   const roots = settingsManager.isProjectTrusted() ? [agentDir, join(cwd, PROJECT_DIR)] : [agentDir];
   for (const file of roots.flatMap((root) => readAgentFiles(join(root, "agents")))) {
-    const { path, name, description, body, tools, model, problem = "It has no description." } = file;
-    if (description === undefined) problems.push(`The subagent ${path} was left out. ${problem}`);
+    const { path, name, description, body, tools, model, problem } = file;
+    const fault = problem ?? ({ key: "notice.agentUndescribed" } as const);
+    if (description === undefined) problems.push([{ key: "notice.agentLeftOut", values: { path } }, fault]);
     else byName.set(name, { name, description, systemPrompt: `${body}\n\n${REPORTING}`, tools, model });
   }
   return { definitions: [...byName.values()], problems };

@@ -18,7 +18,7 @@ export const agentsExtension: ExtensionFactory = (api) => {
     if (reason !== "reload") subagents.endAbandoned();
     if (subagents.working > 0) subagents.showStatus();
     for (const problem of loadAgentDefinitions(ctx).problems)
-      ctx.ui.notify([problem, { key: "notice.fileAdvice" }], "warning");
+      ctx.ui.notify([...problem, { key: "notice.fileAdvice" }], "warning");
   });
   api.on("before_agent_start", (_event, ctx) => {
     subagents = subagentsOf(api, ctx);
