@@ -122,16 +122,21 @@ export async function ensureBuilt({ name, out, sources, build }) {
   console.error(`Building ${name}…`);
   // Built aside and moved into place, so that a failed or a second build never leaves half of one.
   const aside = join(ROOT, "dist", `.building-${process.pid}-${wanted}`);
+  const replaced = `${aside}-replaced`;
   try {
     mkdirSync(aside, { recursive: true });
     await build(aside);
     writeFileSync(join(aside, STAMP), wanted);
-    if (isFresh({ out, sources }, wanted)) return;
-    rmSync(dir, { recursive: true, force: true });
     mkdirSync(join(dir, ".."), { recursive: true });
+    if (isFresh({ out, sources }, wanted)) return;
+    // Moved away whole: another build may put its own there while this one is deleted.
+    if (existsSync(dir)) renameSync(dir, replaced);
     renameSync(aside, dir);
+  } catch (error) {
+    // Otherwise another build of the same sources was quicker.
+    if (!isFresh({ out, sources }, wanted)) throw error;
   } finally {
-    rmSync(aside, { recursive: true, force: true });
+    for (const folder of [aside, replaced]) rmSync(folder, { recursive: true, force: true });
   }
 }
 
