@@ -133,7 +133,10 @@ export class SshMachine implements Machine {
   async list(path: string): Promise<MachineEntry[]> {
     const entries = await unlessMissing(this.withSftp((sftp) => readFolder(sftp, path)));
     // SFTP says "no such file" also of a file that is asked for its entries.
-    if (!entries) throw (await follow(this, path)) ? new Error(`${path} is not a folder.`) : new NotFound(path);
+    if (!entries)
+      throw (await follow(this, path))
+        ? new UserError({ key: "failure.notFolder", values: { path } })
+        : new NotFound(path);
     return entries.map(({ filename, attrs }) => ({ name: filename, ...toStat(attrs) }));
   }
 
