@@ -2478,6 +2478,7 @@ export const en = addSentences({
   "failure.untrustedSettings": "{folder} is not trusted, so its project settings do not load.",
   "failure.trustByWord":
     "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",
+  "failure.extensionNotLoaded": 'Failed to load extension "{path}": {error}',
   "failure.packageBusy": "Wait until {source} is done.",
   "failure.relativePackage": "Give the full path of {source}, or open a project it is relative to.",
   "failure.modelsNotPlain": "Tolvan edits models.json only as plain JSON:",

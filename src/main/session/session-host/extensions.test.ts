@@ -39,7 +39,7 @@ test("shows what extensions display as plain text, and lists what went wrong onc
     ]);
     expect(window.snapshot.widgets).toEqual([{ key: "list", lines: [" one"] }]);
     const [loading, running] = textsOf(window.snapshot, "notice");
-    expect(loading).toContain(`${join(agentDir, "extensions/broken.js")} failed to load: `);
+    expect(loading).toContain(`Failed to load extension "${join(agentDir, "extensions/broken.js")}": `);
     expect(running).toContain("Out of paper.");
   }
   expect(host.issues(folder)).toMatchObject([

@@ -62,7 +62,7 @@ function sessionFactory(setup: RuntimeSetup): SessionFactory {
     const failures = services.resourceLoader.getExtensions().errors.map(
       ({ path, error }): Diagnostic => ({
         type: "error",
-        sentences: [{ key: "extensions.loadError", values: { path, error } }, { key: "notice.fileAdvice" }],
+        sentences: [{ key: "failure.extensionNotLoaded", values: { path, error } }, { key: "notice.fileAdvice" }],
       }),
     );
     return { session, services, diagnostics: [...services.diagnostics, ...failures, ...resources.diagnostics] };
