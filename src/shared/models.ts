@@ -113,8 +113,11 @@ export function isWebUrl(value: string): boolean {
   return URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 }
 
-/** Whether a key that was given for the one address may go to the other: on the same server, or on this computer. */
+/**
+ * Whether a key that was given for the one address may go to the other: on the same server, or on this computer. With
+ * one that was mistyped, as without its "https://", it never went anywhere.
+ */
 export function keepsKey(from: string, to: string): boolean {
-  if ([from, to].every(isThisComputer)) return true;
-  return isWebUrl(from) && isWebUrl(to) && new URL(from).origin === new URL(to).origin;
+  if (!isWebUrl(from) || [from, to].every(isThisComputer)) return true;
+  return isWebUrl(to) && new URL(from).origin === new URL(to).origin;
 }

@@ -174,14 +174,16 @@ test("a stored key does not follow its provider to another server", async () => 
   expect(storedJson(agentDir, "auth.json")).toEqual({});
 });
 
-test("a provider with a written key moves with a new one, and anywhere on this computer", async () => {
-  const written = { api: API, baseUrl: "http://localhost:1/v1", apiKey: "none", models: [] };
+test("a provider with a written key moves with a new one, anywhere on this computer, and from a mistyped address", async () => {
+  const written = { api: API, baseUrl: "localhost:1/v1", apiKey: "none", models: [] };
   const { catalog, agentDir } = await openCatalog({ "models.json": { providers: { own: written } } });
   const save = (baseUrl: string, key: string | null) =>
     catalog.saveCustom({ id: "own", api: API, baseUrl, models: null }, key);
   const stored = () => storedJson(agentDir, "models.json");
-  await save("http://127.0.0.1:2/v1", null);
-  expect(stored()).toEqual({ providers: { own: { ...written, baseUrl: "http://127.0.0.1:2/v1" } } });
+  for (const baseUrl of ["http://localhost:1/v1", "http://127.0.0.1:2/v1"]) {
+    await save(baseUrl, null);
+    expect(stored()).toEqual({ providers: { own: { ...written, baseUrl } } });
+  }
   const before = stored();
   await expect(save("https://one.invalid/v1", "$NO_SUCH_KEY")).rejects.toThrow("NO_SUCH_KEY is not set.");
   expect(stored()).toEqual(before);

@@ -137,7 +137,8 @@ export class ModelCatalog {
     if (apiKey !== null) await resolveTypedKey(apiKey, entry.id);
     // A key goes only to the server that it was given for: none of an entry that was removed by hand goes to this one.
     // First, so that no failure leaves it beside the new address.
-    const moves = !keepsKey(this.runtime.getProvider(entry.id)?.baseUrl ?? written?.baseUrl ?? "", entry.baseUrl);
+    const held = this.runtime.getProvider(entry.id)?.baseUrl ?? written?.baseUrl ?? "";
+    const moves = !written || !keepsKey(held, entry.baseUrl);
     if (moves) {
       // What the user wrote by hand is not ours to delete, but a new key replaces it.
       if (written && holdsKey(written, apiKey === null)) throw new UserError({ key: "custom.writtenKey", values });

@@ -43,7 +43,8 @@ interface Listing {
 
 /** Whether the provider would still have a key after a save. */
 function hasKeyAt(baseUrl: string, stored: CustomProviderView | undefined): boolean {
-  return stored?.hasKey === true && (!isWebUrl(baseUrl) || keepsKey(stored.baseUrl ?? "", baseUrl));
+  if (!stored?.hasKey) return false;
+  return !isWebUrl(baseUrl) || (stored.baseUrl !== null && keepsKey(stored.baseUrl, baseUrl));
 }
 
 interface CustomProviderFormProps {
