@@ -141,6 +141,7 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
       <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>
       <input aria-label=Year oninput="queueMicrotask(() => this.value = this.value.replace(/\\D/g, ''))">
       <form action="/sent"><input aria-label=Street><input aria-label=Town required></form>
+      <form><button>Remove</button><input aria-label=Label onkeydown="event.preventDefault()"></form>
       <form><input aria-label=Task><button onclick="event.preventDefault(); out.textContent = 'Added ' + this.form[0].value">Add</button></form>`,
   });
   const ref = await refs();
@@ -155,6 +156,7 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
   expect(await call("browser_type", { ref: ref("Street"), text: "Mill Lane", submit: true })).toMatch(
     /^Typed into textbox “Street”\. Its form was not submitted: textbox “Town” says “.+” The page/,
   );
+  expect(await call("browser_type", { ref: ref("Label"), text: "new", submit: true })).toContain("took the Enter key");
   await call("browser_type", { ref: ref("Task"), text: "tea", submit: true });
   expect(await value("out.textContent")).toBe("Added tea");
 });

@@ -109,7 +109,8 @@ export class PageOperations {
     const activity = t("browser.activity.typed", { target: elementText(answer.target) });
     tab.control.showActivity(activity);
     await sleep(REDRAW_MS);
-    const compared = tab.standsStill ? null : await agent(tab, "changedText", ref, text).catch(() => null);
+    const compared =
+      tab.standsStill || tab.leaving ? null : await agent(tab, "changedText", ref, text).catch(() => null);
     const changed = compared?.kind === "compared" ? compared.changed : null;
     let obstacle: string | null = null;
     if (submit) {

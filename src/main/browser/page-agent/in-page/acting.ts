@@ -54,10 +54,12 @@ export function changedText(element: Element, typed: string): string | null {
 
 export function submit(element: Element) {
   if (isSecret(element)) return { kind: "secret" } as const;
+  const press = (type: string) => element.dispatchEvent(new KeyboardEvent(type, ENTER));
+  const passed = press("keydown") && press("keypress");
   const form = element instanceof HTMLInputElement ? element.form : null;
-  if (form) return { kind: "submitted", obstacle: submitForm(form) } as const;
-  for (const type of ["keydown", "keypress", "keyup"]) element.dispatchEvent(new KeyboardEvent(type, ENTER));
-  return { kind: "submitted", obstacle: null } as const;
+  const obstacle = form && (passed ? submitForm(form) : "the page took the Enter key for itself.");
+  press("keyup");
+  return { kind: "submitted", obstacle } as const;
 }
 
 /** As the user's Enter does it: by its first submit button, for whose click alone some pages listen. */
@@ -70,7 +72,7 @@ function submitForm(form: HTMLFormElement): string | null {
   let obstacle: string | null = null;
   const hear = ({ target }: Event) => {
     if (target instanceof Element && isControl(target))
-      obstacle ??= `${elementText(targetOf(target))} says “${target.validationMessage}”`;
+      obstacle ??= `${elementText(targetOf(target))} says “${short(target.validationMessage)}”`;
   };
   const root = form.getRootNode();
   root.addEventListener("invalid", hear, true);
