@@ -138,7 +138,8 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
     "/": `<script>let held</script><form onsubmit="event.preventDefault(); out.textContent = 'Found ' + held">
       <input aria-label=Search oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
       <input id=day type=date aria-label=Day value=2024-01-02>
-      <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox><input aria-label=City></div>
+      <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox>
+      <input id=city aria-label=City onchange="this.title += 'changed'"></div>
       <input aria-label=Year oninput="queueMicrotask(() => this.value = this.value.replace(/\\D/g, ''))">
       <form action="/sent"><input aria-label=Street><input aria-label=Town required></form>
       <form><button>Remove</button><input aria-label=Label onkeydown="event.preventDefault()"></form>
@@ -153,6 +154,7 @@ test("a text is submitted once the page has taken it in, and counts as shown as 
     expect(await call("browser_wait", { text_gone, timeout: 1 })).toContain("still shows after");
   expect(await call("browser_type", { ref: ref("City"), text: "Bonn" })).toContain("Typed into textbox “City”. The");
   expect(await call("browser_type", { ref: ref("Year"), text: "MMXX" })).toContain("The page made “” of the text.");
+  expect(await value("city.title")).toBe("changed");
   expect(await call("browser_type", { ref: ref("Street"), text: "Mill Lane", submit: true })).toMatch(
     /^Typed into textbox “Street”\. Its form was not submitted: textbox “Town” says “.+” The page/,
   );

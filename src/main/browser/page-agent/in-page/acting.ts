@@ -42,6 +42,7 @@ export function type(element: Element, text: string, mark: string) {
   if (example) return { kind: "other-form", example } as const;
   replaceText(element, text);
   fire(element, "change");
+  if (takesText(element)) dropRepeatedChange(element);
   markElement(element, mark);
   return { kind: "typed" } as const;
 }
@@ -167,6 +168,18 @@ function replaceText(element: HTMLElement, text: string): void {
   if (takesText(element)) element.value = text;
   else element.textContent = text;
   fire(element, "input");
+}
+
+/** The engine tells of it once more when the field loses the focus, and a page may send its form each time. */
+function dropRepeatedChange(field: HTMLInputElement | HTMLTextAreaElement): void {
+  const { value } = field;
+  const root = field.getRootNode();
+  const hear = (event: Event) => {
+    if (!event.isTrusted || event.target !== field) return;
+    root.removeEventListener("change", hear, true);
+    if (field.value === value) event.stopImmediatePropagation();
+  };
+  root.addEventListener("change", hear, true);
 }
 
 function hitAt(x: number, y: number): Element | null {
