@@ -48,7 +48,8 @@ export function useCountdown(name: string, seconds: number | null, done: (second
   }, [name, left, seconds]);
 
   const panel = {
-    onPointerEnter: () => setPointed(true),
+    // Not by its entering: the panel may appear below a pointer that rests, which React does not tell of.
+    onPointerMove: () => setPointed(true),
     onPointerLeave: () => setPointed(false),
     onFocus: () => setFocused(true),
     onBlur: () => setFocused(false),
