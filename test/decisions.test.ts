@@ -4,7 +4,17 @@ import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test, vi } from "vitest";
-import { acceptComposed, BOX, DOCK, IDLE, inDock, SUGGESTIONS, say, startSession } from "../src/testing/composer";
+import {
+  acceptComposed,
+  BOX,
+  DOCK,
+  IDLE,
+  inDock,
+  inMenu,
+  SUGGESTIONS,
+  say,
+  startSession,
+} from "../src/testing/composer";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { focused } from "../src/testing/sidebar";
 
@@ -71,11 +81,12 @@ test("a command is explained and denied with a note; no stray key or click allow
   const held = createHold();
   app.server.reply({ ...write("one.txt"), hold: held }, write("two.txt"), "Stopped.");
   await say(app, "Write");
-  await page.click({ label: "Add" });
+  await page.press("Tab", "Enter");
+  await page.see(inMenu(/^Attach/));
   held.release();
   await page.see(DOCK);
   await page.press("Escape");
-  await page.gone("[role=menu]");
+  await page.see(".decision-area:focus");
   const button = await page.box(inDock("Allow once"));
   await page.click(inDock("Allow once"));
   await page.see({ text: "Write two.txt?" });

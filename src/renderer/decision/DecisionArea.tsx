@@ -59,6 +59,11 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
     (first ?? area.current).focus({ preventScroll: true });
   }, [sessionId, interrupts]);
 
+  // A menu that closes cannot give the keyboard back to a button that is disabled while this waits.
+  useLayoutEffect(() => {
+    if (!covered && document.activeElement === document.body) area.current?.focus({ preventScroll: true });
+  }, [covered]);
+
   usePageKeys((event) => {
     if (event.defaultPrevented || covered || keepsKeys(event.target)) return;
     if (event.key === "Escape" && !event.repeat) answer({ kind: "dismiss" });
