@@ -61,3 +61,12 @@ test.each<[string, readonly string[], Readonly<Record<string, string>>, string |
   expect(route && `${force}${route.remote} ${route.to.replace(/^refs\/heads\//, "")}`).toBe(expected);
   if (route) expect(route.refspec).toBe(`${force}refs/heads/topic:${route.to}`);
 });
+
+test.each([
+  ["of a remote", FORK, {}, true],
+  ["of a repository that `gh` was told of", ["origin"], { "remote.origin.gh-resolved": "team/app" }, true],
+  ["that takes its pull requests itself", FORK, { "remote.origin.gh-resolved": "base" }, false],
+])("a push to the fork %s goes apart from where pull requests are opened", (_case, remotes, settings, apart) => {
+  const route = pushRoute("topic", remotes, new Map(Object.entries(settings).map(([key, value]) => [key, [value]])));
+  expect(route?.apart).toBe(apart);
+});

@@ -8,7 +8,7 @@ export interface PushRoute {
   readonly to: string;
   /** For the push to name: without any, settings can send other branches along and leave this one out. */
   readonly refspec: string;
-  /** To another remote than the one in whose repository `gh` opens pull requests. */
+  /** To another repository than the one in which `gh` opens pull requests. */
   readonly apart: boolean;
 }
 
@@ -43,12 +43,13 @@ export function pushRoute(head: string, remotes: readonly string[], settings: Gi
   return { remote, to, apart, refspec: `${branch}:${to}` };
 }
 
-/** As `gh` chooses among the remotes. */
+/** As `gh` chooses. The user may have told it of a repository that is no remote here, such as "team/app". */
 function homeOfPullRequests(remotes: readonly string[], setting: (key: string) => string | undefined) {
-  return (
-    remotes.find((name) => setting(`remote.${name}.gh-resolved`) === "base") ??
-    ["upstream", "github", "origin"].find((name) => remotes.includes(name))
-  );
+  for (const name of remotes) {
+    const chosen = setting(`remote.${name}.gh-resolved`);
+    if (chosen) return chosen === "base" ? name : chosen;
+  }
+  return ["upstream", "github", "origin"].find((name) => remotes.includes(name));
 }
 
 /** Where a refspec such as "HEAD:refs/for/main" or "refs/heads/*:refs/heads/ada/*" sends the branch; null when it means others. */
