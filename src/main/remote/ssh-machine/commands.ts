@@ -167,12 +167,13 @@ export class Commands {
   }
 
   private mayRun(process: WatchedProcess): boolean {
+    if (!this.watched.has(process)) return false;
     if (this.connection.state.kind === "connected") {
       this.looking ??= this.forgetEnded().finally(() => {
         this.looking = undefined;
       });
     }
-    return this.watched.has(process);
+    return true;
   }
 
   private async forgetEnded(): Promise<void> {
