@@ -300,8 +300,9 @@ export class SessionDirectory {
   }
 
   private isTooMuchOpen(): boolean {
-    const resting = this.host.atRest().map((session) => session.describe());
-    return fileBytes(resting) > REST_BYTES && fileBytes(this.host.list()) > OPEN_BYTES;
+    if (fileBytes(this.host.list()) <= OPEN_BYTES) return false;
+    // Asked last, since it has servers tell what still runs there.
+    return fileBytes(this.host.atRest().map((session) => session.describe())) > REST_BYTES;
   }
 
   private async searchSessions(text: string, workspaces: readonly Workspace[]): Promise<SessionMatch[]> {
