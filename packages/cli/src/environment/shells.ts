@@ -1,7 +1,7 @@
 // Finding the programs that run commands, always by full path: Windows looks a bare name up in the working folder.
 
 import { basename, dirname, isAbsolute, join } from "node:path";
-import { isProgram, pathCandidates } from "@tolvan-ai/base";
+import { isProgram, pathCandidates, runProgramSync } from "@tolvan-ai/base";
 import { expandHome } from "./places";
 
 export interface ShellConfig {
@@ -15,18 +15,25 @@ function below(variable: string, ...parts: string[]): string[] {
   return folder ? [join(folder, ...parts)] : [];
 }
 
-function windowsBashes(): string[] {
-  // Windows' own bash.exe only starts a Linux, which may be missing or lack bash: users can choose it by its path.
+/** Windows' own bash.exe only starts the user's Linux, and is there without one. Docker's has no bash. */
+function hasLinux(): boolean {
+  const place = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Lxss`;
+  const names = runProgramSync("reg", ["query", place, "/s", "/v", "DistributionName"]);
+  return /REG_SZ\s+(?!docker-desktop)\S/.test(names ?? "");
+}
+
+function windowsBash(): string | undefined {
   const startsLinux = (path: string) => /\\(system32|windowsapps)\\/i.test(path);
-  return [
+  const onPath = pathCandidates("bash").filter(isProgram);
+  const ofGit = [
     ...below("ProgramFiles", "Git", "bin", "bash.exe"),
     ...below("ProgramFiles(x86)", "Git", "bin", "bash.exe"),
     ...below("LOCALAPPDATA", "Programs", "Git", "bin", "bash.exe"),
     ...pathCandidates("git")
       .filter(isProgram)
       .map((git) => join(dirname(dirname(git)), "bin", "bash.exe")),
-    ...pathCandidates("bash").filter((path) => !startsLinux(path)),
   ];
+  return ofGit.find(isProgram) ?? onPath.find((path) => !startsLinux(path)) ?? onPath.find(hasLinux);
 }
 
 function unixBashes(): string[] {
@@ -42,7 +49,7 @@ export function getShellConfig(shellPath?: string): ShellConfig {
     if (!isProgram(shell)) throw new Error(`The shell ${shell} (shellPath in settings.json) was not found.`);
     return { shell, args: ["-c"] };
   }
-  const shell = (process.platform === "win32" ? windowsBashes() : unixBashes()).find(isProgram);
+  const shell = process.platform === "win32" ? windowsBash() : unixBashes().find(isProgram);
   if (!shell)
     throw new Error("No bash was found: install one (Git Bash on Windows) or set shellPath in settings.json.");
   return { shell, args: ["-c"] };
