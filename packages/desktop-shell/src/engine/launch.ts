@@ -51,9 +51,12 @@ const DISABLED_FEATURES = [
   "WebUIOmniboxAimPopup",
 ];
 
-/** Five processes in the place of eleven, and no GPU to imitate: starting them is much of what a short run costs. */
+/**
+ * Five processes in the place of eleven, no GPU to imitate, and fewer frames to draw: much of what a short run costs.
+ */
 const LEAN = {
   flags: [
+    "--force-prefers-reduced-motion",
     "--in-process-gpu",
     "--disable-gpu",
     "--disable-software-rasterizer",
