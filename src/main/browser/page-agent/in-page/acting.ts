@@ -171,15 +171,17 @@ function replaceText(element: HTMLElement, text: string): void {
 }
 
 /** The engine tells of it once more when the field loses the focus, and a page may send its form each time. */
-function dropRepeatedChange(field: HTMLInputElement | HTMLTextAreaElement): void {
-  const { value } = field;
-  const root = field.getRootNode();
+function dropRepeatedChange(field: Element): void {
+  const over = new AbortController();
+  const options = { capture: true, signal: over.signal };
   const hear = (event: Event) => {
-    if (!event.isTrusted || event.target !== field) return;
-    root.removeEventListener("change", hear, true);
-    if (field.value === value) event.stopImmediatePropagation();
+    if (event.target !== field || !event.isTrusted) return;
+    over.abort();
+    event.stopImmediatePropagation();
   };
-  root.addEventListener("change", hear, true);
+  field.getRootNode().addEventListener("change", hear, options);
+  // What is typed next is news.
+  field.addEventListener("input", () => over.abort(), options);
 }
 
 function hitAt(x: number, y: number): Element | null {
