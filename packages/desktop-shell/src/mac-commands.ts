@@ -1,12 +1,10 @@
 // On macOS the system turns keys into editing commands, and keys that are sent over the protocol go past it.
 
-/** By chord, with its modifiers in the order Shift, Control, Alt, Meta. */
+/** By chord, with its modifiers in the order Shift, Control, Alt, Meta. Tab has none: it would be typed, and not move on. */
 export const MAC_COMMANDS: Readonly<Record<string, string>> = {
   Backspace: "deleteBackward",
   Delete: "deleteForward",
   Enter: "insertNewline",
-  Tab: "insertTab",
-  "Shift+Tab": "insertBacktab",
   Escape: "cancelOperation",
   ArrowUp: "moveUp",
   ArrowDown: "moveDown",

@@ -11,6 +11,7 @@ function pressed(text: string, platform: NodeJS.Platform): string[] {
 
 test.each<[string, NodeJS.Platform, string]>([
   [" enter ", "darwin", "keyDown|Enter|Enter|13|0|\r|insertNewline"],
+  ["Tab", "darwin", "rawKeyDown|Tab|Tab|9|0"],
   ["Control+Enter", "linux", "rawKeyDown|Enter|Enter|13|2"],
   ["ControlOrMeta+A", "darwin", "rawKeyDown|A|KeyA|65|4|selectAll"],
   ["ControlOrMeta+A", "linux", "rawKeyDown|A|KeyA|65|2"],

@@ -43,7 +43,7 @@ function macCommandOf(stroke: KeyStroke): string | undefined {
 export function commandOf(stroke: KeyStroke, platform = process.platform): string | undefined {
   if (stroke.type === "up") return undefined;
   const command = platform === "darwin" ? macCommandOf(stroke) : undefined;
-  // A key that types does so by itself, and Tab would no longer move on.
+  // A key that types does so by itself.
   if (command) return command.startsWith("insert") ? undefined : command;
   if (stroke.alt) return undefined;
   if (stroke.key === "Insert" && stroke.shift) return "paste";
