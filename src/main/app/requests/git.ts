@@ -70,8 +70,11 @@ export function pullRequestHandlers(services: Services) {
   const { localFolder, sessionWorkspace } = services.places;
   return {
     "git.pullRequest": async ({ sessionId }) => {
-      if (sessionWorkspace(sessionId).remote || !(await git.repository(localFolder(sessionId)))) return null;
-      const { root, head } = await git.pullRequestBranches(localFolder(sessionId));
+      if (sessionWorkspace(sessionId).remote) return null;
+      // Asked once: the session may close meanwhile.
+      const folder = localFolder(sessionId);
+      if (!(await git.repository(folder))) return null;
+      const { root, head } = await git.pullRequestBranches(folder);
       return readPullRequest(runTool, root, head);
     },
     "git.createPullRequest": async ({ sessionId }) => {
