@@ -154,7 +154,15 @@ test("a field's picker and its suggestions open in the window, by click, key and
   await tab.click("#ink");
   await pick("color", "#12ab34");
 
-  await tab.click({ text: "Choose a size" });
+  // The engine may still be closing the palette, and takes the first click for that.
+  const offered = async () => {
+    await tab.click({ text: "Choose a size" });
+    return overlay.see("[role=menu]", 3000).then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(offered).toBe(true);
   expect(await driver.menus(window)).toEqual(["S", "M"]);
   await driver.choose(window, "M");
   await tab.waitFor("size.value === 'M' && !document.querySelector('select:open')");
