@@ -188,8 +188,8 @@ test("edits outlast other tabs, changes on disk and failed saves, and keep the f
 });
 
 test("a save that the disk refuses or that fails keeps the edits, also where no watcher tells of changes", async () => {
-  allowRefusal("files.write", "is a folder, not a file");
-  allowRefusal("files.read", "is a folder, not a file");
+  allowRefusal("files.write", "is a folder");
+  allowRefusal("files.read", "is a folder");
   const app = await openApp();
   const { page } = app;
   const path = "node_modules/a/index.js";
