@@ -276,7 +276,7 @@ test("neither a new window nor the page's history gets the agent to a foreign si
   await agent.call("browser_open", { url: local });
   const ref = await agent.refs();
   expect(await agent.call("browser_click", { ref: ref("Return") })).toContain(`tried to go to ${foreign}/moved`);
-  expect(await agent.tabs()).toMatchObject([{ title: "Home", canGoBack: true, canGoForward: false }]);
+  await expect.poll(agent.tabs).toMatchObject([{ title: "Home", canGoBack: true, canGoForward: false }]);
 
   await agent.call("browser_click", { ref: ref("Mail") });
   await app.page.see(panelTab("Inbox"));
@@ -347,7 +347,7 @@ test("a foreign site is asked about, and no link or redirect takes the agent the
   await agent.call("browser_open", { url: local });
   expect(await agent.call("browser_click", { ref: (await agent.refs())("Shop") })).toContain(stayed("/linked"));
   expect(await agent.call("browser_open", { url: `${local}/away` })).toContain(stayed("/redirected"));
-  expect(await agent.tabs()).toMatchObject([{ url: `${local}/`, loading: false, canGoBack: false }]);
+  await expect.poll(agent.tabs).toMatchObject([{ url: `${local}/`, loading: false, canGoBack: false }]);
   expect(asked.filter((address) => address.startsWith(foreign))).toEqual([]);
 
   // The address bar is the user's, also in a tab that the agent drives.
