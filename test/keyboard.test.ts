@@ -195,9 +195,18 @@ test("what was begun in a side question or the message box goes on at its end wh
   const { page } = app;
   const { sessionId } = await showProjectSession(app);
   const side = ".side-task-box textarea";
+  // Typed as soon as the field has the focus, which is before it has been painted.
+  await page.evaluate(`{
+    const typed = new AbortController();
+    addEventListener("focusin", async ({ target }) => {
+      if (!target.matches("${side}")) return;
+      typed.abort();
+      for (const letter of "Wh") await document.execCommand("insertText", false, letter);
+    }, { signal: typed.signal });
+  }`);
   await page.click({ label: "Side task" });
   await page.see(`${side}:focus`);
-  await page.type("Why");
+  await page.type("y");
   await page.press("Control+Shift+E");
   await page.gone(side);
   await page.click(panelTab("Side task"));

@@ -1,5 +1,5 @@
 // What a window remembers of each session while a pane is not on screen. Never saved, and not shared between windows.
-import { useCallback, useSyncExternalStore } from "react";
+import { useCallback, useLayoutEffect, useReducer, useSyncExternalStore } from "react";
 
 export interface SessionStore<Value> {
   readonly update: (sessionId: string, change: (value: Value) => Value) => void;
@@ -25,6 +25,9 @@ export function createSessionStore<Value>(first: Value): SessionStore<Value> {
         },
         [sessionId],
       );
+      // React itself listens only after the first paint, and would undo in a field what is typed before.
+      const [, redraw] = useReducer((count: number) => count + 1, 0);
+      useLayoutEffect(() => subscribe(redraw), [subscribe]);
       return useSyncExternalStore(subscribe, () => read(sessionId));
     },
   };
