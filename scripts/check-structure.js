@@ -4,13 +4,14 @@ import { join } from "node:path";
 import { parseSync } from "oxc-parser";
 import { importProblem } from "./lib/import-rules.js";
 import { ROOT } from "./lib/project.js";
-import { unusedKeys } from "./lib/unused-texts.js";
+import { keysOutOfReach, unusedKeys } from "./lib/unused-texts.js";
 
 const TEXTS = "src/shared/strings";
 /** The packages' own texts, which are a part of those. */
 const SENTENCES = /^packages\/.+\/sentences\.ts$/;
 
-const folders = ["src", "test", "bench", ...readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/src`)];
+const packages = readdirSync(join(ROOT, "packages")).map((name) => `packages/${name}/`);
+const folders = ["src", "test", "bench", ...packages.map((home) => `${home}src`)];
 const files = new Set(folders.flatMap(sourcesIn));
 const problems = [...[...files].flatMap(problemsOf), ...textProblems()];
 for (const problem of problems) console.error(problem);
@@ -32,6 +33,8 @@ function textProblems() {
   const users = [...files].filter(
     (file) => !/\.test\.|\/testing\//.test(file) && !file.startsWith(TEXTS) && !SENTENCES.test(file),
   );
+  const tables = [...files].filter((file) => SENTENCES.test(file));
+  const all = [...tables, `${TEXTS}/en.ts`].map(read);
   /** @type {(table: string, users: string[]) => string[]} */
   const unused = (table, users) =>
     unusedKeys(read(table), users.map(read)).map((key) => `${table}: Nothing uses "${key}".`);
@@ -40,8 +43,24 @@ function textProblems() {
       `${TEXTS}/en.ts`,
       users.filter((file) => file.startsWith("src/")),
     ),
-    ...[...files].filter((file) => SENTENCES.test(file)).flatMap((table) => unused(table, users)),
+    ...tables.flatMap((table) => unused(table, users)),
+    ...packages.flatMap((home) => {
+      const within = tables.filter((table) => [home, ...packagesBelow(home)].some((each) => table.startsWith(each)));
+      return users
+        .filter((file) => file.startsWith(home))
+        .flatMap((file) =>
+          keysOutOfReach(read(file), { within: within.map(read), all }).map(
+            (key) => `${file}: "${key}" is a text of what stands above this package.`,
+          ),
+        );
+    }),
   ];
+}
+
+/** @param {string} home */
+function packagesBelow(home) {
+  const { dependencies = {} } = JSON.parse(read(`${home}package.json`));
+  return packages.filter((other) => JSON.parse(read(`${other}package.json`)).name in dependencies);
 }
 
 /** @param {string} file */

@@ -1903,7 +1903,7 @@ export const en = addSentences({
   "mcp.exposure": "Exposure",
   "mcp.exposureHelp":
     "codemode: called from scripts; deferred: found with tool_search; direct: declared to the model; hidden: unreachable. Saved to {file}.",
-  "mcp.log": "Log",
+  "mcp.logTitle": "Log",
   "mcp.logOf": "Log of {name}",
   "mcp.refreshLog": "Refresh",
   "mcp.noLog": "{name} has written nothing to {file} yet.",

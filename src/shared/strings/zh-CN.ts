@@ -1861,7 +1861,7 @@ export const zhCN: typeof en = {
   "mcp.exposure": "调用方式",
   "mcp.exposureHelp":
     "codemode：由脚本调用；deferred：通过 tool_search 查找；direct：直接声明给模型；hidden：无法调用。保存到 {file}。",
-  "mcp.log": "日志",
+  "mcp.logTitle": "日志",
   "mcp.logOf": "{name} 的日志",
   "mcp.refreshLog": "刷新",
   "mcp.noLog": "{name} 还没有向 {file} 写入任何内容。",

@@ -133,7 +133,7 @@ function ServerLog({ server, file, onFail }: Pick<ServerCardProps, "server" | "o
     </Button>
   );
   return (
-    <SettingsSection title={t("mcp.log")} actions={refresh}>
+    <SettingsSection title={t("mcp.logTitle")} actions={refresh}>
       {text === "" ? (
         <p className="help">{t("mcp.noLog", { name, file })}</p>
       ) : (
