@@ -17,9 +17,10 @@ const VIEW = {
   statusCheckRollup: [],
 };
 
-/** A `gh` that shows this pull request and refuses these commands. Gives the folder to run it in. */
-function gh(view: object, refused: readonly string[] = ["none"]): string {
-  const script = `echo "$*" >> calls; case "$1 $2" in ${refused.map((command) => `"${command}"`).join("|")}) echo refused >&2; exit 1;; "pr view") cat view;; esac`;
+/** A `gh` that shows this pull request and refuses to make another in these words. Gives the folder to run it in. */
+function gh(view: object, refusal?: string): string {
+  const refuse = refusal ? `"pr create") echo "${refusal}" >&2; exit 1;;` : "";
+  const script = `echo "$*" >> calls; case "$1 $2" in ${refuse} "auth status") exit 1;; "pr view") cat view;; esac`;
   const folder = standInProgram("gh", script);
   writeFiles(folder, { view: JSON.stringify(view) });
   return folder;
@@ -156,12 +157,12 @@ describe("pull requests", () => {
   });
 
   test.each([
-    ["OPEN", ["pr create"], { kind: "done" }],
-    ["MERGED", ["pr create"], { failure: { kind: "failed", output: "refused" } }],
-    ["OPEN", ["auth status"], { kind: "done" }],
-    ["MERGED", ["pr create", "auth status"], { failure: { kind: "gh-signed-out", output: "refused" } }],
-  ])("beside one that is %s, with %j refused, give %j", async (state, refused, outcome) => {
-    expect(await createPullRequest(runTool, gh({ ...VIEW, state }, refused), "topic", null)).toMatchObject(outcome);
+    ["OPEN", "refused", { kind: "done" }],
+    ["MERGED", "refused", { failure: { kind: "failed", output: "refused" } }],
+    ["MERGED", "error connecting to api.forge.example", { failure: { kind: "failed" } }],
+    ["MERGED", "Try authenticating with:  gh auth login", { failure: { kind: "gh-signed-out" } }],
+  ])("beside one that is %s, refused with %j, give %j", async (state, refusal, outcome) => {
+    expect(await createPullRequest(runTool, gh({ ...VIEW, state }, refusal), "topic", null)).toMatchObject(outcome);
   });
 
   test("are none without gh", async () => {

@@ -90,12 +90,11 @@ function gh(run: ToolRunner, root: string, ...args: string[]): Promise<ToolRunRe
   return run("gh", { cwd: root, args, timeoutMs: GH_TIMEOUT_MS });
 }
 
-/** Says why a command failed. The status of the sign-in can only explain: it fails too when just another host is signed out. */
-async function explain(run: ToolRunner, root: string, result: ToolRunResult): Promise<GitOutcome<never>> {
+/** Says why a command failed. Its own words tell of the sign-in; without a network, `gh auth status` finds that invalid, too. */
+function explain(result: ToolRunResult): GitOutcome<never> {
   if (result.kind === "missing") return { kind: "failed", failure: { kind: "no-gh" } };
-  const status = await gh(run, root, "auth", "status");
-  const signedOut = status.kind === "failed" && !printed(status).includes("Logged in to");
-  return { kind: "failed", failure: { kind: signedOut ? "gh-signed-out" : "failed", output: printed(result) } };
+  const output = printed(result);
+  return { kind: "failed", failure: { kind: output.includes("gh auth login") ? "gh-signed-out" : "failed", output } };
 }
 
 async function view(
@@ -143,7 +142,7 @@ export async function createPullRequest(
     // It is open, even where it cannot be read.
     if (opened || number) return { kind: "done", value: opened ?? { number: Number(number) } };
   }
-  return explain(run, root, created);
+  return explain(created);
 }
 
 export async function mergePullRequest(
@@ -153,5 +152,5 @@ export async function mergePullRequest(
   method: MergeMethod,
 ): Promise<GitOutcome<null>> {
   const merged = await gh(run, root, "pr", "merge", `${number}`, `--${method}`);
-  return merged.kind === "ok" ? { kind: "done", value: null } : explain(run, root, merged);
+  return merged.kind === "ok" ? { kind: "done", value: null } : explain(merged);
 }
