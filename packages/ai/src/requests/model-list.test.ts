@@ -32,3 +32,11 @@ test("takes the facts that lists give, and leaves out models that cannot call to
     { id: "new", name: "New", reasoning: true, thinkingLevelMap: expect.objectContaining({ low: null, high: "high" }) },
   ]);
 });
+
+test.each([
+  ["one that marks them so", ["language", "embedding"], ["language"]],
+  ["one that has chat models, too", ["chat", "language", "code", "image"], ["chat"]],
+])("takes the models that talk from a list with types: %s", (_list, types, expected) => {
+  const data = types.map((type) => ({ id: type, type }));
+  expect(parseModelList(JSON.stringify({ data })).map(({ id }) => id)).toEqual(expected);
+});

@@ -8,6 +8,7 @@ import { type Endpoint, type Exchange, exchange, outgoingOf, secretsOf } from ".
 import { wireFor } from "./load-wire";
 
 const MAX_LIST_LENGTH = 20_000_000;
+const OTHER_TYPES = ["image", "video", "audio", "transcribe", "embedding", "moderation", "rerank"];
 
 export async function listModels(api: string, endpoint: Endpoint, options: Exchange["options"]): Promise<ModelEntry[]> {
   const wire = await wireFor(api);
@@ -38,7 +39,7 @@ export async function listRequest(api: string, address: string, apiKey: string |
     outgoing: outgoingOf({ endpoint, path: wire.listPath, headers: wire.headers(apiKey) }),
     read(body: string): ModelEntry[] | undefined {
       const items = itemsOf(body);
-      return items?.every((item) => Boolean(at(item, "id"))) ? items.flatMap(toEntry) : undefined;
+      return items?.every((item) => Boolean(at(item, "id"))) ? toEntries(items) : undefined;
     },
   };
 }
@@ -46,7 +47,7 @@ export async function listRequest(api: string, address: string, apiKey: string |
 /** Newest first, where the list has dates. */
 export function parseModelList(body: string): ModelEntry[] {
   const created = (item: unknown) => Number(at(item, "created")) || 0;
-  return (itemsOf(body) ?? []).sort((a, b) => created(b) - created(a)).flatMap(toEntry);
+  return toEntries((itemsOf(body) ?? []).sort((a, b) => created(b) - created(a)));
 }
 
 function itemsOf(body: string): unknown[] | undefined {
@@ -57,6 +58,13 @@ function itemsOf(body: string): unknown[] | undefined {
 
 function at(value: unknown, ...path: string[]): unknown {
   return path.reduce((inner, key) => (isRecord(inner) ? inner[key] : undefined), value);
+}
+
+/** Some lists call their chat models "language". Where others are marked as "chat", those only go on with a text. */
+function toEntries(items: readonly unknown[]): ModelEntry[] {
+  const marksChat = items.some((item) => at(item, "type") === "chat");
+  const others = marksChat ? [...OTHER_TYPES, "language", "code"] : OTHER_TYPES;
+  return items.filter((item) => !others.includes(String(at(item, "type")))).flatMap(toEntry);
 }
 
 function toEntry(item: unknown): ModelEntry[] {
@@ -92,11 +100,9 @@ function flag(value: unknown): boolean | undefined {
   return typeof value === "boolean" ? value : undefined;
 }
 
-const OTHER_TYPES = /^(language|code|image|video|audio|transcribe|embedding|moderation|rerank)$/;
-
 function servesAgents(item: unknown): boolean {
   const callsTools = lists(at(item, "supported_parameters"), "tools") ?? supports(item, "function_calling");
-  return callsTools !== false && at(item, "lifecycle") !== "retired" && !OTHER_TYPES.test(String(at(item, "type")));
+  return callsTools !== false && at(item, "lifecycle") !== "retired";
 }
 
 function limits(item: unknown): Partial<ModelEntry> {
