@@ -3,6 +3,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { playKorrin, playOpenRouter } from "@tolvan-ai/ai/testing";
 import { writeFileAtomicSync } from "@tolvan-ai/base";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { expect, test } from "vitest";
 import { startSession } from "../src/testing/composer";
 import { stubEnv } from "../src/testing/git";
@@ -133,6 +134,7 @@ test("says that a key was refused, and starts with the listed model when the key
 });
 
 test("fetches a custom provider's models after its key has been saved", async () => {
+  allowErrors(/answered 404/);
   const app = await openApp({ provider: false });
   const { page, server } = app;
   await page.click({ label: /Sign in to a provider/ });
@@ -145,6 +147,16 @@ test("fetches a custom provider's models after its key has been saved", async ()
   await page.click({ label: "Fetch models" });
   await page.see({ text: "2 models found" });
   await page.see('[placeholder^="A key is set"]');
+  await page.click({ label: "Save" });
+  await page.see({ text: "Saved", within: "form" });
+
+  await page.fill({ label: "Base URL" }, `${server.baseUrl()}/nothing`);
+  await page.click({ label: "Fetch models" });
+  await page.see({ text: /404/, within: "form" });
+  await page.fill({ label: "Base URL" }, server.baseUrl());
+  await page.press("Enter");
+  // It keeps the models that it has.
+  await page.see({ text: "Saved", within: "form" });
   await page.fill({ label: "Base URL" }, "https://elsewhere.invalid");
   await page.gone('[placeholder^="A key is set"]');
 });

@@ -63,7 +63,8 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
   const [apiText, setApiText] = useState(entry?.api ?? "openai-completions");
   const [urlText, setUrlText] = useState(entry?.baseUrl ?? "");
   const [listing, showListing] = useState<Listing | null>(null);
-  const [saved, setSaved] = useState(false);
+  /** With how many models. */
+  const [saved, setSaved] = useState<number | null>(null);
   const fetching = useAction();
   const change = useAction();
 
@@ -79,7 +80,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
 
   function setListing(next: Listing | null): void {
     showListing(next);
-    setSaved(false);
+    setSaved(null);
   }
 
   async function fetchModels(): Promise<void> {
@@ -95,7 +96,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
     event.preventDefault();
     if (!endpoint || !goodName) return;
     change.run(async () => {
-      setSaved(false);
+      setSaved(null);
       fetching.clearError();
       const apiKey = typedKey();
       if (keyField.current) keyField.current.value = "";
@@ -106,7 +107,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
         throw new Error(t("custom.tooMany", { count: MAX_CUSTOM_MODELS }));
       await request("providers.saveCustom", { id: name, ...endpoint, apiKey, models });
       if (entry) return onDone();
-      setSaved(true);
+      setSaved((models ?? kept).length);
     });
   }
 
@@ -117,7 +118,7 @@ export function CustomProviderForm({ entry, onDone }: CustomProviderFormProps) {
       aria-label={title}
       noValidate
       onSubmit={save}
-      onChange={() => setSaved(false)}
+      onChange={() => setSaved(null)}
     >
       <Beside className="custom-provider-form-head">
         <h2 className="gap cut">{title}</h2>
@@ -185,10 +186,10 @@ function ApiField({ value, onValue }: { value: string; onValue: (api: string) =>
   );
 }
 
-function Outcome({ saved, listing }: { saved: boolean; listing: Listing | null }) {
+function Outcome({ saved, listing }: { saved: number | null; listing: Listing | null }) {
   const t = useT();
-  if (saved && !listing?.picked.length) return <span className="warn">{t("custom.savedBare")}</span>;
-  if (saved) return <span className="ok">{t("custom.saved")}</span>;
+  if (saved === 0) return <span className="warn">{t("custom.savedBare")}</span>;
+  if (saved !== null) return <span className="ok">{t("custom.saved")}</span>;
   if (!listing) return null;
   const count = listing.found;
   return t(count === 1 ? "custom.foundOne" : "custom.found", { count });
