@@ -126,7 +126,7 @@ export const CLI_SENTENCES = addSentences({
   "loops.running": "running now",
   "memory.which": "Which memory is to be deleted?",
   "mcp.statusConnecting": "{names} connecting",
-  "mcp.statusSignIn": "{names} needs sign-in",
+  "mcp.statusSignIn": "{names}: sign-in needed",
   "mcp.statusFailed": "{names} not connected",
   "mcp.browserSignIn":
     "Sign in to {name} in your browser. If the browser cannot reach this computer, paste the address that it ends on.\n{address}",

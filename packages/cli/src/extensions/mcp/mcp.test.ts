@@ -160,7 +160,7 @@ test("signing in through the browser, renewing the token, and signing out", asyn
   const http = await startHttpServer();
   const builtIns = [{ name: "mcp", builtin: true, factory: createMcpExtension({ openUrl: (url) => void fetch(url) }) }];
   const rig = await rigWith({ web: { url: http.url } }, { builtIns });
-  expect(rig.user.status("mcp")).toBe("MCP: web needs sign-in");
+  expect(rig.user.status("mcp")).toBe("MCP: web: sign-in needed");
 
   rig.user.onInput = () => new Promise(() => {});
   await rig.session.prompt("/mcp login web");
@@ -183,7 +183,7 @@ test("signing in through the browser, renewing the token, and signing out", asyn
   expect(http.state.scope).toBe("files:read files:write files:share");
 
   await rig.session.prompt("/mcp logout web");
-  expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: web needs sign-in"]);
+  expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: web: sign-in needed"]);
 });
 
 test("a pasted address finishes the sign-in only when it belongs to it", async () => {
