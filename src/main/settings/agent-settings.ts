@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import { type Sentence, sentencesOf, TaskQueue, UserError } from "@tolvan-ai/base";
 import { SettingsManager } from "@tolvan-ai/cli";
+import type { ProjectRef } from "../../shared/settings";
 
 export function userSettingsFile(agentDir: string): string {
   return join(agentDir, "settings.json");
@@ -22,6 +23,12 @@ export function userSettings(agentDir: string): SettingsManager {
  */
 export function projectSettings(folder: string, agentDir: string): SettingsManager {
   return SettingsManager.create(folder, agentDir, { projectTrusted: true });
+}
+
+/** The agent's settings as they apply to the project, or without one. */
+export function settingsFor(project: ProjectRef | null, agentDir: string): SettingsManager {
+  if (!project) return userSettings(agentDir);
+  return SettingsManager.create(project.folder, agentDir, { projectTrusted: project.trusted });
 }
 
 /** What is wrong with the manager's files. Each fault is told once. */

@@ -2,7 +2,14 @@
 import { CLASSIFIER_TIMEOUT_MS, type Settings } from "@tolvan-ai/cli";
 import type { ApprovalMode } from "../../shared/decisions";
 import type { AutoModeView, PermissionsView, ProjectRef } from "../../shared/settings";
-import { projectSettings, projectSettingsFile, SettingsQueue, userSettings, userSettingsFile } from "./agent-settings";
+import {
+  projectSettings,
+  projectSettingsFile,
+  SettingsQueue,
+  settingsFor,
+  userSettings,
+  userSettingsFile,
+} from "./agent-settings";
 
 export class Permissions {
   private readonly user: SettingsQueue;
@@ -16,6 +23,7 @@ export class Permissions {
     await user.reload();
     return {
       approvalMode: user.manager.getApprovalMode(),
+      startsIn: settingsFor(project, agentDir).getApprovalMode(),
       project: project && {
         folder: project.folder,
         file: projectSettingsFile(project.folder),

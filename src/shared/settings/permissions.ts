@@ -14,6 +14,8 @@ export interface AutoModeView {
 export interface PermissionsView {
   /** The user's. */
   readonly approvalMode: ApprovalMode;
+  /** What a new session starts in. Full access needs a trusted project besides. */
+  readonly startsIn: ApprovalMode;
   readonly project: {
     readonly folder: string;
     readonly file: string;

@@ -2587,6 +2587,7 @@ export const zhCN: typeof en = {
   "notice.mcpConnected": "MCP 服务器 {name} 已连接，提供 {tools} 个工具。",
   "notice.mcpConnectedOne": "MCP 服务器 {name} 已连接，提供 1 个工具。",
   "notice.mcpNeedsSignIn": "MCP 服务器 {name} 需要登录：/mcp login {name}",
+  "notice.rulesHidden": "在能读取它之前，其中的一切（包括钩子和规则）都不生效，因此会话以“操作前询问”模式打开。",
   "notice.mcpFailed": "MCP 服务器 {name} 未连接：",
   "notice.loopEnded": "重新加载扩展时结束了这个循环。如需继续，请重新安排：\n{loops}",
   "notice.loopsEnded": "重新加载扩展时结束了这些循环。如需继续，请重新安排：\n{loops}",

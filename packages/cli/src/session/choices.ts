@@ -62,8 +62,11 @@ export class Choices {
     this.chosenModel ??= this.defaultModel();
     this.wantedLevel = options.thinkingLevel ?? recordedLevel(branch) ?? this.startingLevel();
     // Not the branch's: a move in the tree changes no mode, and each change is the latest entry of its kind in the file.
-    const recordedMode = recordedApproval(options.sessionManager.getEntries());
-    this.chosenApproval = recordedMode ?? approvalIn(options.settingsManager.getApprovalMode());
+    const { mode, prePlanMode } = recordedApproval(options.sessionManager.getEntries()) ?? {};
+    const { settingsManager } = options;
+    this.chosenApproval = mode
+      ? approvalIn(settingsManager.allowedApproval(mode), prePlanMode && settingsManager.allowedApproval(prePlanMode))
+      : approvalIn(settingsManager.getApprovalMode());
   }
 
   /** Read anew from the catalog: the user may have added a first provider, or changed this one's address. */

@@ -7,6 +7,7 @@ import type { AgentSession } from "./agent-session";
 import type { AgentSessionServices } from "./create";
 
 const KEPT_LAST: Sentence = { key: "notice.settingsKept" };
+const RULES_HIDDEN: Sentence = { key: "notice.rulesHidden" };
 const FILE_ADVICE: Sentence = { key: "notice.fileAdvice" };
 
 export interface SessionPlace {
@@ -97,7 +98,7 @@ export class AgentSessionRuntime {
     const warnings = [
       ...settingsManager
         .drainErrors()
-        .map(({ error, keptLast }) => [...sentencesOf(error), ...(keptLast ? [KEPT_LAST] : []), FILE_ADVICE]),
+        .map(({ error, keptLast }) => [...sentencesOf(error), keptLast ? KEPT_LAST : RULES_HIDDEN, FILE_ADVICE]),
       ...sessionManager.getWarnings().map((warning) => [warning]),
     ];
     const all = [...warnings.map((sentences) => ({ type: "warning", sentences }) as const), ...this.made.diagnostics];

@@ -263,6 +263,8 @@ describe("the runtime", () => {
 
   test("goes on with a damaged file, and reports the damage and broken settings once", async () => {
     const rig = await testRig({ files: { ".tolvan/settings.json": "{ broken" } });
+    rig.session.setApprovalMode("yolo");
+    rig.session.setApprovalMode("plan");
     rig.server.reply("one", "two");
     await rig.session.prompt("first");
     const file = sessionFileOf(rig);
@@ -272,8 +274,9 @@ describe("the runtime", () => {
 
     await rig.open(file);
 
+    expect([rig.session.approvalMode, rig.session.prePlanApprovalMode]).toEqual(["plan", "default"]);
     expect(rig.runtime.takeUnreportedDiagnostics().map(({ sentences }) => inEnglish(sentences))).toEqual([
-      expect.stringContaining("settings.json"),
+      expect.stringMatching(/settings\.json .*its hooks and rules included/),
       expect.stringMatching(/line/i),
     ]);
     expect(rig.runtime.takeUnreportedDiagnostics()).toEqual([]);

@@ -16,8 +16,8 @@ type RawSettings = Record<string, unknown>;
 export interface SettingsError {
   scope: SettingsScope;
   error: Error;
-  /** The file could be read earlier, and what it held then stays in use. */
-  keptLast?: true;
+  /** The file could be read earlier, and what it held then stays in use. Otherwise nobody knows its hooks and rules. */
+  keptLast: boolean;
 }
 
 export interface SettingsSources {
@@ -75,6 +75,13 @@ export class SettingsFiles {
     return structuredClone(this.raw.project);
   }
 
+  /** A file could not be read, now or earlier: nobody knows which hooks and rules it holds. */
+  protected hidesRules(): boolean {
+    const { global, project } = this.sources.files;
+    const used = [global, this.isProjectTrusted() ? project : undefined];
+    return used.some((file) => file !== undefined && !lastRead.has(file));
+  }
+
   reload(): Promise<void> {
     return this.inTurn(async (scope) => this.read(scope));
   }
@@ -117,7 +124,7 @@ export class SettingsFiles {
     try {
       lastRead.set(file, readJsonObject(file));
     } catch (error) {
-      this.report(scope, error, lastRead.has(file));
+      this.report(scope, file, error);
     }
     return structuredClone(lastRead.get(file) ?? {});
   }
@@ -131,7 +138,7 @@ export class SettingsFiles {
         for (const change of changes) applyChange(content, change);
       });
     } catch (error) {
-      this.report(scope, error);
+      this.report(scope, file, error);
     }
     // Also after a failure: a value that was not stored must not go on looking set.
     this.held[scope].splice(0, changes.length);
@@ -144,14 +151,11 @@ export class SettingsFiles {
     });
   }
 
-  private report(scope: SettingsScope, failure: unknown, keptLast = false): void {
+  private report(scope: SettingsScope, file: string, failure: unknown): void {
     const message = errorMessage(failure);
     if (this.errors.some((known) => known.scope === scope && known.error.message === message)) return;
-    this.errors.push({
-      scope,
-      error: failure instanceof Error ? failure : new Error(message),
-      ...(keptLast && { keptLast }),
-    });
+    const error = failure instanceof Error ? failure : new Error(message);
+    this.errors.push({ scope, error, keptLast: lastRead.has(file) });
   }
 }
 

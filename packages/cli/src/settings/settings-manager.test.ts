@@ -97,6 +97,18 @@ test("a file that does not parse is reported once and never overwritten, and the
   expect(readFileSync(userFile, "utf8")).toBe('{\n"theme": "dark",\n}');
 });
 
+test.each([
+  ["user's", "{", "{}"],
+  ["project's", "{}", "{"],
+])("while nobody knows the rules of the %s file, sessions start in no mode that trusts them", (_, user, project) => {
+  const agentDir = tempFolder({ "settings.json": user });
+  const cwd = tempFolder({ ".tolvan/settings.json": project });
+  const settings = SettingsManager.create(cwd, agentDir, { projectTrusted: true });
+  settings.setApprovalMode("auto");
+  const allowed = (["yolo", "auto-edit", "plan"] as const).map((mode) => settings.allowedApproval(mode));
+  expect([settings.getApprovalMode(), ...allowed]).toEqual(["default", "default", "default", "plan"]);
+});
+
 test("the device id is made once for all managers", async () => {
   const { open, stored } = folders({});
   const [first, second] = [open(), open()];

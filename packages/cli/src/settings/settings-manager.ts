@@ -294,7 +294,12 @@ export class SettingsManager extends SettingsFiles {
   }
 
   getApprovalMode(): ApprovalMode {
-    return this.getSettings().approvalMode ?? "default";
+    return this.allowedApproval(this.getSettings().approvalMode ?? "default");
+  }
+
+  /** What a session may start in: no mode that leaves more to hooks and rules than asking does while those are unknown. */
+  allowedApproval(mode: ApprovalMode): ApprovalMode {
+    return mode !== "plan" && this.hidesRules() ? "default" : mode;
   }
 
   setApprovalMode(mode: ApprovalMode, scope: SettingsScope = "global"): void {

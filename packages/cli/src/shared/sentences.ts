@@ -46,6 +46,7 @@ export const CLI_SENTENCES = addSentences({
   "notice.agentLeftOut": "The subagent {path} was left out.",
   "notice.agentUndescribed": "It has no description.",
   "notice.settingsKept": "The settings that it last held stay in use.",
+  "notice.rulesHidden": "Until it can be read, nothing in it applies, its hooks and rules included, so sessions open in Ask mode.",
   "notice.lineDamaged": "Line {line} of {file} is damaged and was left out.",
   "notice.linesDamaged": "{count} lines of {file} are damaged and were left out, the first of them is line {line}.",
   "notice.othersWrote":

@@ -14,6 +14,7 @@ import type { Sessions } from "./sessions";
 
 /** Without these the app looks as if nothing had been set up. A session tells of the other files when it opens. */
 const AGENT_FILES = ["settings.json", "models.json", "auth.json", "trust.json"];
+const RULES_HIDDEN = { key: "notice.rulesHidden" } as const;
 
 export function wireRecovery(frame: Frame, { host, directory, events }: Sessions): Recovery {
   const listed = directory.refresh().catch((error: unknown) => console.error("The sessions were not listed", error));
@@ -83,7 +84,8 @@ function agentNotices({ agentDir, t }: Frame): string[] {
       readJsonObject(join(agentDir, name));
       return [];
     } catch (error) {
-      return [t("recovery.agentFile", { error: inWords(sentencesOf(error), t) })];
+      const reasons = [...sentencesOf(error), ...(name === "settings.json" ? [RULES_HIDDEN] : [])];
+      return [t("recovery.agentFile", { error: inWords(reasons, t) })];
     }
   });
 }

@@ -2,11 +2,18 @@
 
 import { Value } from "@sinclair/typebox/value";
 import { isRecord, sentencesOf } from "@tolvan-ai/base";
-import { SettingsManager } from "@tolvan-ai/cli";
+import type { SettingsManager } from "@tolvan-ai/cli";
 import type { ProjectRef } from "../../../shared/settings";
 import type { SharedChange, SharedKey, SharedSettingsView, SharedValue } from "../../../shared/settings-schemas";
 import { SHARED_SETTINGS } from "../../../shared/settings-schemas";
-import { projectSettings, projectSettingsFile, SettingsQueue, userSettings, userSettingsFile } from "../agent-settings";
+import {
+  projectSettings,
+  projectSettingsFile,
+  SettingsQueue,
+  settingsFor,
+  userSettings,
+  userSettingsFile,
+} from "../agent-settings";
 import { applyChange, FIELDS } from "./fields";
 
 const KEYS = Object.keys(SHARED_SETTINGS) as SharedKey[];
@@ -26,7 +33,7 @@ export class CliSettings {
       settings: sharedValues(this.user.manager, shown?.getProjectSettings()),
       userFile: userSettingsFile(this.agentDir),
       project: project && { ...project, file: projectSettingsFile(project.folder) },
-      editor: this.applying(project).getExternalEditorCommand() ?? null,
+      editor: settingsFor(project, this.agentDir).getExternalEditorCommand() ?? null,
       errors: [...userErrors, ...projectErrors.flatMap(({ error }) => sentencesOf(error))],
     };
   }
@@ -37,7 +44,7 @@ export class CliSettings {
 
   /** It names a program to run, so a project has a say in it only when it is trusted. */
   editorSetting(project: ProjectRef | null): string {
-    return this.applying(project).getSettings().externalEditor ?? "";
+    return settingsFor(project, this.agentDir).getSettings().externalEditor ?? "";
   }
 
   /** As the file was last read or changed. */
@@ -48,11 +55,6 @@ export class CliSettings {
   /** As the file was last read or changed. */
   mermaid() {
     return this.user.manager.getMermaidRenderingMode();
-  }
-
-  private applying(project: ProjectRef | null): SettingsManager {
-    if (!project) return userSettings(this.agentDir);
-    return SettingsManager.create(project.folder, this.agentDir, { projectTrusted: project.trusted });
   }
 }
 

@@ -31,9 +31,8 @@ export function useApprovalChoice(folder: string | null): {
   return { choice, controls };
 }
 
-function approvalState({ approvalMode, project }: PermissionsView, { tier, plan }: ApprovalChoice): ApprovalState {
+function approvalState({ startsIn, project }: PermissionsView, { tier, plan }: ApprovalChoice): ApprovalState {
   const trusted = project?.trusted ?? false;
-  const standing = (trusted ? project?.approvalMode : null) ?? approvalMode;
-  const mode = tier ?? (standing === "yolo" && !trusted ? "default" : standing);
+  const mode = tier ?? (startsIn === "yolo" && !trusted ? "default" : startsIn);
   return plan ? { mode: "plan", prePlanMode: mode, trusted } : { mode, prePlanMode: null, trusted };
 }
