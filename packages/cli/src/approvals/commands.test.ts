@@ -1,13 +1,16 @@
 import { execFileSync } from "node:child_process";
+import { findProgram } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
-import { commandRoots, isReadOnlyCommand, simpleCommands } from "./commands";
+import { commandRoots, isReadOnlyCommand, runsGitElsewhere, simpleCommands } from "./commands";
 
 test.for([
   ["git status && make test || echo 'a; rm b' | tail -n 3", ["git", "make", "echo", "tail"]],
   ["npm test 2>&1\nnpm run lint >/dev/null", ["npm"]],
   ['./gradlew build -Pname="a b"', ["./gradlew"]],
   ['grep "a\\.b" *.ts', ["grep"]],
+  ["set -euo pipefail\nsed -n '10,20p' a.ts | sort -u || exit 1", ["set", "sed", "sort", "exit"]],
+  ["sed 's/^a/b/g' a | awk -F'|' '{ print $2 }'", ["sed", "awk"]],
 ] as const)("the roots of %j are %j", ([command, roots]) => {
   expect(commandRoots(command)).toEqual(roots);
 });
@@ -40,6 +43,13 @@ test.for([
   "printf -v 'a[$(rm x)]' b",
   "test -v 'a[$(rm x)]'",
   "hash -p /bin/rm ls; ls x",
+  "nocorrect rm x",
+  "shift 'a[$(rm x)]'",
+  "exit *",
+  "set -k; ls PATH=.",
+  "fd -HX rm",
+  "sort --comp=./run x",
+  "echo 'a\\' '; rm x #'",
   "'rm' x",
   "git log 'unclosed",
   "git log # '\nrm x\n'",
@@ -78,6 +88,16 @@ test.for([
   ["ls && rm x", false],
 ] as const)("%j only reads: %j", ([command, expected]) => {
   expect(isReadOnlyCommand(command)).toBe(expected);
+});
+
+test.for([
+  ["cd a && git status", true],
+  ["git -C a status", true],
+  ["git --git-dir a/.git log", true],
+  ["cd a; git-lfs ls-files", false],
+  ["git status", false],
+] as const)("%j runs git in another folder: %j", ([command, expected]) => {
+  expect(runsGitElsewhere(command)).toBe(expected);
 });
 
 /** Lines of the programs "p" and "q", with all that a shell finds special around and inside their quotes. */
@@ -120,3 +140,38 @@ test.runIf(process.platform === "linux")("whatever is understood has the words t
     else expect(new Set(read), JSON.stringify(line)).toEqual(ran);
   }
 });
+
+const LIST_WORDS = { bash: "compgen -bk", zsh: "print -l $builtins[(I)*] $reswords", fish: "builtin -n" };
+const shells = Object.entries(LIST_WORDS).filter(([shell]) => findProgram(shell));
+/** What some shell does itself and is understood: it takes any text as text. */
+const plainWords = "cd chdir echo exit false kill printf pwd realpath set test true type whence where which".split(" ");
+
+test.for(shells)("of all that %s does itself, only plain words are understood", ([shell, list]) => {
+  const words = execFileSync(shell, ["-c", list], { encoding: "utf8" }).split("\n");
+  expect(words.length).toBeGreaterThan(50);
+  expect(words.filter((word) => simpleCommands(word).length > 0 && !plainWords.includes(word))).toEqual([]);
+});
+
+test.for(shells.filter(([shell]) => shell !== "fish"))(
+  "in %s, nothing that is understood starts another program",
+  ([shell]) => {
+    const forms = ["@", "-v @ a", "-t @", "-e @", "'%d' @"];
+    const lines = [
+      ...plainWords.flatMap((word) => forms.map((form) => `${word} ${form.replace("@", () => "'path[$(touch M)]'")}`)),
+      ...["1e touch M", "s/a/touch M/e", "s/a/b/;1e touch M", "s/a/b/\n1e touch M"].map(
+        (script) => `sed '${script}' a`,
+      ),
+      ...['system("touch M")', 'print "touch M" | "sh"', '"touch M" | getline'].map(
+        (code) => `awk 'BEGIN { ${code} }'`,
+      ),
+    ];
+    const quoted = (line: string) => `'${line.replaceAll("'", "'\\''")}'`;
+    const script = lines.map(
+      (line, index) => `(eval ${quoted(line)}) >&- 2>&-; if [ -e M ]; then echo ${index}; rm M; fi`,
+    );
+    const found = execFileSync(shell, ["-c", script.join("\n")], { cwd: tempFolder({ a: "a" }), encoding: "utf8" });
+    const starting = found.match(/\d+/g)?.map((index) => lines[Number(index)] ?? "") ?? [];
+    expect(starting.length).toBeGreaterThan(3);
+    expect(starting.filter((line) => simpleCommands(line).length > 0)).toEqual([]);
+  },
+);

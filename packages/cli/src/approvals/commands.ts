@@ -7,24 +7,45 @@ interface SimpleCommand {
   readonly hasGlob: boolean;
 }
 
-/** Programs and keywords whose arguments are themselves a command, may hold one, or change what a later name starts. */
-const WRAPPERS = new Set(
-  `env sudo doas su xargs eval exec command builtin source . nohup nice time timeout watch setsid stdbuf trap alias
-   export coproc sh bash zsh dash fish pwsh powershell cmd iex invoke-expression start-process if then else elif fi for
-   foreach while until do done case esac select function declare typeset local readonly let read unset mapfile
-   readarray hash enable noglob repeat`.split(/\s+/),
-);
+/** Programs whose arguments are themselves a command, or may hold one. */
+const WRAPPERS = `
+  arch busybox caffeinate chroot chrt doas env flock ionice nice nohup nsenter parallel pkexec runuser script setarch
+  setpriv setsid stdbuf strace su sudo systemd-run taskset timeout toybox unbuffer unshare watch xargs xvfb-run
+  bash cmd csh dash fish ksh powershell pwsh sh tcsh zsh
+  foreach-object icm iex ii invoke-command invoke-expression invoke-item saps start start-process`;
 
 /**
- * Options with which a program does what its name does not tell: it starts another, or changes files. The shell runs
- * what stands in the index of a variable named by "-v".
+ * What bash, zsh and fish do themselves. Nearly all of it runs, assigns or evaluates what it is given, or changes what a
+ * later name starts: for zsh each number is arithmetic, and "shift 'path[$(rm x)]'" runs "rm". Those left out do not.
  */
-const SURPRISING_OPTIONS = new Map([
+const SHELL_WORDS = `
+  - . _ abbr alias and argparse autoload begin bg bind bindkey block break breakpoint builtin bye caller case command
+  commandline compadd comparguments compcall compctl compdescribe compfiles compgen compgroups complete compopt compquote
+  compset comptags comptry compvalues contains continue coproc count declare dirs disable disown do done echotc echoti
+  elif else emit emulate enable end esac eval exec export fc fg fi float for foreach function functions getln getopts hash
+  help history if in integer jobs let limit local log logout mapfile math nocorrect noglob not or path popd print private
+  pushd pushln r random read readarray readonly rehash repeat return sched select set_color setopt shift shopt source
+  status string suspend switch then time times trap ttyctl typeset ulimit umask unalias unfunction unhash unlimit unset
+  unsetopt until vared wait while zcompile zformat zle zmodload zparseopts zregexparse zstyle`;
+
+const NOT_UNDERSTOOD = new Set(`${WRAPPERS} ${SHELL_WORDS}`.trim().split(/\s+/));
+
+/** Arguments with which a program does what its name does not tell: it starts another, or changes files. */
+const SURPRISING_ARGUMENTS = new Map([
+  ["exit", /\D/],
+  ["printf", /^-v|\[/],
+  ["set", /^(?!-[eux]+o?$|pipefail$)/],
+  ["test", /^-[tv]|\[/],
   ["find", /^-(exec|ok|delete|fprint|fls)/],
+  ["fd", /^(-[^-]*x|--exec)/i],
   ["rg", /^--(pre(=|$)|hostname-bin)/],
-  ["printf", /^-v/],
-  ["test", /^-v/],
+  ["sort", /^(-[^-]*o|--(co|o))/],
+  ["uniq", /^[^-]/],
+  ["awk", /^-(?![Fv])|^(?!-F).*(system|[|>@])/s],
+  ["sed", /^-(?![nErsuz]+$)/],
 ]);
+/** Of sed's scripts, which can run commands and write files, only those like "10,20p" and "s/a/b/g" are understood. */
+const PLAIN_SED = /^(?:[\d$]+(?:,[\d$]+)?[pdq]|s([/|,#])(?:(?!\1).)*\1(?:(?!\1).)*\1[gp\d]*)$/;
 
 // Only what bash and PowerShell read alike: no expansions, no escapes outside quotes, no redirection to a file.
 // Inside double quotes bash drops a backslash before another or before a line break, and digits before ">" are no word.
@@ -33,7 +54,7 @@ const TOKEN = new RegExp(
     /[ \t]+/,
     /(?<joiner>&&|\|\||[;|\n])/,
     /(?<!\d)(?:[12]?>&[12]|[12]?>[ \t]*\/dev\/null)(?=[\s;|&]|$)/,
-    /(?<word>(?:[\p{L}\p{N}_./:=+,%@^~*?-]|'[^'‘-‟]*'|"(?:[^"\\$`‘-‟]|\\[^"\\$`‘-‟\p{Cc}])*")+)/u,
+    /(?<word>(?:[\p{L}\p{N}_./:=+,%@^~*?-]|'[^'‘-‟]*(?<!\\)'|"(?:[^"\\$`‘-‟]|\\[^"\\$`‘-‟\p{Cc}])*")+)/u,
   ]
     .map((pattern) => pattern.source)
     .join("|"),
@@ -51,10 +72,12 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   const [program = "", ...args] = words.map((word) => word.replace(QUOTED, "$1$2"));
   if (program !== words[0] || !/^[\w./+-]+$/.test(program)) return undefined;
   const name = program.replace(/^.*\/|\.exe$/gi, "").toLowerCase();
-  if (WRAPPERS.has(name) || args.includes(VERBATIM) || words.some((word) => TEXT_OF_LINES.test(word))) return undefined;
+  if (NOT_UNDERSTOOD.has(name) || args.includes(VERBATIM) || words.some((word) => TEXT_OF_LINES.test(word)))
+    return undefined;
   const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
-  const surprising = SURPRISING_OPTIONS.get(name);
+  const surprising = SURPRISING_ARGUMENTS.get(name);
   if (surprising && (hasGlob || args.some((arg) => surprising.test(arg)))) return undefined;
+  if (name === "sed" && !PLAIN_SED.test(args.find((arg) => !arg.startsWith("-")) ?? "")) return undefined;
   return { program, args, hasGlob };
 }
 
@@ -102,8 +125,11 @@ function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
  * the project's own is the user's.
  */
 export function runsGitElsewhere(command: string): boolean {
-  const roots = commandRoots(command);
-  return roots.includes("cd") && roots.includes("git");
+  const commands = simpleCommands(command);
+  const changesFolder = commands.some(({ program }) => program === "cd");
+  return commands.some(
+    ({ program, args }) => program === "git" && (changesFolder || args.some((arg) => /^(-C|--git-dir)/.test(arg))),
+  );
 }
 
 export function isReadOnlyCommand(command: string): boolean {
