@@ -32,10 +32,15 @@ test("programs are not taken from relative folders, and a shell that does not re
   expect(() => getShellConfig(join(folder, "missing"))).toThrow("was not found");
 });
 
-test("below the home folder, what other programs run by themselves is guarded", () => {
+test("in a project and below the home folder, what other programs run by themselves is guarded", () => {
   const homeDir = "/home/ada";
   const places = {
     "code/app/a.ts": "project",
+    "code/app/package.json": "project",
+    "code/app/.github/workflows/ci.yml": "project",
+    "code/app/.gitconfig": "guarded",
+    "code/app/web/node_modules/typescript/lib/tsc.js": "guarded",
+    "code/app/.zed/tasks.json": "guarded",
     "code/other/package.json": "elsewhere",
     "Documents/notes.md": "elsewhere",
     "Documents/PowerShell/profile.ps1": "guarded",

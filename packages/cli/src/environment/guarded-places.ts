@@ -7,21 +7,29 @@ import { PROJECT_DIR } from "./places";
 
 export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 
-/** With what other programs run by themselves when somebody enters or opens a folder, or commits. */
+/** What other programs run by themselves when somebody enters or opens a folder, commits, or only goes on working. */
 const GUARDED_NAMES = [
   ...[...GUARDED_FOLDERS, ".lsp.json"],
-  ...[".envrc", "mise", ".mise", "mise.toml", ".mise.toml", ".vscode", ".idea", ".devcontainer"],
-  ...[".husky", ".lefthook", "lefthook.yml", ".pre-commit-config.yaml"],
+  ...["mise", ".mise", "mise.toml", ".mise.toml", ".rprofile"],
+  ...[".vscode", ".idea", ".devcontainer", ".helix", ".nvim.lua", ".nvimrc", ".exrc", ".bsp", ".cargo", ".mvn"],
+  ...[".husky", ".lefthook", "lefthook.yml", ".pre-commit-config.yaml", ".overcommit.yml"],
+  // A language server that is at work loads modules from there.
+  ...["node_modules", ".yarn", ".pnp.cjs", ".venv", "venv", "site-packages"],
 ];
 
 /**
  * A repository may name any folder for its hooks, and git takes any folder with a "HEAD" for a repository. Beside
- * "mise.toml" counts "mise.local.toml", beside "lefthook.yml" also "lefthook-local.yaml".
+ * "mise.toml" counts "mise.local.toml", beside "lefthook.yml" also "lefthook-local.yaml". A repository's settings often
+ * include a ".gitconfig" that lies in the project.
  */
 const GUARDED_FILES = [
   /^(?:head|(?:pre|post)-[a-z-]+|(?:prepare-)?commit-msg|applypatch-msg|reference-transaction|sendemail-validate)$/,
   /^\.?(?:lefthook|mise)[.-]/,
+  /^\.(?:envrc|gitconfig)/,
 ];
+
+/** Editors and agents keep in such files what they run: ".zed/tasks.json", ".mcp.json". */
+const TOOL_SETTINGS = /(?:^|\/)\.(?:[^/]+\/(?:.*\/)?(?:settings|tasks|hooks|mcp)(?:\.local)?|mcp)\.json$/;
 
 /** Below the home folder: the settings of programs and shells, and what starts at the sign-in. */
 const HOME_SETTINGS = /^(?:\.[^/]+|bin|Library|AppData|(?:[^/]+\/)?Documents\/(?:Windows)?PowerShell)(?=\/|$)/i;
@@ -67,6 +75,7 @@ export function placeOfFile(
   const isGuarded =
     names.some((name) => GUARDED_NAMES.includes(name)) ||
     GUARDED_FILES.some((pattern) => pattern.test(names.at(-1) ?? "")) ||
+    TOOL_SETTINGS.test(names.join("/")) ||
     [...folders, ...homeSettings].some((folder) => isPartOf(folder, root, temp));
   if (isGuarded) return "guarded";
   if (inProject) return "project";
