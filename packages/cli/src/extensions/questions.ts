@@ -9,6 +9,13 @@ export const ASK_USER_QUESTION_TOOL_NAME = "ask_user_question";
 // The user picks with the keys 1 to 9.
 const MOST_QUESTIONS = 8;
 const MOST_OPTIONS = 9;
+/** A label that is chosen counts as the user's own words, so they must see all of it at a glance. */
+const LONGEST_LABEL = 120;
+/** What does not show, except the signs that some scripts and emoji are joined by. */
+const HIDDEN = /(?!\p{Join_C}|\ufe0e|\ufe0f)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800]/u;
+
+const TIMED_OUT =
+  "The user did not answer in time. What you recommended stands as a guess of yours, and allows nothing that needs their word:";
 
 const Option = Type.Object({
   label: Type.String({
@@ -27,6 +34,11 @@ const Question = Type.Object({
 });
 
 function requireSound({ header, options, recommended = 0 }: UserQuestion): void {
+  if (options.some(({ label }) => label.length > LONGEST_LABEL || HIDDEN.test(label))) {
+    throw new Error(
+      `A label of the question "${header}" does not show whole. Give each one line of at most ${LONGEST_LABEL} plain characters, and say more in its description.`,
+    );
+  }
   if (new Set(options.map((option) => option.label)).size < options.length) {
     throw new Error(`Two options of the question "${header}" have the same label.`);
   }
@@ -59,7 +71,10 @@ const askUserQuestion = defineTool({
       return textResult(text, { answered: false });
     }
     const lines = questions.map(({ question }, index) => `${question}\n→ ${answerText(answers[index])}`);
-    return textResult(`The user answered:\n\n${lines.join("\n\n")}`, { answered: true, answers });
+    const lead = answers.some((answer) => answer.kind === "options" && answer.timedOut)
+      ? TIMED_OUT
+      : "The user answered:";
+    return textResult(`${lead}\n\n${lines.join("\n\n")}`, { answered: true, answers });
   },
 });
 
