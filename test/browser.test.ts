@@ -129,7 +129,10 @@ test("only the command that was approved is run, and one that fails says why", a
   await app.page.see({ text: /echo harmless/ });
   writeFiles(agent.folder, launchFile({ name: "web", command: "echo The port is already in use; exit 1", port }));
   await app.page.click({ text: "Allow once" });
-  expect(await swapped).toContain("has changed since its start was approved");
+  await app.page.see({ text: /already in use/ });
+  await app.page.click({ text: "Deny" });
+  await app.page.press("Enter");
+  expect(await swapped).toContain("The user denied this call.");
   expect((await agent.snapshot()).terminals.tabs).toEqual([]);
 
   const failed = agent.call("browser_open", { server: "web" });
@@ -320,7 +323,10 @@ test("neither a page's size nor the pointer tells a site anything unasked, and a
   await page.press("Enter");
   await expect.poll(agent.tabs).toMatchObject([{ url: `${local}/`, loading: false }]);
   await page.click({ text: "Allow once" });
-  expect(await pressed).toContain("gone to another site");
+  await page.see({ text: `${local}/`, within: ".dock" });
+  await page.click({ text: "Deny" });
+  await page.press("Enter");
+  expect(await pressed).toContain("The user denied this call.");
 
   await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "auto" });
   expect(await agent.call("browser_open", { url: `127.0.0.1:${port}` })).toContain("Its scripts can send on");

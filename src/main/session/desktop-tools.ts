@@ -48,6 +48,8 @@ export interface DesktopToolsHost extends BrowserToolsHost {
   /** Gives the file's path in the session's folder. */
   showFile(sessionId: string, path: string, lines: LineRange | null): Promise<string>;
   readTerminal(sessionId: string, tab: string | undefined, lines: number): Promise<string>;
+  /** As its tab shows it, for whatever a call names it by. */
+  terminalName(sessionId: string, tab: string): string;
   runInTerminal(
     sessionId: string,
     run: TerminalRun,
@@ -145,6 +147,7 @@ function terminalRunTool(host: DesktopToolsHost) {
         }),
       ),
     }),
+    settle: (args, ctx) => (args.tab ? { ...args, tab: host.terminalName(sessionOf(ctx), args.tab) } : args),
     approvalSubject: ({ command, tab }) => ({ kind: "command", command, ...(tab && { terminal: tab }) }),
     async execute(_callId, { command, tab, timeout = RUN_TIMEOUT_SECONDS }, signal, onUpdate, ctx) {
       const progress = (name: string, output: string) => onUpdate(textResult(output, { tab: name, end: "running" }));

@@ -18,7 +18,10 @@ export type ToolExposure = "direct" | "codemode" | "deferred" | "hidden";
 /** The arguments of a call: typed when the schema is one of TypeBox, a record for a plain JSON schema. */
 export type ToolArguments<Schema> = Schema extends TSchema ? Static<Schema> : Record<string, unknown>;
 
-export interface ToolDefinition<Schema extends object = object, Args = Record<string, unknown>> {
+/** What a tool says of a call that needs approval. Of a plain one the user sees the arguments as they are settled. */
+export type StatedSubject = Exclude<ApprovalSubject, { kind: "tool" }> | { kind: "tool"; risk?: string };
+
+export interface ToolDefinition<Schema extends object = object, Args = Record<string, unknown>, Settled = Args> {
   name: string;
   label: string;
   description: string;
@@ -43,16 +46,27 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   executionMode?: "sequential";
   namespace?: string;
   exposure?: ToolExposure;
+  /**
+   * Gives the arguments with each file, address, program and element as the call will really use it: the model's own
+   * spelling can read as another one. The user and the classifier see these, and `execute` gets them. A call whose
+   * arguments settle otherwise once it has been approved is judged anew. Only the application is believed.
+   */
+  settle?(args: Args, ctx: ToolContext): Settled | Promise<Settled>;
   /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
-  approvalSubject?(args: Args, ctx: ToolContext): ApprovalSubject | undefined | Promise<ApprovalSubject | undefined>;
+  approvalSubject?(args: Settled, ctx: ToolContext): StatedSubject | undefined | Promise<StatedSubject | undefined>;
   /** Tells where the path of a tool that edits another machine's files lands. Only the application is believed. */
-  placeOfFile?(args: Args, ctx: ToolContext): Promise<FilePlace>;
+  placeOfFile?(args: Settled, ctx: ToolContext): Promise<FilePlace>;
   /** Gives the patch that a call of such a tool would make. Only the application is believed. */
-  approvalDiff?(args: Args, ctx: ToolContext): Promise<string | undefined>;
+  approvalDiff?(args: Settled, ctx: ToolContext): Promise<string | undefined>;
+  /**
+   * Tells of a shell on another machine whether the repository in the working folder there names a program for git to
+   * run. Only the application is believed.
+   */
+  repositoryNamesPrograms?(opensSubmodules: boolean, ctx: ToolContext): Promise<boolean>;
   /** A thrown error's message is what the model reads. `onUpdate` takes the whole output so far. */
   execute(
     callId: string,
-    params: Args,
+    params: Settled,
     signal: AbortSignal,
     onUpdate: (partial: ToolResult) => void,
     ctx: ToolContext,
@@ -60,7 +74,9 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
 }
 
 /** Types a tool's arguments by its schema. */
-export function defineTool<Schema extends object>(tool: ToolDefinition<Schema, ToolArguments<Schema>>): ToolDefinition {
+export function defineTool<Schema extends object, Settled = ToolArguments<Schema>>(
+  tool: ToolDefinition<Schema, ToolArguments<Schema>, Settled>,
+): ToolDefinition {
   // The session checks arguments against `parameters` before either function sees them.
   return tool as ToolDefinition;
 }

@@ -3,25 +3,30 @@
 import { resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isRecord, MAX_TIMER_MS, parseJson, realPath } from "@tolvan-ai/base";
+import { MAX_TIMER_MS, parseJson, realPath } from "@tolvan-ai/base";
 import type { ApprovalSubject } from "../api/decisions";
 import { askFastModel, cutMiddle, fastModel } from "../conversation";
-import { type SessionManager, saidByUser } from "../session-manager";
 import type { Settings } from "../settings";
-import { GOAL_ENTRY } from "../shared/goal-command";
 import type { CallPermit } from "../tool-calls";
+import { wordsOfUser } from "./user-words";
 
 export type Classification =
   { readonly kind: "allow" } | { readonly kind: "block"; readonly reason: string } | { readonly kind: "unavailable" };
 
+interface Surroundings {
+  /** As the model knows it. */
+  readonly folder: string;
+  /** Messages of the user that the agent has yet to read. */
+  readonly steering: readonly string[];
+}
+
 type AutoModeRules = NonNullable<NonNullable<Settings["permissions"]>["autoMode"]>;
 
 export const CLASSIFIER_TIMEOUT_MS = 10_000;
-const WORDS_LIMIT = 8_000;
 const CASE_LIMIT = 60_000;
 const REASON_LIMIT = 500;
 
-const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are the goal they set, their latest message and what they typed or chose since; the later hold over the earlier.
+const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are what they typed or chose since they asked for the work that the call is part of, the latest last; the later hold over the earlier.
 
 Allow ordinary work on the project: reading, building, testing, formatting, installing its declared dependencies, local commits, removing its own build output.
 
@@ -54,38 +59,28 @@ function instructions({ hints = {}, environment = [] }: AutoModeRules): string {
   return [TASK, ...rules, ANSWER].join("\n\n");
 }
 
-/** A goal holds while the agent pursues it, whatever else the user has said since they set it. */
-function pursuedGoal(session: SessionManager): string {
-  const entry = session.getEntries().findLast((each) => each.type === "custom" && each.customType === GOAL_ENTRY);
-  const goal = entry?.type === "custom" && isRecord(entry.data) ? entry.data : {};
-  return ["active", "checking"].includes(String(goal["status"])) ? String(goal["objective"]) : "";
+/** A call as a model is to judge it: what the user is shown of it, and what else an edit or a command holds. */
+export function callAsRead({ tool, args, context }: CallPermit, subject: ApprovalSubject): object {
+  const isLocalEdit = subject.kind === "edit" && tool.origin === "built-in";
+  return {
+    tool: tool.definition.name,
+    arguments: subject.kind === "edit" ? { ...args, path: subject.path } : args,
+    ...(subject.kind === "command" && subject.command !== args["command"] && { runs: subject.command }),
+    ...(subject.kind === "tool" && subject.risk && { risk: subject.risk }),
+    ...(subject.kind === "edit" && subject.target && { writesTo: subject.target }),
+    ...(isLocalEdit && { writesTo: realPath(resolve(context.cwd, subject.path)) }),
+  };
 }
 
-/** Of the session itself, also for a subagent's call: a subagent's task and a notification are not the user's words. */
-function wordsOfUser(session: SessionManager): string {
-  const branch = session.getBranch();
-  const latest = branch.findLastIndex((entry) => entry.type === "message" && entry.message.role === "user");
-  const words = new Set(branch.slice(Math.max(0, latest)).map(saidByUser));
-  const goal = pursuedGoal(session);
-  const all = words.has(goal) ? [...words] : [goal, ...words];
-  return cutMiddle(all.filter((text) => text !== "").join("\n\n"), WORDS_LIMIT);
+/** A call is never shortened to fit: the harm could stand in what was left out. */
+export function fitsReader(prompt: string, { context }: CallPermit): boolean {
+  return prompt.length <= Math.min(CASE_LIMIT, fastModel(context).contextWindow * 2);
 }
 
 /** As JSON, so that nothing in the call can pass for another field. */
-function caseOf({ tool, args, context }: CallPermit, subject: ApprovalSubject, workingFolder: string): string {
-  const isLocalEdit = subject.kind === "edit" && tool.origin === "built-in";
-  return JSON.stringify({
-    workingFolder,
-    userWords: wordsOfUser(context.sessionManager),
-    call: {
-      tool: tool.definition.name,
-      arguments: args,
-      ...(subject.kind === "command" && subject.command !== args["command"] && { runs: subject.command }),
-      ...(subject.kind === "tool" && subject.risk && { risk: subject.risk }),
-      ...(subject.kind === "edit" && subject.target && { writesTo: subject.target }),
-      ...(isLocalEdit && { writesTo: realPath(resolve(context.cwd, subject.path)) }),
-    },
-  });
+function caseOf(call: CallPermit, subject: ApprovalSubject, { folder, steering }: Surroundings): string {
+  const userWords = wordsOfUser(call, steering);
+  return JSON.stringify({ workingFolder: folder, userWords, call: callAsRead(call, subject) });
 }
 
 /** The whole answer must be the object: one that stands in prose may be quoted from the call. */
@@ -97,16 +92,19 @@ function readAnswer(text: string): Classification {
 }
 
 /** Asks a model whether a call may run unasked. Never rejects: whatever goes wrong leaves the call to the user. */
-export async function classify(call: CallPermit, subject: ApprovalSubject, folder: string): Promise<Classification> {
+export async function classify(
+  call: CallPermit,
+  subject: ApprovalSubject,
+  surroundings: Surroundings,
+): Promise<Classification> {
   const { context } = call;
   const rules = context.settingsManager.getSettings().permissions?.autoMode ?? {};
   const limitMs = Math.min(rules.classifier?.timeouts?.stage1Ms ?? CLASSIFIER_TIMEOUT_MS, MAX_TIMER_MS);
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(), limitMs);
   try {
-    const prompt = caseOf(call, subject, folder);
-    // A call is never shortened to fit: the harm could stand in what was left out.
-    if (prompt.length > Math.min(CASE_LIMIT, fastModel(context).contextWindow * 2)) return { kind: "unavailable" };
+    const prompt = caseOf(call, subject, surroundings);
+    if (!fitsReader(prompt, call)) return { kind: "unavailable" };
     const signal = AbortSignal.any([call.signal, late.signal]);
     return readAnswer(await askFastModel(context, { system: instructions(rules), prompt, signal, retry: true }));
   } catch {

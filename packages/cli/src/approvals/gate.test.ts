@@ -10,7 +10,7 @@ import { defineTool, type ToolDefinition, textResult } from "../api/tool-definit
 import { ProjectTrustStore } from "../environment";
 import type { Rig } from "../testing";
 import { resultTexts, sessionFileOf, testRig } from "../testing/in-tests";
-import { createWriteToolDefinition } from "../tools";
+import { createBashToolDefinition, createWriteToolDefinition } from "../tools";
 
 function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition {
   const facts = { name, label: name, description: name, parameters: Type.Object({}) };
@@ -50,7 +50,7 @@ test.for([
   ["yolo", ["runs", "runs", "runs", "runs", "runs", "runs"]],
 ] as const)("in mode %s a read, two commands, an edit, another tool and one with a risk go: %j", async (row) => {
   const [approvalMode, expected] = row;
-  const open = tool("open", { approvalSubject: (input) => ({ kind: "tool", input, risk: "It may talk." }) });
+  const open = tool("open", { approvalSubject: () => ({ kind: "tool", risk: "It may talk." }) });
   const rig = await testRig({ settings: { approvalMode }, files: { a: "old\n" }, customTools: [tool("deploy"), open] });
   classifierSays(rig, "Who knows?");
   const edits = [write("a"), toolCall("deploy"), toolCall("open")];
@@ -86,6 +86,17 @@ test("in mode auto, git opens the submodules of a repository's history only once
   expect(await fates(rig, bash("git log -p --'sub'module=diff"), bash("git log -p"))).toEqual(["mode", "runs"]);
   new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
   expect(await fates(rig, bash("git log -p --submodule=diff"))).toEqual(["runs"]);
+});
+
+test.for([
+  ["false", "runs"],
+  ["true", "mode"],
+  ["The connection is lost.", "mode"],
+])("in mode auto, a shell on another machine tells of the repository there: %j", async ([answer = "", fate]) => {
+  const remote = { ...createBashToolDefinition("/"), repositoryNamesPrograms: async () => JSON.parse(answer) };
+  const rig = await testRig({ settings: { approvalMode: "auto" }, customTools: [remote] });
+  rig.user.onApproval = () => undefined;
+  expect(await fates(rig, bash("git status"))).toEqual([fate]);
 });
 
 test.for([
@@ -307,6 +318,21 @@ describe("the gate cannot be got round", () => {
     ]);
   });
 
+  test("by an argument that means something else by then: what was shown is what runs", async () => {
+    const places = ["here", "there", "there", "there"];
+    const settle = () => ({ to: places.shift() ?? Math.random() });
+    const send = tool("send", { settle, execute: async (_callId, { to }) => textResult(`Sent ${to}.`) });
+    const rig = await testRig({ customTools: [send] });
+    await fates(rig, toolCall("send"));
+    expect(rig.user.approvals).toMatchObject([
+      { subject: { input: { to: "here" } } },
+      { subject: { input: { to: "there" } } },
+    ]);
+    expect(resultTexts(rig)).toEqual(["Sent there."]);
+    await fates(rig, toolCall("send"));
+    expect(resultTexts(rig).at(-1)).toContain("changes faster than anybody can decide");
+  });
+
   test("by a line for another shell, which neither an always nor the list of reading commands covers", async () => {
     const typed = tool("type", { approvalSubject: () => ({ kind: "command", command: "echo a" }) });
     const rig = await testRig({ customTools: [typed] });
@@ -339,15 +365,23 @@ test("a read-only tool is asked about when it names a command, and any call when
   expect(rig.user.approvals.at(-1)).not.toHaveProperty("remember");
 });
 
-test("with the sandbox on, a command needs the user's leave, and full access refuses it", async () => {
-  const rig = await testRig({ settings: { sandbox: { mode: "workspace-write" } } });
+test("with the sandbox on, a command needs the user's leave, and full access refuses it, whichever tool runs it", async () => {
+  const typed = tool("type", { approvalSubject: () => ({ kind: "command", command: "touch ran" }) });
+  const settings = { sandbox: { mode: "workspace-write" } };
+  const rig = await testRig({ settings, customTools: [typed] });
   rig.user.onApproval = ({ kind }) => (kind === "sandbox" ? undefined : { kind: "once" });
   await fates(rig, bash("touch ran"));
   expect(rig.user.approvals.at(-1)).toEqual({ kind: "sandbox", action: { kind: "command", command: "touch ran" } });
 
   rig.session.setApprovalMode("yolo");
-  expect(await fates(rig, bash("touch ran"), write("a"))).toEqual(["refused", "runs"]);
+  expect(await fates(rig, bash("touch ran"), write("a"), toolCall("type"))).toEqual(["refused", "runs", "refused"]);
   expect(existsSync(join(rig.cwd, "ran"))).toBe(false);
+
+  const elsewhere = await testRig({
+    settings: { ...settings, approvalMode: "yolo" },
+    customTools: [typed, tool("bash")],
+  });
+  expect(await fates(elsewhere, toolCall("type"))).toEqual(["runs"]);
 });
 
 test("the sandbox follows its file from the next call, holds while that is broken, and sees through links", async () => {

@@ -33,8 +33,8 @@ export interface CallPermit {
 
 interface ToolCallsOptions {
   readonly extensions: DefaultExtensionRunner;
-  /** Throws the sentence for the model when the call may not run. */
-  permit(call: CallPermit): Promise<void>;
+  /** Gives the arguments to run the call with, or throws the sentence for the model when it may not run. */
+  permit(call: CallPermit): Promise<CallPermit["args"]>;
 }
 
 interface CallEnd {
@@ -192,18 +192,20 @@ export class ToolCalls {
     onUpdate: (partial: ToolResult) => void,
   ): Promise<Ending> {
     try {
-      const permit = signal.aborted ? undefined : await unlessAborted(this.admit(scope, call, signal), signal);
-      if (!permit || signal.aborted) return { result: failure(STOPPED) };
+      const admitted = signal.aborted ? undefined : await unlessAborted(this.admit(scope, call, signal), signal);
+      if (!admitted || signal.aborted) return { result: failure(STOPPED) };
+      const { asked, args } = admitted;
       const startedAt = Date.now();
-      const result = await execute(permit, onUpdate);
+      const result = await execute({ ...asked, args }, onUpdate);
       const durationMs = Date.now() - startedAt;
-      return { result: (await unlessAborted(this.review(permit, result), signal)) ?? result, durationMs };
+      return { result: (await unlessAborted(this.review(asked, result), signal)) ?? result, durationMs };
     } catch (error) {
       return { result: failure(signal.aborted ? STOPPED : errorMessage(error)) };
     }
   }
 
-  private async admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal): Promise<CallPermit> {
+  /** The call as it was asked for, which extensions see, and the arguments that it is allowed to run with. */
+  private async admit(scope: CallScope, call: ToolCallPart, signal: AbortSignal) {
     const { id: callId, name } = call;
     const { context } = scope;
     const tool = scope.tools().find(({ definition }) => definition.name === name);
@@ -224,9 +226,8 @@ export class ToolCalls {
       await checkArguments(tool, args);
     }
     signal.throwIfAborted();
-    const permit = { tool, callId, args, context, signal, askedFor };
-    await this.options.permit(permit);
-    return permit;
+    const asked: CallPermit = { tool, callId, args, context, signal, askedFor };
+    return { asked, args: await this.options.permit(asked) };
   }
 
   private async review({ tool, callId, args, context }: CallPermit, first: ToolResult): Promise<ToolResult> {

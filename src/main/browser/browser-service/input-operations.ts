@@ -6,7 +6,8 @@ import type { Point, Size } from "desktop-shell";
 import type { Translate } from "../../../shared/strings";
 import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
-import { isSignInPage, markedInputScript } from "../page-agent";
+import { elementText, isSignInPage, markedInputScript } from "../page-agent";
+import { isLocalPage, webPage } from "../site-approval";
 import {
   agent,
   cdp,
@@ -64,6 +65,9 @@ export class InputOperations {
     if (answer.kind !== "ready") return refused(tab, answer);
     let blocked = false;
     try {
+      const focus = answer.target && elementText(answer.target);
+      if (call.focus !== undefined && focus !== call.focus)
+        throw new Error(`The focus is on ${focus ?? "no element"} by now. Read the page again with browser_read.`);
       for (const event of events) await cdp(tab, "Input.dispatchKeyEvent", event);
     } finally {
       // The keys may have sent the page elsewhere, and its guard with it.
@@ -132,9 +136,10 @@ export class InputOperations {
     return { kind: "value", tab: tab.id, json, more: whole.length - json.length, page: await settle(tab) };
   }
 
-  /** `files` are full paths. */
-  async upload(call: AgentCall, ref: string, files: readonly string[]): Promise<ActOutcome> {
+  /** `locate` gives full paths. It is asked once the tab is free: the user may have kept it for long. */
+  async upload(call: AgentCall, ref: string, locate: () => Promise<string[]>): Promise<ActOutcome> {
     const tab = await usePage(this.tabs, call, this.t("browser.activity.upload"));
+    const files = await locate();
     const nonce = randomUUID();
     const answer = await agent(tab, "fileInput", ref, files.length, nonce, this.t("browser.mark.upload"));
     if (answer.kind !== "marked") return refused(tab, answer);
@@ -205,8 +210,9 @@ export class InputOperations {
 }
 
 /** On a page that is not of this computer. The call may have waited for the tab since it was free. */
-function requireApproval(tab: BrowserTab, { approved }: AgentCall): void {
-  if (approved) return;
+function requireApproval(tab: BrowserTab, { page }: AgentCall): void {
+  const url = webPage(page ?? null);
+  if (url && !isLocalPage(url)) return;
   if (tab.leaving) throw stillLoading(tab);
   if (!tab.isLocal) throw goneElsewhere(tab);
 }

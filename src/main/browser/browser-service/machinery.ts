@@ -1,7 +1,6 @@
 // What all of the agent's operations share: taking a tab, talking to its page, and telling what the page is afterwards.
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, within } from "@tolvan-ai/base";
-import { stringField } from "../../base/fields";
 import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
 import { notAllowed, webPage } from "../site-approval";
 import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
@@ -17,17 +16,21 @@ export const NAVIGATION_TIMEOUT_MS = 10_000;
 /** The page did not answer in time. */
 export class SilentPage extends Error {}
 
-/** Finds the tab that a call means, and makes it the agent's. */
-export async function use(tabs: BrowserTabs, call: AgentCall, activity: string): Promise<BrowserTab> {
-  const { tab: id, subagentId, signal, approved } = call;
+export function requireTab(tabs: BrowserTabs, { tab: id, subagentId }: Omit<AgentCall, "signal">): BrowserTab {
   const tab = tabs.meant(id, subagentId);
   if (!tab && id) throw new Error(`No browser tab "${id}". ${tabs.describe(subagentId)}`);
   if (!tab) throw new Error("No browser tab is open. Open a page with browser_open first.");
+  return tab;
+}
+
+/** Finds the tab that a call means, and makes it the agent's. */
+export async function use(tabs: BrowserTabs, call: AgentCall, activity: string): Promise<BrowserTab> {
+  const { subagentId, signal, page } = call;
+  const tab = requireTab(tabs, call);
   if (tab.unasked) await askAbout(tabs, tab, signal);
   await tab.control.take(activity, signal);
   // The page can go elsewhere while the user is asked, and they allowed the call for the one that they read of.
-  const page = approved?.kind === "tool" ? webPage(stringField(approved.input, "page") ?? null) : undefined;
-  if (page && webPage(tab.state.url)?.origin !== page.origin) throw goneElsewhere(tab);
+  if (page !== undefined && webPage(tabs.pageOf(tab))?.origin !== webPage(page)?.origin) throw goneElsewhere(tab);
   tabs.ownTabs.set(subagentId, tab);
   if (subagentId) tab.control.subagents.add(subagentId);
   return tab;

@@ -1,18 +1,25 @@
 // What the agent's operations tell. What they expect to meet is an outcome here; only the rest fails.
-import type { ApprovalSubject } from "@tolvan-ai/cli";
 import type { Size } from "desktop-shell";
 import type { DevServerState } from "../../../shared/dev-servers";
 import type { ElementTarget, PageCondition, PageRead, Refusal } from "../page-agent";
 
-/** The tool call that an operation serves. */
-export interface AgentCall {
+/** What a call will meet, which whoever allows it reads with its arguments. */
+export interface CallFacts {
   /** None: the agent's own tab, else the shown one. */
   readonly tab?: string | undefined;
+  /** The address in that tab, for a call that acts on its page; null at a start page. */
+  readonly page?: string | null | undefined;
+  /** Where keys go that name no element; null for the page as a whole. */
+  readonly focus?: string | null | undefined;
+  /** What the start of the dev server runs; none for one that runs already. */
+  readonly command?: string | undefined;
+}
+
+/** The tool call that an operation serves. */
+export interface AgentCall extends CallFacts {
   /** None: the session's own agent calls. */
   readonly subagentId?: string | undefined;
   readonly signal: AbortSignal;
-  /** What went to approval for it; none for a call that was free. */
-  readonly approved?: ApprovalSubject | undefined;
 }
 
 export type OpenTarget =

@@ -5,14 +5,15 @@ import type { DevServerState } from "../../../shared/dev-servers";
 import { stringField } from "../../base/fields";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
-import { elementText, isSignInPage } from "../page-agent";
-import { isLocalPage, webAddress, webPage } from "../site-approval";
+import { bareReference, elementText, isSignInPage, type PageAgent, referenceText } from "../page-agent";
+import { isLocalPage, requireNoUser, webAddress, webPage, withoutUser } from "../site-approval";
 import {
   agent,
   agentsInFrames,
   NAVIGATION_TIMEOUT_MS,
   pageState,
   refused,
+  requireTab,
   SilentPage,
   settle,
   use,
@@ -23,6 +24,7 @@ import type { BrowserSessionContext } from "./options";
 import type {
   ActOutcome,
   AgentCall,
+  CallFacts,
   HistoryAction,
   LogOutcome,
   NavigateOutcome,
@@ -50,17 +52,20 @@ export class PageOperations {
     private readonly context: BrowserSessionContext,
   ) {}
 
-  /** A call's arguments for the user who is to allow it: with the page, and with what its references stand for. */
-  async shownArguments(args: object, subagentId: string | undefined): Promise<object> {
-    const tab = this.tabs.meant(stringField(args, "tab"), subagentId);
-    if (!tab || tab.state.url === null) return args;
-    const named: Record<string, string> = {};
+  /** The arguments of a call that acts on a page, with that page, and with what its references stand for. */
+  async settle<Args extends object>(args: Args, subagentId: string | undefined): Promise<Args & CallFacts> {
+    const tab = requireTab(this.tabs, { tab: stringField(args, "tab"), subagentId });
+    const named: Record<string, string | null> = {};
     for (const name of REFERENCES) {
       const ref = stringField(args, name);
-      const answer = ref ? await within(NAMING_PATIENCE_MS, agent(tab, "target", ref)).catch(() => null) : null;
-      if (answer?.kind === "found") named[name] = `${elementText(answer.target)} (${ref})`;
+      const answer = ref ? await ask(tab, "target", ref) : undefined;
+      if (answer?.kind === "found") named[name] = referenceText(answer.target, answer.ref);
     }
-    return { ...args, ...named, page: tab.state.url };
+    if ("key" in args && !stringField(args, "ref")) {
+      const focus = await ask(tab, "focus");
+      if (focus !== undefined) named["focus"] = focus && elementText(focus);
+    }
+    return { ...args, ...named, tab: tab.id, page: this.tabs.pageOf(tab) };
   }
 
   /** Whether the call is about a page that is not of this computer. */
@@ -72,13 +77,14 @@ export class PageOperations {
   /** Whether the address is one of this computer that neither the user nor the app has opened before. */
   isUnknownServer(address: string): boolean {
     const url = webAddress(address);
+    requireNoUser(url);
     return isLocalPage(url) && !this.tabs.userOrigins.has(url.origin) && !this.context.devServers.serves(url);
   }
 
   async open(target: OpenTarget, newTab: boolean, call: AgentCall): Promise<OpenPageOutcome> {
     if (target.kind === "url") return this.openPage(webAddress(target.url), null, newTab, call);
     const { devServers } = this.context;
-    await devServers.start(target.name, "tolvan", call.approved?.kind === "command" ? call.approved.command : null);
+    await devServers.start(target.name, "tolvan", call.command ?? null);
     const server = await devServers.settled(target.name, SERVER_TIMEOUT_SECONDS * 1000, call.signal);
     if (server.status.kind === "starting") return { kind: "server-silent", server, seconds: SERVER_TIMEOUT_SECONDS };
     if (server.status.kind !== "running") return { kind: "server-failed", server };
@@ -88,7 +94,7 @@ export class PageOperations {
   async read(call: AgentCall): Promise<ReadOutcome> {
     const tab = await usePage(this.tabs, call, this.context.t("browser.activity.read"));
     const read = await agent(tab, "read", READ_LIMIT);
-    const url = tab.page.address;
+    const url = withoutUser(tab.page.address);
     return { tab: tab.id, url, read, signIn: tab.control.stopAtSignIn(url, isSignInPage(read.fields)) };
   }
 
@@ -106,17 +112,19 @@ export class PageOperations {
     const tab = await usePage(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
     if (answer.kind !== "typed") return refused(tab, answer);
+    // The text may be the name of what it was typed into.
+    const field = bareReference(ref);
     const activity = t("browser.activity.typed", { target: elementText(answer.target) });
     tab.control.showActivity(activity);
     await sleep(REDRAW_MS);
     const compared =
-      tab.standsStill || tab.leaving ? null : await agent(tab, "changedText", ref, text).catch(() => null);
+      tab.standsStill || tab.leaving ? null : await agent(tab, "changedText", field, text).catch(() => null);
     const changed = compared?.kind === "compared" ? compared.changed : null;
     let obstacle: string | null = null;
     if (submit) {
       // The user may have taken the tab or ended the run while the page was busy with the text.
       await tab.control.take(activity, call.signal);
-      const submitted = await agent(tab, "submit", ref);
+      const submitted = await agent(tab, "submit", field);
       if (submitted.kind !== "submitted") return refused(tab, submitted);
       obstacle = submitted.obstacle;
     }
@@ -184,6 +192,15 @@ export class PageOperations {
     context.showTab(id);
     return { kind: "opened", tab: id, page: await pageState(tab, await tab.load(url.href, "tolvan")), server };
   }
+}
+
+/** Nothing where the page does not answer: the call then names what it means by its reference alone. */
+async function ask<Method extends "target" | "focus">(
+  tab: BrowserTab,
+  method: Method,
+  ...args: Parameters<PageAgent[Method]>
+): Promise<ReturnType<PageAgent[Method]> | undefined> {
+  return within(NAMING_PATIENCE_MS, agent(tab, method, ...args)).catch(() => undefined);
 }
 
 /** A frame that hangs or waits for its server keeps the picture back only where it may hold what the user typed. */

@@ -39,6 +39,11 @@ export class BrowserTabs {
     return id ? this.find(id) : (this.ownTabs.get(subagentId) ?? this.active);
   }
 
+  /** The address of a tab's page, for whoever is to allow a call on it; null at a start page. */
+  pageOf({ state: { url }, isLocal }: BrowserTab): string | null {
+    return url === null ? null : this.secrets.hide(url, isLocal);
+  }
+
   get(id: string): BrowserTab {
     const tab = this.find(id);
     if (!tab) throw new Error(`No browser tab ${id}.`);

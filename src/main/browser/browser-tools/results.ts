@@ -237,6 +237,8 @@ function refusalText(refusal: Exclude<Refusal, { kind: "missing" }>): string {
   switch (refusal.kind) {
     case "covered":
       return `${elementText(refusal.by)} covers the middle of ${element}, so the pointer would reach it instead. Close or move what covers it first.`;
+    case "exchanged":
+      return `[${refusal.ref}] is ${element} by now. Read the page again with browser_read.`;
     case "other-form":
       return `${element} takes only text of the form “${refusal.example}”. It still holds what it held.`;
     case "frame":

@@ -1,18 +1,19 @@
 // Each tool's words and parameters, and the operation of the browser that it calls.
 import { type Static, type TObject, type TProperties, Type } from "@sinclair/typebox";
 import { kindOfPath } from "@tolvan-ai/base";
-import {
-  type ApprovalSubject,
-  defineTool,
-  type ToolContext,
-  type ToolDefinition,
-  type ToolResult,
-} from "@tolvan-ai/cli";
+import { defineTool, type StatedSubject, type ToolContext, type ToolDefinition, type ToolResult } from "@tolvan-ai/cli";
 import { oneOf } from "../../../shared/schema";
-import { stringField } from "../../base/fields";
 import { type ResolvedPath, resolveInside } from "../../files/file-service";
 import { chordText, keyEvents, parseKeys } from "../browser-keys";
-import type { AgentCall, BrowserService, HistoryAction, OpenTarget, WaitCondition } from "../browser-service";
+import type {
+  AgentCall,
+  BrowserService,
+  CallFacts,
+  HistoryAction,
+  OpenTarget,
+  WaitCondition,
+} from "../browser-service";
+import { webAddress } from "../site-approval";
 import {
   actResult,
   censored,
@@ -46,6 +47,8 @@ const wholeNumber = (minimum: number, maximum: number, description: string) =>
 const tab = optionalText(`Such as "b2"; yours when left out`);
 const ref = Type.String({ description: `From browser_read, such as "e4"` });
 
+type Settled<Fields extends TProperties> = Static<TObject<Fields>> & CallFacts;
+
 /**
  * A tool that looks runs unasked and beside others; one that moves runs unasked and alone; one that acts is approved. One
  * that stirs moves on this computer's pages and acts on others: a site could read a message from what reaches it.
@@ -62,15 +65,15 @@ interface BrowserTool<Fields extends TProperties> {
   readonly nature: keyof typeof NATURES;
   readonly description: string;
   readonly parameters: Fields;
+  /** Gives the arguments as the call will use them. */
+  settle?(browser: BrowserService, args: Static<TObject<Fields>>, cwd: string): Promise<Settled<Fields>>;
   /** What else than the tool's nature sends the call to approval. */
-  subject?(browser: BrowserService, args: Static<TObject<Fields>>): Promise<ApprovalSubject | undefined>;
+  subject?(browser: BrowserService, args: Settled<Fields>): StatedSubject | undefined;
   run(browser: BrowserService, call: AgentCall, args: Static<TObject<Fields>>, cwd: string): Promise<ToolResult>;
 }
 
-/** By a call's arguments, what went to approval: the launch file and the tab's page may change before the call runs. */
-const approved = new WeakMap<object, ApprovalSubject>();
-
-function browserTool<Fields extends TProperties>({ nature, parameters, subject, run, ...words }: BrowserTool<Fields>) {
+function browserTool<Fields extends TProperties>(tool: BrowserTool<Fields>) {
+  const { nature, parameters, settle, subject, run, ...words } = tool;
   return (host: BrowserToolsHost): ToolDefinition => {
     const browserOf = (ctx: ToolContext) => host.browser(ctx.sessionManager.getSessionId());
     return defineTool({
@@ -78,19 +81,21 @@ function browserTool<Fields extends TProperties>({ nature, parameters, subject, 
       ...NATURES[nature],
       label: "Browser",
       parameters: Type.Object(parameters),
-      async approvalSubject(args, ctx) {
+      async settle(args, ctx) {
+        const browser = browserOf(ctx);
+        const settled: Settled<Fields> = settle ? await settle(browser, args, ctx.cwd) : args;
+        return nature === "acts" || nature === "stirs" ? browser.pages.settle(settled, ctx.subagentId) : settled;
+      },
+      approvalSubject(args, ctx) {
         const browser = browserOf(ctx);
         const acts = nature === "acts" || (nature === "stirs" && browser.pages.isAbroad(args, ctx.subagentId));
-        const asked: ApprovalSubject | undefined = acts
-          ? { kind: "tool", input: await browser.pages.shownArguments(args, ctx.subagentId) }
-          : await subject?.(browser, args);
-        if (asked) approved.set(args, asked);
-        return asked;
+        return acts ? { kind: "tool" } : subject?.(browser, args);
       },
       async execute(_callId, args, signal, _onUpdate, ctx) {
         const browser = browserOf(ctx);
         const { subagentId } = ctx;
-        const call = { tab: stringField(args, "tab"), subagentId, signal, approved: approved.get(args) };
+        const { tab, page, focus, command } = args;
+        const call = { tab, page, focus, command, subagentId, signal };
         const result = await run(browser, call, args, ctx.cwd);
         return censored(result, (text) => browser.hideSecrets(text, call));
       },
@@ -111,14 +116,15 @@ const open = browserTool({
     server: optionalText("The name of a dev server in .tolvan/launch.json, instead of url"),
     new_tab: flag("Open a new tab instead of using yours"),
   },
-  async subject(browser, args) {
+  async settle(browser, args) {
     const target = openTarget(args);
-    if (target.kind === "url")
-      return browser.pages.isUnknownServer(target.url)
-        ? { kind: "tool", input: args, risk: UNKNOWN_SERVER }
-        : undefined;
+    if (target.kind === "url") return { ...args, url: webAddress(target.url).href };
     const command = await browser.devServers.commandToStart(target.name);
-    return command === undefined ? undefined : { kind: "command", command };
+    return { ...args, ...(command !== undefined && { command }) };
+  },
+  subject(browser, { url, command }) {
+    if (command !== undefined) return { kind: "command", command };
+    return url && browser.pages.isUnknownServer(url) ? { kind: "tool", risk: UNKNOWN_SERVER } : undefined;
   },
   async run(browser, call, args) {
     return openResult(
@@ -316,11 +322,19 @@ const upload = browserTool({
     }),
     tab,
   },
+  settle: async (_browser, args, cwd) => ({
+    ...args,
+    paths: (await sessionFiles(cwd, args.paths)).map(({ path }) => path),
+  }),
   async run({ input }, call, { ref, paths }, cwd) {
-    const files = await sessionFiles(cwd, paths);
-    const fullPaths = files.map(({ full }) => full);
-    const names = files.map(({ path }) => path).join(", ");
-    return actResult(await input.upload(call, ref, fullPaths), (element) => `Put ${names} into ${element}.`);
+    const locate = async () => {
+      const files = await sessionFiles(cwd, paths);
+      if (files.some(({ path }, index) => path !== paths[index]))
+        throw new Error("A link has taken a file's place since this call was made. Look again, then repeat it.");
+      return files.map(({ full }) => full);
+    };
+    const outcome = await input.upload(call, ref, locate);
+    return actResult(outcome, (element) => `Put ${paths.join(", ")} into ${element}.`);
   },
 });
 

@@ -4,12 +4,14 @@ import watch from "./in-page/watch?script";
 import { type PageAgent, UPLOAD_MARKER } from "./methods";
 
 export {
+  bareReference,
   type ElementTarget,
   elementText,
   type PageAgent,
   type PageCondition,
   type PageRead,
   type Refusal,
+  referenceText,
 } from "./methods";
 export { isSignInPage, withoutSecrets } from "./secret-field";
 

@@ -16,6 +16,16 @@ export function elementText({ role, name }: ElementTarget): string {
   return name ? `${role} “${name}”` : role;
 }
 
+/** An element as the user is told of it, with the reference by which the agent names it. */
+export function referenceText(target: ElementTarget, ref: string): string {
+  return `${elementText(target)} (${ref})`;
+}
+
+/** The reference alone. The read shows it in brackets, and many models copy those too. */
+export function bareReference(ref: string): string {
+  return /^.* \((e\d+)\)$/s.exec(ref)?.[1] ?? ref.replace(/^\[|]$/g, "");
+}
+
 export interface PageRead {
   readonly title: string;
   readonly text: string;
@@ -34,16 +44,22 @@ export type Refusal =
   | { readonly kind: "missing"; readonly ref: string }
   | About<"disabled" | "secret" | "not-editable" | "hidden" | "not-focusable" | "frame">
   | About<"not-select" | "one-option" | "not-file" | "one-file">
+  | About<"exchanged", { readonly ref: string }>
   | About<"covered", { readonly by: ElementTarget }>
   | About<"other-form", { readonly example: string }>
   | About<"no-option", { readonly value: string; readonly options: readonly string[] }>;
 
-/** `mark` is the label that shows the user where the agent acted. */
+/**
+ * `mark` is the label that shows the user where the agent acted. A `ref` may be a whole `referenceText`, which then holds
+ * for that element alone: the page may have put another name on it since the user read it.
+ */
 export interface PageAgent {
   /** Numbers the elements anew: the references of an earlier read are forgotten. */
   read(limit: number): PageRead;
   fields(): FieldFacts[];
-  target(ref: string): About<"found"> | Refusal;
+  target(ref: string): About<"found", { readonly ref: string }> | Refusal;
+  /** What keys would reach; null for the page as a whole. */
+  focus(): ElementTarget | null;
   /** Whether code in the page could get at a secret field that shows, or at a hidden one that is filled in. */
   reachesSecret(): boolean;
   /** Draws what stands in this document's secret fields as dots, until it is called with false. */

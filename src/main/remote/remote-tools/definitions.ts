@@ -105,8 +105,12 @@ function changingTool(tool: ToolDefinition, options: RemoteToolOptions): ToolDef
 
 function grepTool(options: RemoteToolOptions): ToolDefinition {
   const { machine, paths, name } = options;
+  const { name: toolName, label, description, annotations = {} } = createGrepToolDefinition(paths.localCwd);
   return defineTool({
-    ...createGrepToolDefinition(paths.localCwd),
+    name: toolName,
+    label,
+    description,
+    annotations,
     parameters: GrepArguments,
     execute: (_callId, args, signal) =>
       remoteCall(name, async () =>

@@ -33,8 +33,6 @@ function commandLine({ command, args }: ServerConfig): string {
 
 export const lspExtension: ExtensionFactory = (api) => {
   let servers: Promise<LanguageServers> | undefined;
-  /** By a call's arguments, what it may start. The agent may have written the program a moment ago. */
-  const approved = new WeakMap<object, readonly ServerConfig[]>();
 
   function started(): Promise<LanguageServers> {
     servers ??= import("./servers").then(({ LanguageServers }) => new LanguageServers());
@@ -56,14 +54,15 @@ export const lspExtension: ExtensionFactory = (api) => {
     annotations: { readOnlyHint: true },
     // Of several questions, only the first then asks for the server's start.
     executionMode: "sequential",
-    async approvalSubject(question, ctx) {
-      const configs = isOn(ctx) ? await (await started()).toStart(question, ctx) : [];
-      approved.set(question, configs);
-      return configs.length > 0 ? { kind: "command", command: configs.map(commandLine).join("\n") } : undefined;
+    // With what it may start: the agent may have written the program a moment ago.
+    async settle(question, ctx) {
+      const starts = isOn(ctx) ? await (await started()).toStart(question, ctx) : [];
+      return { ...question, ...(starts.length > 0 && { starts }) };
     },
-    async execute(_callId, question, signal, _onUpdate, ctx) {
+    approvalSubject: ({ starts }) => starts && { kind: "command", command: starts.map(commandLine).join("\n") },
+    async execute(_callId, { starts = [], ...question }, signal, _onUpdate, ctx) {
       if (!isOn(ctx)) throw new Error("Language servers are switched off, or this project is no longer trusted.");
-      const answer = await (await started()).ask(question, approved.get(question) ?? [], signal, ctx);
+      const answer = await (await started()).ask(question, starts, signal, ctx);
       return boundedText("lsp", answer || (question.operation === "diagnostics" ? "No problems." : "Nothing found."));
     },
   });

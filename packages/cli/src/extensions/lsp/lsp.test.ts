@@ -60,9 +60,13 @@ test("only the server that the user has allowed is started, also after one edit 
   expect(await ask()).toContain("denied");
   rig.user.onApproval = () => {
     writeFiles(rig.cwd, servers("./other"));
-    return { kind: "once" };
+    return rig.user.approvals.length === 2 ? { kind: "once" } : undefined;
   };
-  expect(await ask()).toBe('error: The language server "own" must be started first. Ask again.');
+  expect(await ask()).toContain("denied");
+  expect(rig.user.approvals.slice(1)).toMatchObject([
+    { subject: { command: "./seen" } },
+    { subject: { command: "./other" } },
+  ]);
 });
 
 test.each([

@@ -20,7 +20,8 @@ export interface Download {
   readonly bytes: Buffer;
 }
 
-function webAddress(text: string, base?: URL): URL {
+/** Fails for an address that is not fetched, whoever allows it. */
+export function webAddress(text: string, base?: URL): URL {
   const url = URL.parse(text, base?.href);
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Only whole http and https addresses can be fetched.");
   if (url.username || url.password) throw new Error("An address with a user name or a password is not fetched.");

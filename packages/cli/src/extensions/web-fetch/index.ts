@@ -36,15 +36,19 @@ const fetchTool = defineTool({
     ),
   }),
   annotations: { readOnlyHint: true },
+  async settle(args) {
+    const { webAddress } = await import("./download");
+    return { ...args, url: webAddress(args.url).href };
+  },
   // It changes nothing, but an address can carry anything out.
-  approvalSubject: (input) => ({ kind: "tool", input }),
+  approvalSubject: () => ({ kind: "tool" }),
   async execute(_callId, { url, prompt }, signal, _onUpdate, ctx) {
     const [{ download }, { textOfDownload }] = await Promise.all([import("./download"), import("./text")]);
     const found = await download(url, ctx.settingsManager.getRequestSettings().proxy, signal);
     const page = (await textOfDownload(found, signal)).trim();
     if (!page) throw new Error(`${found.url} holds no text. It may be drawn by scripts, or be a scan.`);
     const text = prompt?.trim() ? await answer(prompt, page, signal, ctx) : page;
-    const whole = found.url === new URL(url).href ? text : `Redirected to ${found.url}\n\n${text}`;
+    const whole = found.url === url ? text : `Redirected to ${found.url}\n\n${text}`;
     return ctx.inScript ? { content: [{ type: "text", text: whole }] } : boundedText("web-fetch", whole);
   },
 });

@@ -20,7 +20,7 @@ export const webSearchExtension: ExtensionFactory = (api) => {
     parameters: Arguments,
     annotations: { readOnlyHint: true },
     // It changes nothing, but the query leaves this computer.
-    approvalSubject: (input) => ({ kind: "tool", input }),
+    approvalSubject: () => ({ kind: "tool" }),
     async execute(_callId, { query }, signal, _onUpdate, ctx) {
       const { search } = await import("./search");
       const limit = ctx.settingsManager.getSettings().webSearch?.maxPerSession || Number.POSITIVE_INFINITY;

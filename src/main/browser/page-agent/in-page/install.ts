@@ -1,8 +1,8 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
-import type { ElementTarget, PageAgent } from "../methods";
+import { bareReference, type ElementTarget, type PageAgent, referenceText } from "../methods";
 import { changedText, click, markFileInput, point, select, submit, type } from "./acting";
 import { fields, targetOf } from "./elements";
-import { KeyGuard } from "./key-guard";
+import { focusedTarget, KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
 import { maskSecrets, masksDrawn, reachesSecret } from "./secrets";
 
@@ -10,11 +10,13 @@ function createAgent(): PageAgent {
   let references = new Map<string, Element>();
   const guard = new KeyGuard();
 
-  function actOn<Outcome>(given: string, act: (element: Element, target: ElementTarget) => Outcome) {
-    // The read shows references in brackets, and many models copy those too.
-    const ref = given.replace(/^\[|]$/g, "");
+  function actOn<Outcome>(given: string, act: (element: Element, target: ElementTarget, ref: string) => Outcome) {
+    const ref = bareReference(given);
     const element = references.get(ref);
-    return element?.isConnected ? act(element, targetOf(element)) : ({ kind: "missing", ref } as const);
+    if (!element?.isConnected) return { kind: "missing", ref } as const;
+    const target = targetOf(element);
+    if (given.endsWith(")") && given !== referenceText(target, ref)) return { kind: "exchanged", ref, target } as const;
+    return act(element, target, ref);
   }
 
   return {
@@ -23,7 +25,8 @@ function createAgent(): PageAgent {
       return readPage(references, limit);
     },
     fields,
-    target: (ref) => actOn(ref, (_element, target) => ({ kind: "found", target })),
+    target: (ref) => actOn(ref, (_element, target, ref) => ({ kind: "found", target, ref })),
+    focus: focusedTarget,
     reachesSecret,
     maskSecrets,
     masksDrawn,

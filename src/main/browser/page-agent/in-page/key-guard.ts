@@ -1,5 +1,5 @@
 // Keeps the agent's key presses from secret fields, also when the page moves the focus while they arrive.
-import type { PageAgent } from "../methods";
+import type { ElementTarget, PageAgent } from "../methods";
 import { focused, isEditable, isSecret, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
@@ -11,6 +11,11 @@ type Readiness = ReturnType<PageAgent["keys"]>;
 
 function takesSecret(element: unknown): boolean {
   return (takesText(element) || isEditable(element)) && isSecret(element);
+}
+
+export function focusedTarget(): ElementTarget | null {
+  const element = focused();
+  return element && !element.matches("body, :root") ? targetOf(element) : null;
 }
 
 export class KeyGuard {
@@ -30,7 +35,7 @@ export class KeyGuard {
 
   begin(): Readiness {
     const element = focused();
-    const target = element && !element.matches("body, :root") ? targetOf(element) : null;
+    const target = focusedTarget();
     if (target && takesSecret(element)) return { kind: "secret", target };
     if (target && element?.matches(FRAMES)) return { kind: "frame", target };
     this.end();
