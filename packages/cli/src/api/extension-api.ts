@@ -32,6 +32,8 @@ export interface DeliveryOptions {
 export interface PromptOptions {
   streamingBehavior?: "steer" | "followUp" | undefined;
   images?: ImagePart[] | undefined;
+  /** What the user typed of it, where that is neither the whole text nor the text without its attached files. */
+  words?: string | undefined;
   /** The sender knows the message by this value while it is queued. */
   tag?: unknown;
   /** Called when the message stands in the session, which for a queued one is long after `prompt` has settled. */

@@ -100,7 +100,7 @@ test("it hears the goal at work, the user's latest message and what they answere
 
   rig.user.onApproval = () => ({ kind: "deny", feedback: "Not there." });
   expect(await hears("Go on.", denied)).toBe("Go on.\n\nNot there.");
-  expect(await hears("/loop 1h push the docs")).toBe("Go on.\n\nNot there.\n\npush the docs");
+  expect(await hears("/loop 1h push the docs")).toBe("push the docs");
 });
 
 test("a passing failure is tried again, and the user is not asked", async () => {

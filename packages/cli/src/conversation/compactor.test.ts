@@ -1,5 +1,6 @@
 import { contextTooLong, createHold, rateLimited, toolCall } from "@tolvan-ai/ai/testing";
 import { describe, expect, test } from "vitest";
+import { fileBlock } from "../shared/attached-files";
 import type { Rig } from "../testing";
 import { conversationOf, sessionFileOf, testRig } from "../testing/in-tests";
 
@@ -27,9 +28,9 @@ describe("compaction", () => {
     await rig.session.compact("Keep the numbers.");
 
     const files = "<read-files>\na.ts\n</read-files>\n\n<modified-files>\nb.ts\n</modified-files>";
-    expect(rig.eventsOf("compaction_end")).toEqual([
-      { type: "compaction_end", result: { summary: `The gist.\n\n${files}`, tokensBefore: expect.any(Number) } },
-    ]);
+    const summary = () => rig.eventsOf("compaction_end").at(-1)?.result?.summary.split("\n\n<carried-over>")[0];
+    expect(summary()).toBe(`The gist.\n\n${files}`);
+    expect(rig.eventsOf("compaction_end")).toMatchObject([{ result: { tokensBefore: expect.any(Number) } }]);
     expect(rig.eventsOf("summarization_retry_attempt_start")).toMatchObject([{ source: "compaction" }]);
     expect(server.requests.at(-1)?.lastText).toMatch(/first[\s\S]*Keep the numbers/);
     expect(rig.session.getContextUsage()).toEqual({ contextWindow: 200_000 });
@@ -42,7 +43,7 @@ describe("compaction", () => {
     server.reply("The newer gist.");
     await rig.session.compact();
     expect(server.requests.at(-1)?.lastText).toContain("The gist.");
-    expect(rig.eventsOf("compaction_end").at(-1)?.result?.summary).toBe(`The newer gist.\n\n${files}`);
+    expect(summary()).toBe(`The newer gist.\n\n${files}`);
   });
 
   test("hands on the user's request, the task list and running commands, whatever the summary says", async () => {
@@ -58,13 +59,31 @@ describe("compaction", () => {
     await rig.session.compact();
     await talk(rig, "news");
     expect(lastContext(rig)[0]).toMatch(/The gist.*Mend the refund .*keep its sign\..*Add a test.*: sleep 600\n/s);
-
-    rig.server.reply("The newer gist.");
-    await rig.session.compact();
-    expect(rig.server.requests.at(-1)?.lastText).not.toContain("keep its sign");
   });
 
-  test("hands on the request that a message has steered, and a goal in place of older messages", async () => {
+  test("hands on what the user said and the plan they approved, however often, and never grows", async () => {
+    const rig = await testRig();
+    const summaries = () => rig.eventsOf("compaction_end").map(({ result }) => result?.summary ?? "");
+    rig.user.onApproval = () => ({ kind: "deny", feedback: "Use pnpm." });
+    rig.user.onPlan = ({ previousMode: mode }) => ({ kind: "approve", mode, goal: false });
+    await talk(rig, `Never touch dist/.\n\n${fileBlock("a.txt", "PLANTED".repeat(10_000))}`, "x".repeat(20_000));
+    rig.server.reply(toolCall("bash", { command: "npm i" }), "Noted.");
+    await rig.session.prompt("Install it");
+    rig.server.reply(toolCall("exit_plan_mode", { plan: "# Publish\n- [ ] Build it" }), "Built.");
+    await rig.session.prompt("/plan Publish it");
+    for (let round = 1; round <= 10; round++) {
+      await talk(rig, `Question ${round}`, "y".repeat(20_000));
+      rig.server.reply(`Gist ${round}.`);
+      await rig.session.compact();
+    }
+    const kept = [/Never touch dist/, /Use pnpm\./, /- \[ \] Build it.*\/plans\/publish-\w+\.md/s, /^Question 9$/m];
+    for (const words of kept) expect(summaries().at(-1)).toMatch(words);
+    expect(summaries().join()).not.toContain("PLANTED".repeat(1_000));
+    expect(Math.max(...summaries().map(({ length }) => length))).toBeLessThan(12_000);
+    expect(rig.server.requests.at(-1)?.lastText).toMatch(/<earlier-summary>\nGist 9\..*Use pnpm.*<\/earlier/s);
+  });
+
+  test("hands on a request with what steered it, and the user's goal", async () => {
     const rig = await testRig();
     const summary = async () => {
       rig.server.reply("The gist.");
@@ -79,14 +98,14 @@ describe("compaction", () => {
     const questions = [{ question: "How?", header: "Way", options: [{ label: "So" }] }];
     rig.server.reply(toolCall("ask_user_question", { questions }), "Mended.");
     await rig.session.prompt("Mend the refund.");
-    expect(await summary()).toMatch(/^The gist\.[^?]*Mend the refund\.[^?]*$/);
+    expect(await summary()).toMatch(/\n\nMend the refund\.$/m);
 
     const blocked = toolCall("update_goal", { status: "blocked", evidence: "No key." });
     rig.server.reply("Under way.", blocked, "Over to you.");
     await rig.session.prompt("/goal Ship it");
     await expect.poll(() => rig.user.status("goal")).toContain("blocked");
     await rig.session.waitForIdle();
-    expect(await summary()).toMatch(/^The gist\.[^.]*Ship it[^.]*$/);
+    expect(await summary()).toMatch(/Use tabs\.\n\nShip it$/m);
   });
 
   test("comes by itself inside a run, keeps a call with its result, and the run takes what was held meanwhile", async () => {

@@ -138,13 +138,17 @@ export class Compactor {
 
     const branch = sessionManager.getBranch();
     const tokensBefore = contextTokens(branch) ?? estimateAll(modelMessages(context));
-    const firstKept = branch.findIndex(({ id }) => id === firstKeptEntryId);
+    const kept = branch.findIndex(({ id }) => id === firstKeptEntryId);
     const request: SummaryRequest = {
       source: "compaction",
       messages: older,
       earlier: context.summary,
       instructions,
-      carriedOver: carriedOver(branch, firstKept < 0 ? branch.length : firstKept, hooks?.backgroundCommands() ?? []),
+      carriedOver: carriedOver(branch, {
+        firstKept: kept < 0 ? branch.length : kept,
+        commands: hooks?.backgroundCommands() ?? [],
+        contextWindow: this.parts.model().contextWindow,
+      }),
     };
     const written = await summarize(this.parts, request, signal);
     if (!written) return { aborted: true };

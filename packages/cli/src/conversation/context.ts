@@ -1,5 +1,6 @@
 // From a branch of entries to what the model reads, and how many tokens that is.
 import type { Message, Usage } from "@tolvan-ai/ai";
+import { isRecord } from "@tolvan-ai/base";
 import type { CustomMessage, MessageContent, SessionMessage } from "../api/messages";
 import type { EntryOf, SessionEntry } from "../session-manager";
 
@@ -32,6 +33,21 @@ export function userMessage(content: MessageContent, timestamp = 0): Message {
   return { role: "user", content, timestamp };
 }
 
+/** The user's own goal or loop comes as a message of the application. */
+export function carriesWords({ details }: { details?: unknown }): boolean {
+  return isRecord(details) && typeof details["userWords"] === "string";
+}
+
+/** What the application says in the user's role. Models are told so in its text, readers of a transcript by its label. */
+function note(content: MessageContent, timestamp?: number): Message {
+  const marked = { ...userMessage(content, timestamp), isNote: true };
+  return marked;
+}
+
+export function isNote(message: Message): boolean {
+  return "isNote" in message;
+}
+
 function forModel(message: SessionMessage | null | undefined): Message | undefined {
   switch (message?.role) {
     case "user":
@@ -40,7 +56,7 @@ function forModel(message: SessionMessage | null | undefined): Message | undefin
     case "assistant":
       return message.stopReason === "error" ? undefined : message;
     case "custom":
-      return userMessage(message.content, message.timestamp);
+      return (carriesWords(message) ? userMessage : note)(message.content, message.timestamp);
     case "bashExecution": {
       const { command, output, exitCode, timestamp } = message;
       return userMessage(`I ran \`${command}\` (exit code ${exitCode ?? "unknown"}):\n${output}`, timestamp);
@@ -56,7 +72,7 @@ export function contextItems(entries: readonly SessionEntry[]): ContextItem[] {
   const read = (entry: SessionEntry) => {
     if (edits.has(entry.id)) return forModel(edits.get(entry.id));
     if (entry.type !== "branch_summary") return forModel(sessionMessageOf(entry));
-    return userMessage(`We tried another direction and came back here. Its summary:\n\n${entry.summary}`);
+    return note(`We tried another direction and came back here. Its summary:\n\n${entry.summary}`);
   };
   return entries.flatMap((entry) => {
     const message = read(entry);
@@ -76,7 +92,7 @@ export function modelMessages({ summary, items }: BranchContext): Message[] {
   const messages = items.map((item) => item.message);
   if (summary === undefined) return messages;
   const lead = "The earlier part of our conversation was replaced by this summary. Go on from where it leaves off.";
-  return [userMessage(`${lead}\n\n<summary>\n${summary}\n</summary>`), ...messages];
+  return [note(`${lead}\n\n<summary>\n${summary}\n</summary>`), ...messages];
 }
 
 export function estimateTokens({ content }: Message): number {

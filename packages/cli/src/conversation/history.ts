@@ -1,7 +1,7 @@
 // Writes messages to the branch and announces them; an entry is always there before its "message_end".
 import type { AssistantMessage, Message } from "@tolvan-ai/ai";
 import type { AgentSessionEvent } from "../api/events";
-import type { SessionManager } from "../session-manager";
+import type { EntryOf, SessionManager } from "../session-manager";
 import { customMessageOf } from "./context";
 import type { Incoming } from "./queue";
 
@@ -24,7 +24,7 @@ export class History {
     if (incoming.kind === "user") {
       // Images are named by their message's time, so no two messages of the user may share one.
       const timestamp = Math.max(Date.now(), this.lastUserTime + 1);
-      const id = this.add({ role: "user", content: incoming.content, timestamp }, turnId);
+      const id = this.add({ role: "user", content: incoming.content, timestamp }, { turnId, words: incoming.words });
       incoming.onStored?.();
       return id;
     }
@@ -37,14 +37,14 @@ export class History {
     return entry.id;
   }
 
-  add(message: Message, turnId?: string): string {
+  add(message: Message, facts: Pick<EntryOf<"message">, "turnId" | "words"> = {}): string {
     this.emit({ type: "message_start", message });
-    return this.finish(message, turnId);
+    return this.finish(message, facts);
   }
 
   /** For a message whose start was announced. */
-  finish(message: Message, turnId?: string): string {
-    const { id } = this.sessionManager.append({ type: "message", message, ...(turnId && { turnId }) });
+  finish(message: Message, facts: Pick<EntryOf<"message">, "turnId" | "words"> = {}): string {
+    const { id } = this.sessionManager.append({ type: "message", message, ...facts });
     this.note(message);
     this.emit({ type: "message_end", message });
     return id;

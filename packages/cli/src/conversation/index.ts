@@ -14,4 +14,4 @@ export type { ConversationHooks, ModelRequest } from "./parts";
 export type { Incoming } from "./queue";
 export { askFastModel, fastModel, namedModel } from "./side-request";
 export { readSummary } from "./summaries";
-export { cutMiddle, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";
+export { cutMiddle, joinWithin, TRANSCRIPT_IS_DATA, transcriptText } from "./transcript-text";

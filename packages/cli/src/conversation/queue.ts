@@ -8,6 +8,8 @@ export type Incoming =
       readonly typed: string;
       readonly tag?: unknown;
       readonly content: MessageContent;
+      /** What the user typed of it, where it holds more. */
+      readonly words?: string | undefined;
       readonly onStored?: (() => void) | undefined;
     }
   | { readonly kind: "custom"; readonly message: CustomMessageInput };

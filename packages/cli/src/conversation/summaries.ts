@@ -30,8 +30,8 @@ const TASKS = {
   branch: "The user is leaving this branch of the conversation. Summarize what was tried, changed and learnt in it.",
 };
 
-/** What stands below the model's own words, and is written anew for each summary. */
-const ADDED_BLOCKS = /<(read-files|modified-files|carried-over)>(.*?)<\/\1>/gs;
+/** The openings of what stands below the model's own words, and is written anew for each summary. */
+const ADDED_BLOCK = /<(read-files|modified-files|carried-over)>/g;
 
 export interface SummaryRequest {
   readonly source: keyof typeof TASKS;
@@ -56,16 +56,31 @@ export function firstKeptIndex(items: readonly ContextItem[], keepTokens: number
   return first;
 }
 
-/** Parts the model's own words from the files that are listed below them. */
-export function readSummary(summary: string): { text: string; read: string[]; modified: string[] } {
-  const blocks = [...summary.matchAll(ADDED_BLOCKS)];
-  const files = (tag: string) =>
-    blocks
-      .flatMap(([, name, lines = ""]) => (name === tag ? lines.split("\n") : []))
-      .map((line) => line.trim())
-      .filter(Boolean);
-  const text = summary.replace(ADDED_BLOCKS, "").trim();
-  return { text, read: files("read-files"), modified: files("modified-files") };
+/** Parts the model's own words from what is added below them. */
+export function readSummary(summary: string) {
+  const added = new Map<string, string>();
+  /** Looked for once, however often a stranger's summary opens them. */
+  const unclosed = new Set<string>();
+  const kept: string[] = [];
+  let end = 0;
+  for (const { 0: opening, 1: tag = "", index } of summary.matchAll(ADDED_BLOCK)) {
+    if (index < end || unclosed.has(tag)) continue;
+    const close = summary.indexOf(`</${tag}>`, index);
+    if (close < 0) {
+      unclosed.add(tag);
+      continue;
+    }
+    added.set(tag, (added.get(tag) ?? "") + summary.slice(index + opening.length, close));
+    kept.push(summary.slice(end, index));
+    end = close + opening.length + 1;
+  }
+  const linesOf = (text = "") => text.split("\n").flatMap((line) => line.trim() || []);
+  return {
+    text: (kept.join("") + summary.slice(end)).trim(),
+    read: linesOf(added.get("read-files")),
+    modified: linesOf(added.get("modified-files")),
+    carriedOver: (added.get("carried-over") ?? "").trim(),
+  };
 }
 
 function fileBlocks(messages: readonly Message[], earlier = ""): string {
@@ -99,9 +114,11 @@ export async function summarize(
 ): Promise<{ summary: string; usage: Usage } | undefined> {
   const { modelRuntime, settingsManager, emit } = parts;
   const model = parts.model();
+  const before = earlier === undefined ? undefined : readSummary(earlier);
   const contextOf = (length: number) => {
     const prompt = [
-      earlier && `<earlier-summary>\n${readSummary(earlier).text}\n</earlier-summary>`,
+      // What was carried over is cut where it grew too long, so it must be summed up too.
+      before && block("earlier-summary", [before.text, before.carriedOver].filter(Boolean).join("\n\n")).trim(),
       transcriptText(messages, model, length),
       TASKS[source],
       instructions && `The user adds: ${instructions}`,

@@ -59,8 +59,10 @@ async function beginWork(
   if (model) controls.setModel(model);
   if (thinkingLevel) controls.setThinkingLevel(thinkingLevel);
   controls.setApprovalMode(mode);
+  // Where the agent's tools work on another machine, they cannot reach it.
+  const file = controls.isLocalTool("read") ? planFile : undefined;
   if (goal) {
-    const where = planFile === undefined ? "" : ` (${planFile})`;
+    const where = file === undefined ? "" : ` (${file})`;
     await api.sendUserMessage(
       `/goal set Carry out the approved plan${where} until every step is done and checked off.`,
     );
@@ -69,7 +71,7 @@ async function beginWork(
     approved === plan
       ? "The user approved the plan, and plan mode is over. Carry it out now."
       : `The user has edited and approved the plan, and plan mode is over. Carry it out now, as it stands here:\n\n${approved}`;
-  return textResult(text, { approved: true, mode, goal });
+  return textResult(file === undefined ? text : `${text}\n\nIt is kept in ${file}`, { approved: true, mode, goal });
 }
 
 function exitPlanMode(api: ExtensionAPI) {

@@ -25,17 +25,21 @@ export function withOwnSnapshots(
   return copies;
 }
 
-/** Makes an imported entry harmless: it sets no approval mode, and its undo writes only plain files of its new folder. */
+/**
+ * Makes an imported entry harmless: marked as such, it says nothing for the user. It sets no approval mode, and its undo
+ * writes only plain files of its new folder.
+ */
 export function untrustedEntry(entry: SessionEntry, cwd: string): SessionEntry {
-  if (entry.type !== "custom") return entry;
-  if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, customType: "tolvan.imported", data: {} };
+  const imported = true;
+  if (entry.type !== "custom") return { ...entry, imported };
+  if (entry.customType === APPROVAL_MODE_ENTRY) return { ...entry, imported, customType: "tolvan.imported", data: {} };
   const record = readTurnRecord(entry);
-  if (!record) return entry;
+  if (!record) return { ...entry, imported };
   // Ours are written in the normal form. With ".." after a link, a path is not where it seems to be.
   const isPlain = (path: string) =>
     path === resolve(path) && placeOfFile(path, { cwd, agentDir: getAgentDir() }) === "project";
   // An undo refuses a turn with a "too-large" file, the stored format's one way to say that it cannot be restored.
   const confined = (file: FileChange): FileChange =>
     isPlain(file.path) ? file : { ...file, after: { kind: "too-large" } };
-  return { ...entry, data: { ...record, files: record.files.map(confined) } };
+  return { ...entry, imported, data: { ...record, files: record.files.map(confined) } };
 }

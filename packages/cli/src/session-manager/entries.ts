@@ -18,12 +18,22 @@ interface EntryPlace {
   readonly id: string;
   readonly parentId: string | null;
   readonly timestamp: string;
+  /** It came with an imported file: whoever wrote that was not this user. */
+  readonly imported?: true;
 }
 
 /** An entry before it has its place in the tree. */
 export type EntryContent =
-  /** `turnId` is for a message of the user that joined a run: the entry that had begun it. */
-  | { readonly type: "message"; readonly message: SessionMessage; readonly turnId?: string }
+  /**
+   * `turnId` is for a message of the user that joined a run: the entry that had begun it. `words` is what they typed of
+   * a message that holds more, such as an attached file or a template's text.
+   */
+  | {
+      readonly type: "message";
+      readonly message: SessionMessage;
+      readonly turnId?: string | undefined;
+      readonly words?: string | undefined;
+    }
   | {
       readonly type: "custom_message";
       readonly customType: string;

@@ -1,4 +1,6 @@
 export * from "./entries";
 export { damagedSessionFiles } from "./list";
 export { SessionManager } from "./session-manager";
-export { ANSWER_ENTRY, commandLabel, saidByUser, splitUserMessage, titleWords, type UserWords } from "./text";
+export { type Goal, storedGoal, works } from "./stored-goal";
+export { commandLabel, splitUserMessage, titleWords, type UserWords } from "./text";
+export { ANSWER_ENTRY, Heard, type Said } from "./words";

@@ -35,7 +35,7 @@ const Message = Type.Union([
 const Entry = Type.Intersect([
   Type.Object({ id: text, parentId: Type.Union([text, Type.Null()]), timestamp: text }),
   Type.Union([
-    tagged("type", "message", { message: Message }),
+    tagged("type", "message", { message: Message, words: Type.Optional(text) }),
     tagged("type", "custom", { customType: text }),
     tagged("type", "custom_message", { customType: text, content: Content }),
     tagged("type", "compaction", { summary: text, usage: Type.Optional(Usage) }),

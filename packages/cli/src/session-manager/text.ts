@@ -1,13 +1,10 @@
-// What the user has said, as the entries of a session hold it.
+// The user's messages, apart from what was sent with them.
 
 import { isRecord } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { parseSkillBlock } from "../api/skill-block";
 import { type AttachedFile, withoutFiles } from "../shared/attached-files";
 import type { SessionEntry } from "./entries";
-
-/** What the user typed or chose in answer to a question, or said about what they denied. */
-export const ANSWER_ENTRY = "tolvan.answer";
 
 /** The messages with which a goal and the runs of a loop begin. */
 const OF_COMMANDS = ["goal", "loop-prompt"];
@@ -23,17 +20,6 @@ export function splitUserMessage(message: string): UserWords {
   const skill = parseSkillBlock(message);
   const { text, files } = withoutFiles(skill ? (skill.userMessage ?? "") : message);
   return { text: text.trim(), files, skill: skill?.name ?? null };
-}
-
-/**
- * What the user typed or chose, and nothing that a model wrote. A goal and a loop of theirs name it in their messages.
- * Empty for most entries.
- */
-export function saidByUser(entry: SessionEntry): string {
-  if (entry.type === "message") return entry.message.role === "user" ? textOf(entry.message.content) : "";
-  if (entry.type === "custom") return entry.customType === ANSWER_ENTRY ? String(entry.data) : "";
-  const words = entry.type === "custom_message" && isRecord(entry.details) && entry.details["userWords"];
-  return typeof words === "string" ? words : "";
 }
 
 /**

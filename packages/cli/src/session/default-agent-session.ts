@@ -17,6 +17,7 @@ import type { UndoResult } from "../api/records";
 import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
 import { exportHtml } from "../export-html";
 import { ANSWER_ENTRY, type SessionEntry } from "../session-manager";
+import { withoutFiles } from "../shared/attached-files";
 import { isReadOnly } from "../tool-calls";
 import { fitImage } from "../tools";
 import type { AgentSession, ContextUsage, ToolInfo } from "./agent-session";
@@ -355,7 +356,7 @@ export class DefaultAgentSession implements AgentSession {
 
   private async readInput(
     typed: string,
-    { images = [], streamingBehavior, tag, onStored }: PromptOptions,
+    { images = [], streamingBehavior, words = withoutFiles(typed).text.trim(), tag, onStored }: PromptOptions,
   ): Promise<Incoming | undefined> {
     let text = typed;
     for await (const answer of this.extensionRunner.ask("input", () => ({ text, images, streamingBehavior }))) {
@@ -364,11 +365,13 @@ export class DefaultAgentSession implements AgentSession {
       if (answer.action === "transform") text = answer.text;
     }
     if (text.trim() === "" && images.length === 0) throw new Error("The message is empty.");
-    const words = text.trim() === "" ? [] : [{ type: "text" as const, text: this.resourceLoader.expandPrompt(text) }];
+    const whole = this.resourceLoader.expandPrompt(text);
+    const parts = text.trim() === "" ? [] : [{ type: "text" as const, text: whole }];
     const fitted = this.settingsManager.getImageAutoResize()
       ? await Promise.all(images.map((image) => fitImage(image)))
       : images;
-    return { kind: "user", typed, tag, content: [...words, ...fitted], onStored };
+    const content = [...parts, ...fitted];
+    return { kind: "user", typed, tag, content, ...(words !== whole.trim() && { words }), onStored };
   }
 
   private commandContext() {

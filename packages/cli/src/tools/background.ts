@@ -123,12 +123,12 @@ export class BackgroundCommands {
   }
 
   private notify(
-    { command, exitCode, error = "Stopped by the user." }: BackgroundCommandRecord,
+    { id, command, exitCode, error = "Stopped by the user." }: BackgroundCommandRecord,
     what: string,
     triggerTurn: boolean,
   ) {
     const content = `${what}\nThe command was: ${command}\nRead its output with bash_output if you need it.`;
-    const details = exitCode === null ? { command, error } : { command, exitCode };
+    const details = { id, command, ...(exitCode === null ? { error } : { exitCode }) };
     this.options.notify(
       { customType: "background-command-notification", content, display: true, details },
       { triggerTurn },

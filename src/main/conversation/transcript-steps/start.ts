@@ -9,7 +9,7 @@ import { browserStep } from "./browser";
 
 const LINE_LIMIT = 200;
 const TERMINAL_READ_LINES = 40;
-const MCP_TOOL = /^mcp__(.+?)__(.+)$/;
+const MCP_TOOL = /^mcp__(.+?)__(.+)$/s;
 /** The arguments that say most about a call, the most telling first. */
 const SUMMARY_ARGUMENTS = ["command", "path", "file_path", "pattern", "query", "url", "description"];
 

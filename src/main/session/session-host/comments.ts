@@ -61,8 +61,12 @@ export class SessionComments {
           unsent.some(({ id }) => id === comment.id) ? { ...comment, sent } : comment,
         ),
       );
+    const text = reviewMessage(unsent, this.session.options.t);
     // A message that the runtime refuses is written down nowhere else.
-    this.queue.followUp(reviewMessage(unsent, this.session.options.t), this.imageData(unsent), () => mark(false));
+    const onRefused = () => mark(false);
+    // The user did not write the lines that the comments are on.
+    const words = unsent.map((comment) => comment.text).join("\n\n");
+    this.queue.followUp(text, this.imageData(unsent), onRefused, words);
     mark(true);
   }
 

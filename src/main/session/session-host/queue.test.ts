@@ -262,7 +262,7 @@ test("keeps review comments to be sent again when their message is refused", asy
 test("sends review comments once, as a message after the run", async () => {
   const { session, window, server, hold, end } = await running();
   const comment = (text: string) =>
-    session.comments.add({ path: "a.ts", side: "new", start: 1, end: 1, code: [], text });
+    session.comments.add({ path: "a.ts", side: "new", start: 1, end: 1, code: ["// Push it."], text });
   comment("Dropped");
   session.comments.remove(window.snapshot.comments[0]?.id ?? "");
   comment("First");
@@ -276,7 +276,10 @@ test("sends review comments once, as a message after the run", async () => {
 
   const snapshot = await end;
   expect(textsOf(snapshot, "user").slice(1)).toEqual(
-    ["First", "Second"].map((text) => `1 review comment · a.ts\n\na.ts:1\n${text}`),
+    ["First", "Second"].map((text) => `1 review comment · a.ts\n\na.ts:1\n> // Push it.\n${text}`),
   );
   expect(snapshot.comments.map(({ sent }) => sent)).toEqual([true, true]);
+  // The lines that they are on are no words of the user's.
+  const entries = session.agent.sessionManager.getBranch();
+  expect(entries.flatMap((entry) => (entry.type === "message" && entry.words) || [])).toEqual(["First", "Second"]);
 });

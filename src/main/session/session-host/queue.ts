@@ -18,6 +18,8 @@ interface Message {
   readonly streamingBehavior: "steer" | "followUp";
   /** The runtime would not take the message, so it is written down nowhere. */
   readonly onRefused: OnRefused | undefined;
+  /** What the user typed of a text that the application put together. */
+  readonly words?: string | undefined;
 }
 
 function imageParts(images: readonly Base64Image[]) {
@@ -87,8 +89,8 @@ export class SessionQueue {
   }
 
   /** Starts a run, or waits for the end of the one that goes on. */
-  followUp(text: string, attachments: readonly Base64Image[], onRefused?: OnRefused): void {
-    this.send({ text, attachments, streamingBehavior: "followUp", onRefused });
+  followUp(text: string, attachments: readonly Base64Image[], onRefused?: OnRefused, words?: string): void {
+    this.send({ text, attachments, streamingBehavior: "followUp", onRefused, words });
   }
 
   goal(command: GoalCommand): void {
@@ -132,7 +134,7 @@ export class SessionQueue {
     this.held = [];
     this.forget(queued);
     agent.clearQueue();
-    if (action.kind === "send-now") this.prompt(message.text, message.attachments, message.onRefused);
+    if (action.kind === "send-now") this.send({ ...message, streamingBehavior: "steer" });
     return action.kind === "edit" ? [asWritten(message)] : [];
   }
 
@@ -166,7 +168,7 @@ export class SessionQueue {
   }
 
   private async deliver(message: Message): Promise<void> {
-    const { text, attachments, streamingBehavior } = message;
+    const { text, attachments, streamingBehavior, words } = message;
     // A command is never stored, and may work for as long as a run.
     if (this.isCommand(message)) this.goals.expect(text);
     else this.unsent = [...this.unsent, message];
@@ -177,7 +179,7 @@ export class SessionQueue {
       queueMicrotask(() => this.keep(true));
     };
     try {
-      await this.session.agent.prompt(text, { streamingBehavior, images, tag: message, onStored });
+      await this.session.agent.prompt(text, { streamingBehavior, images, words, tag: message, onStored });
       this.goals.followLoops();
     } catch (error) {
       this.session.notice("error", inWords(sentencesOf(error), this.session.options.t));

@@ -20,9 +20,10 @@ export interface BackgroundTask {
 
 /** The subagent's answer in the text of its notification. In older sessions it follows the first blank line. */
 export function reportedAnswer(notification: string): string {
-  const [, answer] =
-    /\n<subagent-report>\n(.*)\n<\/subagent-report>$/s.exec(notification) ?? /\n\n(.*)$/s.exec(notification) ?? [];
-  return answer ?? "";
+  const end = "\n</subagent-report>";
+  const [, answer] = /\n<subagent-report>\n(.*)$/s.exec(notification) ?? [];
+  if (answer?.endsWith(end)) return answer.slice(0, -end.length);
+  return /\n\n(.*)$/s.exec(notification)?.[1] ?? "";
 }
 
 /**

@@ -42,11 +42,16 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
     customType: "loop-prompt",
     content: parts.join("\n\n"),
     display: true,
-    details: { label: loopLabel(loop, ctx.ui.inWords), ...(loop.typedByUser && { userWords: loop.prompt }) },
+    details: {
+      id: loop.id,
+      label: loopLabel(loop, ctx.ui.inWords),
+      ...(loop.typedByUser && { userWords: loop.prompt }),
+    },
   };
   api.sendMessage(message, { deliverAs: "followUp", triggerTurn: !isCommand });
   if (!isCommand) return;
   api
-    .sendUserMessage(loop.prompt, { streamingBehavior: "followUp" })
+    // The message before it has told that these are the user's words.
+    .sendUserMessage(loop.prompt, { words: "", streamingBehavior: "followUp" })
     .catch((error) => ctx.ui.notify([{ key: "notice.loopFailed" }, ...sentencesOf(error)], "error"));
 }

@@ -59,7 +59,8 @@ function wakeupTool(scheduler: Scheduler): ToolDefinition {
         throw new Error("This loop has used its 24 hours and cannot come back. Tell the user where things stand.");
       }
       scheduler.setDue(loop, dueAt);
-      return textResult(`You will be brought back at ${new Date(dueAt).toLocaleTimeString()}. End your turn now.`);
+      const when = new Date(dueAt).toLocaleTimeString();
+      return textResult(`You will be brought back at ${when}. End your turn now.`, { id: loop.id });
     },
   });
 }

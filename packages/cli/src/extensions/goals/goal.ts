@@ -1,10 +1,10 @@
-// A goal as it is stored, its budgets and its status line.
-import { type Static, Type } from "@sinclair/typebox";
-import { Value } from "@sinclair/typebox/value";
+// A goal's budgets and its status line.
 import { type InWords, inEnglish } from "@tolvan-ai/base";
-import type { SessionEntry } from "../../session-manager";
+import type { Goal } from "../../session-manager";
 import type { Settings } from "../../settings";
-import { GOAL_ENTRY, goalMeters } from "../../shared/goal-command";
+import { goalMeters } from "../../shared/goal-command";
+
+export { type Goal, storedGoal } from "../../session-manager";
 
 const LABELS = {
   active: "◎ goal active",
@@ -22,33 +22,8 @@ const STATUS_KEYS = {
   "usage-limited": "goal.budgetUsed",
 } as const;
 
-const Limit = Type.Union([Type.Number(), Type.Null()]);
-const Goal = Type.Object({
-  objective: Type.String(),
-  status: Type.Union([
-    Type.Literal("active"),
-    Type.Literal("checking"),
-    Type.Literal("paused"),
-    Type.Literal("blocked"),
-    Type.Literal("usage-limited"),
-  ]),
-  used: Type.Object({ tokens: Type.Number(), turns: Type.Number(), minutes: Type.Number() }),
-  limits: Type.Object({ tokens: Limit, turns: Limit, minutes: Limit }),
-  /** The agent's claim that the objective is met, until the checker has judged it. */
-  evidence: Type.Union([Type.String(), Type.Null()]),
-  /** Why the checker refused the last claim. */
-  objection: Type.Union([Type.String(), Type.Null()]),
-});
-export type Goal = Static<typeof Goal>;
-
 const DEFAULT_TOKENS = 30_000_000;
 const METERS = ["tokens", "turns", "minutes"] as const;
-
-/** The entry of a goal that was met or cleared holds no goal. */
-export function storedGoal(entries: readonly SessionEntry[]): Goal | undefined {
-  const entry = entries.findLast((each) => each.type === "custom" && each.customType === GOAL_ENTRY);
-  return entry?.type === "custom" && Value.Check(Goal, entry.data) ? entry.data : undefined;
-}
 
 function limitOf(name: string, value: number): number | null {
   if (value === -1) return null;

@@ -5,7 +5,8 @@ import type { ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, textResult } from "../../api/tool-definition";
 import type { SessionManager } from "../../session-manager";
-import { type GoalCommand, type GoalFacts, readGoalCommand } from "../../shared/goal-command";
+import { fileBlock, withoutFiles } from "../../shared/attached-files";
+import { type GoalFacts, readGoalCommand } from "../../shared/goal-command";
 import { describeGoal } from "./goal";
 import { Pursuit } from "./pursuit";
 
@@ -22,13 +23,19 @@ export function goalOf(session: SessionManager): GoalFacts | undefined {
 
 type PursuitOf = (ctx: ExtensionContext) => Pursuit;
 
-function obey(command: GoalCommand | null, pursuit: Pursuit, ctx: ExtensionContext): void {
+function obey(typed: string, pursuit: Pursuit, ctx: ExtensionContext): void {
+  const { text, files } = withoutFiles(typed);
+  const command = readGoalCommand(`/goal ${text}`);
   if (!command) throw new UserError({ key: "failure.goalEmpty" });
   const startsWork = command.kind === "set" || command.kind === "edit" || command.kind === "resume";
   if (startsWork && !ctx.settingsManager.isProjectTrusted()) throw new UserError({ key: "failure.goalUntrusted" });
   if ("objective" in command) {
     if (command.objective.length > LONGEST_OBJECTIVE) throw new UserError({ key: "failure.goalTooLong" });
-    pursuit[command.kind](command.objective);
+    // The objective is the user's words, which an attached file must not add to.
+    pursuit[command.kind](
+      command.objective,
+      files.map((file) => fileBlock(file.name, file.text)),
+    );
   } else if (command.kind === "status") ctx.ui.notify(describeGoal(pursuit.goal, ctx.ui.inWords));
   else pursuit[command.kind]();
 }
@@ -87,7 +94,7 @@ export const goalsExtension: ExtensionFactory = (api) => {
   api.registerCommand("goal", {
     description:
       "Set or control a session goal: [<objective> | set <objective> | edit <objective> | pause | resume | clear]",
-    handler: async (args, ctx) => obey(readGoalCommand(`/goal ${args}`), pursuitOf(ctx), ctx),
+    handler: async (args, ctx) => obey(args, pursuitOf(ctx), ctx),
   });
 
   api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());

@@ -6,7 +6,7 @@ import type { ExtensionContext } from "../../api/extension-context";
 import { textOf } from "../../api/messages";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
-import type { SessionEntry } from "../../session-manager";
+import { type SessionEntry, works } from "../../session-manager";
 import { GOAL_ENTRY, GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
 import { wakeupTime } from "../cron";
@@ -25,13 +25,11 @@ const MOST_IDLE_RUNS = 3;
 /** A wake-up starts a run by itself, a moment after its time. */
 const WAKEUP_GRACE_MS = 5_000;
 
-function works(goal: Goal | undefined): goal is Goal & { status: "active" | "checking" } {
-  return goal?.status === "active" || goal?.status === "checking";
-}
-
 export class Pursuit {
   private readonly stopMetering: () => void;
   private currentGoal: Goal | undefined;
+  /** Files that came with the objective, until the agent has been told of it. */
+  private attached: readonly string[] = [];
   private metGoal: Goal | undefined;
   private check: AbortController | undefined;
   private meteredAt = Date.now();
@@ -75,13 +73,16 @@ export class Pursuit {
     if (this.currentGoal) this.ctx.ui.setStatus(GOAL_STATUS, statusLine(this.currentGoal));
   }
 
-  set(objective: string): void {
+  set(objective: string, attached: readonly string[]): void {
+    this.attached = attached;
     this.change(newGoal(objective, this.ctx.settingsManager.getSettings()));
     this.announce("goal.set", objective);
   }
 
-  edit(objective: string): void {
-    const goal = { ...this.require(), objective, evidence: null, objection: null };
+  edit(objective: string, attached: readonly string[]): void {
+    this.attached = attached;
+    const { imported: _, ...current } = this.require();
+    const goal = { ...current, objective, evidence: null, objection: null };
     const waits = goal.status === "paused" || goal.status === "usage-limited";
     this.change(waits ? goal : { ...goal, status: "active" });
     if (!waits) this.announce("goal.changed", objective);
@@ -191,7 +192,7 @@ export class Pursuit {
     this.idleRuns = 1;
     const sentences = [{ key, values: { objective } }];
     const details = { label: this.ctx.ui.inWords(sentences), userWords: objective };
-    const content = inEnglish(sentences);
+    const content = this.withAttached(inEnglish(sentences));
     this.api.sendMessage({ customType: "goal", content, details, display: true }, { triggerTurn: true });
   }
 
@@ -247,13 +248,21 @@ export class Pursuit {
     await sleep(time - Date.now() + WAKEUP_GRACE_MS, undefined, { signal, ref: false }).catch(() => {});
   }
 
-  private startRun({ objective, objection }: Goal): void {
+  private startRun({ objective, objection, imported }: Goal): void {
     const reminder = this.idleRuns > 0 ? `\n\n${NOTHING_DONE}` : "";
     this.idleRuns += 1;
     const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
     const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
-    const content = `Go on working toward the goal: ${objective}${refusal}${reminder}\n\n${HOW_TO_END}${howToWait}`;
-    this.api.sendMessage({ customType: "goal", content, display: false }, { triggerTurn: true });
+    const task = `Go on working toward the goal: ${objective}${refusal}${reminder}\n\n${HOW_TO_END}${howToWait}`;
+    const content = this.withAttached(task);
+    const details = imported ? undefined : { userWords: objective };
+    this.api.sendMessage({ customType: "goal", content, details, display: false }, { triggerTurn: true });
+  }
+
+  private withAttached(content: string): string {
+    const whole = [content, ...this.attached].join("\n\n");
+    this.attached = [];
+    return whole;
   }
 
   private async judge(goal: Goal): Promise<void> {

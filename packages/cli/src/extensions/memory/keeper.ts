@@ -3,7 +3,7 @@ import type { Message } from "@tolvan-ai/ai";
 import { type InWords, type Sentence, sentencesOf, TaskQueue } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { fastModel, transcriptText, userMessage } from "../../conversation";
-import { type SessionEntry, saidByUser, splitUserMessage } from "../../session-manager";
+import { Heard, type SessionEntry } from "../../session-manager";
 import { ASK_USER_QUESTION_TOOL_NAME } from "../questions";
 import { consolidatedAt, markConsolidated, memoryFolder, readMemories } from "./store";
 
@@ -17,11 +17,8 @@ const atWork = new Set<string>();
  * What the user and the agent said, and what the agent asked. Attached files, other calls and all results stay out: a page or a
  * file could plant in them an instruction for every later session.
  */
-function spoken(entry: SessionEntry): Message[] {
-  // A loop says the same at each start, which is not worth a request.
-  if (entry.type === "custom_message" && entry.customType === "loop-prompt") return [];
-  const words = splitUserMessage(saidByUser(entry)).text;
-  if (words !== "") return [userMessage(words)];
+function spoken(entry: SessionEntry, words: string | undefined): Message[] {
+  if (words !== undefined) return [userMessage(words)];
   if (entry.type !== "message" || entry.message.role !== "assistant") return [];
   const content = entry.message.content.filter(
     (part) => part.type === "text" || (part.type === "toolCall" && part.name === ASK_USER_QUESTION_TOOL_NAME),
@@ -54,8 +51,10 @@ export class MemoryKeeper {
   /** Never rejects: the user hears of the first failure. */
   async afterRun(ctx: ExtensionContext, wanted: { save: boolean; dream: boolean }): Promise<void> {
     const added = new Set(ctx.sessionManager.getEntries().slice(this.readCount));
-    const unread = ctx.sessionManager.getBranch().filter((entry) => added.has(entry));
-    const messages = wanted.save ? unread.flatMap(spoken).slice(-RECENT_MESSAGES) : [];
+    const branch = ctx.sessionManager.getBranch();
+    const said = new Map(new Heard(branch).said.map(({ entry, text }) => [entry, text]));
+    const unread = wanted.save ? branch.filter((entry) => added.has(entry)) : [];
+    const messages = unread.flatMap((entry) => spoken(entry, said.get(entry))).slice(-RECENT_MESSAGES);
     this.passOver(ctx);
     try {
       if (messages.some(({ role }) => role === "user")) await this.save(messages, ctx);
