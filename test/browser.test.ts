@@ -385,6 +385,25 @@ test("a foreign site is asked about, and no link or redirect takes the agent the
   await page.see({ text: "None yet." });
 });
 
+test("no address takes the agent anywhere or shows whose user name could read as a site", async () => {
+  const app = await openApp();
+  const { local, port } = await serveSite({
+    "/": (response) =>
+      response.setHeader("Content-Type", "text/html").end(`<a href="http://example.com@localhost:${port}/">Docs</a>`),
+  });
+  const agent = await playAgent(app, {}, "default");
+  expect(await agent.call("browser_open", { url: `http://example.com@localhost:${port}` })).toContain("is not opened");
+  await agent.call("browser_open", { url: local });
+  await app.request("session.setApprovalMode", { sessionId: agent.sessionId, mode: "yolo" });
+  expect(await agent.call("browser_click", { ref: (await agent.refs())("Docs") })).toContain(
+    "/, an address with a user name or a password, and stayed here.",
+  );
+
+  await agent.finish(); // The user may go there.
+  await (await app.driver.view(app.window)).click({ text: "Docs" });
+  await expect.poll(agent.tabs).toMatchObject([{ url: `${local}/`, canGoBack: true }]);
+});
+
 test("the pane is worked by keyboard, gives way to dialogs, and follows the panel into its own window", async () => {
   const app = await openApp();
   const { page, driver, window } = app;

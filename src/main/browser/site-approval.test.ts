@@ -40,6 +40,8 @@ test.each([
   ["badexample.com", true],
   ["example.com.evil.net", true],
   ["example.com@evil.net", true],
+  ["evil.net@example.com", true],
+  ["evil.net@localhost", true],
   ["localhost.evil.net", true],
   ["127.0.0.1.evil.net", true],
   ["0.0.0.0", true],

@@ -1,5 +1,5 @@
 // Which addresses the browser opens, and which of them the agent may open without asking.
-import { UserError } from "@tolvan-ai/base";
+import { namesUser, UserError } from "@tolvan-ai/base";
 
 /** The page that a typed text means. Without a scheme it is http on this computer and https anywhere else. */
 export function webAddress(address: string): URL {
@@ -34,8 +34,22 @@ export async function siteOf({ hostname }: URL): Promise<string> {
   return getDomain(rest, { allowPrivateDomains: true }) === null ? hostname : rest;
 }
 
+/** Fails where the user, asked about the address, could take it for another site's. */
+export function requireNoUser(url: URL): void {
+  if (namesUser(url)) throw new Error("An address with a user name or a password is not opened. Leave them out.");
+}
+
+/** Such an address cannot be allowed either. */
 export function needsApproval(url: URL, allowed: readonly string[]): boolean {
-  return !isLocalPage(url) && !allowed.some((site) => url.hostname === site || url.hostname.endsWith(`.${site}`));
+  const isAllowed = allowed.some((site) => url.hostname === site || url.hostname.endsWith(`.${site}`));
+  return namesUser(url) || !(isLocalPage(url) || isAllowed);
+}
+
+/** As browsers show it, for pages that the user or another page opened. */
+export function withoutUser(address: string): string {
+  const url = URL.parse(address);
+  if (!url || !namesUser(url)) return address;
+  return Object.assign(url, { username: "", password: "" }).href;
 }
 
 /** For the model. */

@@ -1,4 +1,4 @@
-export { isThisComputer } from "./addresses";
+export { isThisComputer, namesUser } from "./addresses";
 export { parseJson, tryParseJson } from "./json";
 export { MAKER, type Maker } from "./maker";
 export { addSentences, BASE_SENTENCES, type Sentence, type SentenceKey, type Sentences } from "./sentences";

@@ -8,7 +8,7 @@ import { unreachable } from "../../../shared/unreachable";
 import { field, stringField } from "../../base/fields";
 import { BrowserLogRecorder } from "../browser-log";
 import { SECRET_WATCH } from "../page-agent";
-import { isLocalPage, needsApproval, webPage } from "../site-approval";
+import { isLocalPage, needsApproval, webPage, withoutUser } from "../site-approval";
 import { TabControl } from "./control";
 import type { CancelledDialog, HistoryAction } from "./outcomes";
 
@@ -176,7 +176,7 @@ export class BrowserTab {
   }
 
   set(change: Partial<BrowserTabState>): void {
-    const state = { ...this.state, ...change };
+    const state = { ...this.state, ...change, ...(change.url && { url: withoutUser(change.url) }) };
     if (this.closed || isDeepStrictEqual(state, this.state)) return;
     this.state = state;
     this.options.onChange();

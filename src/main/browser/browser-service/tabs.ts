@@ -1,6 +1,6 @@
 // The list of a session's tabs: which there are, which one shows and where, and which one is the agent's.
 import type { BrowserState } from "../../../shared/browser";
-import { needsApproval, siteOf, webPage } from "../site-approval";
+import { needsApproval, requireNoUser, siteOf, webPage } from "../site-approval";
 import { TypedSecrets } from "../typed-secrets";
 import type { BrowserAppOptions, BrowserSessionContext } from "./options";
 import { BrowserPlacement } from "./placement";
@@ -99,6 +99,7 @@ export class BrowserTabs {
   /** Asks the user, unless the agent may open the page as it is. A site that they allow once joins `onceSites`. */
   async approve(url: URL, onceSites: Set<string>, signal: AbortSignal): Promise<boolean> {
     const { context, app } = this;
+    requireNoUser(url);
     if (!needsApproval(url, [...app.allowedSites(context.workspaceId), ...onceSites])) return true;
     const site = await siteOf(url);
     const choice = await context.askSite(url.href, site, signal);

@@ -1,4 +1,5 @@
 // What the model reads after each operation, and the details by which the transcript labels the step.
+import { namesUser } from "@tolvan-ai/base";
 import { type ToolResult, textResult } from "@tolvan-ai/cli";
 import { unreachable } from "../../../shared/unreachable";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
@@ -207,13 +208,19 @@ function pageNotes({ failed, loading, blocked, opened, cancelled }: BrowserPageS
     failed === null
       ? loading && "The page is still loading."
       : `The page failed to load: ${failed.replace(/\.$/, "")}.`,
-    blocked !== null &&
-      `The page tried to go to ${blocked}, a site the user has not allowed, and stayed here. Open it with browser_open to ask the user.`,
+    blocked !== null && blockedNote(blocked),
     cancelled !== null &&
       `The page showed the dialog “${cancelled.message}”, ${cancelled.seen ? "and the user cancelled it." : "which nobody saw, so it closed as if cancelled. A question can be answered only while the user sees the tab."}`,
     opened !== null && `The page opened another one in a new tab, ${opened}. Give that as tab to go on there.`,
   ];
   return notes.map((note) => (note ? `\n${note}` : "")).join("");
+}
+
+function blockedNote(address: string): string {
+  const [what, how] = namesUser(new URL(address))
+    ? ["an address with a user name or a password", "Leave those out and open it"]
+    : ["a site the user has not allowed", "Open it"];
+  return `The page tried to go to ${address}, ${what}, and stayed here. ${how} with browser_open to ask the user.`;
 }
 
 function stepTarget({ role, name }: ElementTarget): string {

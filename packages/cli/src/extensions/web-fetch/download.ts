@@ -1,5 +1,5 @@
 // Gets what lies at a public address, within a time and a size.
-import { errorMessage, isThisComputer } from "@tolvan-ai/base";
+import { errorMessage, isThisComputer, namesUser } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import { readBody } from "../read-body";
 import { fetchPublic } from "./addresses";
@@ -24,7 +24,7 @@ export interface Download {
 export function webAddress(text: string, base?: URL): URL {
   const url = URL.parse(text, base?.href);
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Only whole http and https addresses can be fetched.");
-  if (url.username || url.password) throw new Error("An address with a user name or a password is not fetched.");
+  if (namesUser(url)) throw new Error("An address with a user name or a password is not fetched.");
   return url;
 }
 
