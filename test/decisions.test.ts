@@ -36,7 +36,7 @@ async function toldBefore(app: RunningApp, reply: string): Promise<string | unde
 test("a command is explained and denied with a note; no stray key or click allows anything", async () => {
   allowRefusal("session.explainDecision", "Scripted failure 400");
   const { app, page, folder } = await appInSession();
-  const command = "for name in a b; do\n  touch $name\ndone\ntouch last";
+  const command = `for name in a b; do\n  touch $name\ndone${"\n: more".repeat(9)}\ntouch last`;
   app.server.reply(
     toolCall("bash", { command }),
     { error: { status: 400 } },
@@ -52,8 +52,9 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.click(inDock("Retry"));
   await page.see({ text: "It makes three empty files." });
   await app.screenshots("approval-command");
-  await page.click(inDock("Show full command"));
   await page.see({ text: /touch last/, within: DOCK });
+  await page.click(inDock(/^Show all \d+ characters/));
+  await page.see({ text: /done\s(: more\s){9}touch last/, within: DOCK });
 
   await page.click(inDock("Deny"));
   await acceptComposed(app, "bu", "不要");

@@ -31,8 +31,9 @@ test("changed lines that look like file headers count once a hunk began", () => 
   expect(countUnifiedDiff(patch)).toMatchObject({ added: 1, removed: 1 });
 });
 
-test("a long patch keeps 400 lines and counts them all", () => {
+test("a long patch keeps 400 lines, its end among them, and counts them all", () => {
   const { added, diff } = countUnifiedDiff(`@@ -0,0 +1,449 @@\n${"+line\n".repeat(449)}@@ -1 +500 @@\n+last`);
 
-  expect([added, diff.lines.length, diff.hidden]).toEqual([450, 400, 50]);
+  expect([added, diff.lines.length, diff.hidden]).toEqual([450, 400, 51]);
+  expect(diff.lines.at(-1)).toMatchObject({ number: 500, text: "last" });
 });

@@ -6,7 +6,7 @@ export type DiffLine =
 
 export interface ParsedDiff {
   readonly lines: readonly DiffLine[];
-  /** How many further lines were left out. */
+  /** How many lines were left out before the last `END_LINES`. */
   readonly hidden: number;
 }
 
@@ -17,6 +17,8 @@ export interface CountedDiff {
 }
 
 const MAX_LINES = 400;
+/** A long change keeps its end too: what stands there is done as well. */
+export const END_LINES = 100;
 const HUNK_HEADER = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/;
 
 export function parseUnifiedDiff(patch: string): ParsedDiff {
@@ -26,20 +28,18 @@ export function parseUnifiedDiff(patch: string): ParsedDiff {
 /** The parsed patch with the counts of all its changed lines, the hidden ones too. */
 export function countUnifiedDiff(patch: string): CountedDiff {
   const lines: DiffLine[] = [];
-  let hidden = 0;
   let added = 0;
   let removed = 0;
   let next: { old: number; new: number } | undefined;
 
   const keep = (kind: "add" | "del" | "ctx", number: number, line: string) => {
-    if (lines.length < MAX_LINES) lines.push({ kind, number, text: line.slice(1) });
-    else hidden += 1;
+    lines.push({ kind, number, text: line.slice(1) });
   };
 
   for (const line of patch.split("\n")) {
     const header = line[0] === "@" ? HUNK_HEADER.exec(line) : null;
     if (header) {
-      if (next && lines.length < MAX_LINES) lines.push({ kind: "gap" });
+      if (next) lines.push({ kind: "gap" });
       next = { old: Number(header[1]), new: Number(header[2]) };
     } else if (next && line[0] === "+") {
       keep("add", next.new++, line);
@@ -52,5 +52,6 @@ export function countUnifiedDiff(patch: string): CountedDiff {
       next.old += 1;
     }
   }
-  return { added, removed, diff: { lines, hidden } };
+  const left = lines.splice(MAX_LINES - END_LINES, Math.max(0, lines.length - MAX_LINES));
+  return { added, removed, diff: { lines, hidden: left.filter(({ kind }) => kind !== "gap").length } };
 }

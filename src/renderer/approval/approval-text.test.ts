@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Approval, ApprovalCause, ApprovalSubject } from "../../shared/session";
 import { translate } from "../../shared/strings";
-import { approvalTitle, foldCommand } from "./approval-text";
+import { approvalTitle, excerptOf } from "./approval-text";
 
 const EDIT = { kind: "edit", path: "a.ts", diff: null } as const;
 
@@ -23,9 +23,11 @@ test.each<[string, Approval]>([
 });
 
 test.each([
-  [`a\nb\n${"c".repeat(156)}`, null],
-  ["x".repeat(161), `${"x".repeat(160)}…`],
-  ["a\nb\nc\nrm -r ~", "a\nb\nc…"],
-])("a command is never cut without a sign (%#)", (command, expected) => {
-  expect(foldCommand(command)).toBe(expected);
+  ["a\nb\nc\nd\ne\nrm -r ~", null],
+  [`README.md${"\n".repeat(900)}/../.env`, ["README.md\n/../.env", ""]],
+  [`README.md${"\n\n\n.".repeat(900)}/../.env${" \n".repeat(900)}`, ["README.md\n.\n.", ".\n.\n./../.env"]],
+  [`ls${" ; ls".repeat(900)}; rm -r ~`, [expect.stringMatching(/^ls ; ls/), expect.stringMatching(/; rm -r ~$/)]],
+])("the end of a long text shows, whatever stands before it (%#)", (text, expected) => {
+  const excerpt = excerptOf(text);
+  expect(excerpt && [excerpt.start, excerpt.end]).toEqual(expected);
 });

@@ -17,8 +17,11 @@ export const TIER_HELP_KEYS: Readonly<Record<ApprovalTier, StringKey>> = {
   yolo: "mode.fullHelp",
 };
 
-const FOLD_CHARS = 160;
-const FOLD_LINES = 3;
+const LONGEST_WHOLE = { characters: 600, lines: 6 };
+/** Of the beginning and of the end of a longer text. The longest name of a site fits. */
+const EXCERPT = { characters: 300, lines: 3 };
+/** A heading with a longer path would push what it asks out of sight. */
+const LONGEST_CODE = 160;
 
 const OWN_TOOLS: ReadonlyMap<string, StringKey> = new Map([
   ["web_fetch", "approval.call.webFetch"],
@@ -49,16 +52,18 @@ export function toolSentence(toolName: string, t: Translate): string | null {
 export function approvalTitle(approval: Approval): readonly [key: StringKey, code: string] {
   if (approval.kind === "sandbox") {
     const { action } = approval;
-    return action.kind === "command" ? ["approval.sandboxCommand", ""] : ["approval.sandboxWrite", action.path];
+    return action.kind === "command"
+      ? ["approval.sandboxCommand", ""]
+      : ["approval.sandboxWrite", shortened(action.path)];
   }
   const { cause, subject, toolName } = approval;
+  const path = subject.kind === "edit" ? shortened(subject.path) : "";
   if (cause.kind === "auto-blocked") return ["approval.autoBlocked", ""];
   if (cause.kind === "auto-unavailable") return ["approval.autoUnavailable", ""];
   if (cause.kind === "plan-mode") return ["approval.planCommand", ""];
-  if (cause.kind === "hook")
-    return ["approval.hook", subject.kind === "edit" ? `${toolName} ${subject.path}` : toolName];
+  if (cause.kind === "hook") return ["approval.hook", path ? `${toolName} ${path}` : toolName];
   if (subject.kind === "command") return ["approval.command", ""];
-  if (subject.kind === "edit") return [toolName === "write" ? "approval.write" : "approval.edit", subject.path];
+  if (subject.kind === "edit") return [toolName === "write" ? "approval.write" : "approval.edit", path];
   return ["approval.tool", toolName];
 }
 
@@ -67,8 +72,25 @@ export function rememberLabel(remember: ApprovalScope, t: Translate): string {
   return remember.kind === "tool" ? t("approval.alwaysTool", { tool: remember.name }) : t("approval.alwaysEdits");
 }
 
-/** The beginning of a long command; null for one that shows whole. */
-export function foldCommand(command: string): string | null {
-  const beginning = command.split("\n", FOLD_LINES).join("\n").slice(0, FOLD_CHARS);
-  return beginning === command ? null : `${beginning}…`;
+/**
+ * The beginning and the end of a long text; null for one that shows whole. A call does what stands at the end as well,
+ * and no filler may push that out of sight. Blanks take no room here.
+ */
+export function excerptOf(text: string): { start: string; end: string } | null {
+  const lines = text.split("\n");
+  if (text.length <= LONGEST_WHOLE.characters && lines.length <= LONGEST_WHOLE.lines) return null;
+  const telling = lines
+    .map((line) => line.replace(/\s+/g, " ").trim())
+    .filter(Boolean)
+    .join("\n");
+  const start = telling.split("\n", EXCERPT.lines).join("\n").slice(0, EXCERPT.characters);
+  const rest = telling.slice(start.length).trim().split("\n");
+  const end = rest.slice(-EXCERPT.lines).join("\n").slice(-EXCERPT.characters);
+  return { start, end };
+}
+
+/** A name or a path in one piece, without its middle where it is long. */
+export function shortened(name: string): string {
+  if (name.length <= LONGEST_CODE) return name;
+  return `${name.slice(0, LONGEST_CODE / 2)} … ${name.slice(-LONGEST_CODE / 2)}`;
 }

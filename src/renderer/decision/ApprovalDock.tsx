@@ -3,7 +3,7 @@ import { Lightbulb, TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 import type { Approval, ApprovalAnswer } from "../../shared/session";
 import { useActions } from "../actions";
-import { approvalTitle, foldCommand, rememberLabel, toolSentence } from "../approval/approval-text";
+import { approvalTitle, rememberLabel, shortened, toolSentence } from "../approval/approval-text";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
@@ -11,6 +11,7 @@ import { Button, Diff, Input, Note } from "../ui";
 import { createBegunAnswer } from "./begun-answer";
 import { CallInput } from "./CallInput";
 import { Dock, type DockProps } from "./Dock";
+import { LongText } from "./LongText";
 import "./ApprovalDock.css";
 
 const useDenyNote = createBegunAnswer<string>();
@@ -79,42 +80,29 @@ function Body({ approval }: { approval: Approval }) {
   const t = useT();
   if (approval.kind === "sandbox") {
     const { action } = approval;
-    return action.kind === "command" ? <Command command={action.command} /> : <p className="small">{action.reason}</p>;
+    return action.kind === "command" ? <LongText text={action.command} /> : <p className="small">{action.reason}</p>;
   }
   const { subject, cause } = approval;
-  // These headings name neither the file nor the tool, and nobody can approve what has no name.
-  const unnamed = isBlocked(approval) && subject.kind !== "command";
+  const name = subject.kind === "edit" ? subject.path : approval.toolName;
+  // These headings do not name the file or the tool, or not wholly, and nobody can approve what has no name.
+  const unnamed = (isBlocked(approval) && subject.kind !== "command") || shortened(name) !== name;
   const sentence = subject.kind === "tool" && toolSentence(approval.toolName, t);
   return (
     <>
       {cause.kind === "auto-blocked" && <p>{t("approval.reason", { reason: cause.reason })}</p>}
       {cause.kind === "hook" && cause.reason && <p>{cause.reason}</p>}
-      {unnamed && <pre>{subject.kind === "edit" ? subject.path : approval.toolName}</pre>}
-      {subject.kind === "edit" && subject.target && <p>{t("approval.linkTarget", { target: subject.target })}</p>}
-      {subject.kind === "command" && subject.terminal && (
-        <p>{t("approval.inTerminal", { terminal: subject.terminal })}</p>
+      {unnamed && <LongText text={name} />}
+      {subject.kind === "edit" && subject.target && (
+        <p>{t("approval.linkTarget", { target: shortened(subject.target) })}</p>
       )}
-      {subject.kind === "command" && <Command command={subject.command} />}
+      {subject.kind === "command" && subject.terminal && (
+        <p>{t("approval.inTerminal", { terminal: shortened(subject.terminal) })}</p>
+      )}
+      {subject.kind === "command" && <LongText text={subject.command} />}
       {sentence && <p>{sentence}</p>}
       {subject.kind === "tool" && <CallInput input={subject.input} />}
       {subject.kind === "edit" && subject.diff && <Diff className="approval-dock-diff" diff={subject.diff} />}
       {subject.kind === "edit" && !subject.diff && cause.kind !== "hook" && <p>{t("approval.noDiff")}</p>}
-    </>
-  );
-}
-
-function Command({ command }: { command: string }) {
-  const t = useT();
-  const [whole, setWhole] = useState(false);
-  const folded = whole ? null : foldCommand(command);
-  return (
-    <>
-      <pre>{folded ?? command}</pre>
-      {folded && (
-        <Button variant="quiet" className="approval-dock-unfold" onClick={() => setWhole(true)}>
-          {t("approval.showFull")}
-        </Button>
-      )}
     </>
   );
 }

@@ -1,31 +1,39 @@
 // A tool call's arguments, laid out for the user who is to allow them.
 import { isRecord, tryParseJson } from "@tolvan-ai/base/portable";
-import { classes } from "../ui";
+import { useState } from "react";
+import { shortened } from "../approval/approval-text";
+import { useT } from "../i18n";
+import { LongText, Unfold } from "./LongText";
 import "./CallInput.css";
 
 /** Lists and objects up to here read best as they are written. */
 const SHORT_JSON = 72;
-const LONG_TEXT = { characters: 400, lines: 6 };
+/** Of more arguments the first and the last show, so that the last are not pushed out of sight. */
+const MOST_ROWS = 12;
 const DEEPEST = 4;
-/** So many empty lines serve only to push what follows out of sight. */
-const GAP = /(?:\n[^\S\n]*){7}/;
 
-/** `input` is JSON. Nothing of it is left out. */
+/** `input` is JSON. Whatever does not show at once can be unfolded. */
 export function CallInput({ input }: { input: string }) {
   const value = tryParseJson(input);
   return isRecord(value) ? <Rows entries={Object.entries(value)} depth={1} /> : <pre>{input}</pre>;
 }
 
 function Rows({ entries, depth }: { entries: readonly (readonly [name: string, value: unknown])[]; depth: number }) {
+  const t = useT();
+  const [whole, setWhole] = useState(false);
+  const row = ([name, value]: (typeof entries)[number]) => (
+    <div key={name}>
+      <dt>{shortened(textOf(name))}</dt>
+      <dd>{nested(value, depth) ?? <LongText text={textOf(value)} />}</dd>
+    </div>
+  );
+  if (whole || entries.length <= MOST_ROWS) return <dl className="call-input">{entries.map(row)}</dl>;
   return (
-    <dl className="call-input">
-      {entries.map(([name, value]) => (
-        <div key={name}>
-          <dt>{name}</dt>
-          <dd>{nested(value, depth) ?? <Text text={textOf(value)} />}</dd>
-        </div>
-      ))}
-    </dl>
+    <>
+      <dl className="call-input">{entries.slice(0, MOST_ROWS / 2).map(row)}</dl>
+      <Unfold onClick={() => setWhole(true)}>{t("approval.showArguments", { count: entries.length })}</Unfold>
+      <dl className="call-input">{entries.slice(-MOST_ROWS / 2).map(row)}</dl>
+    </>
   );
 }
 
@@ -41,14 +49,7 @@ function nested(value: unknown, depth: number) {
 function textOf(value: unknown): string {
   const json = JSON.stringify(value);
   if (typeof value !== "string") return json.length <= SHORT_JSON ? json : JSON.stringify(value, null, 2);
-  // Only in quotes do blanks at an end show, and take empty lines no room.
-  const isPlain = value.includes("\n")
-    ? value.trim() !== "" && !GAP.test(value)
-    : value !== "" && value === value.trim();
+  // Only in quotes do blanks at an end show.
+  const isPlain = value.includes("\n") ? value.trim() !== "" : value !== "" && value === value.trim();
   return isPlain ? value : json;
-}
-
-function Text({ text }: { text: string }) {
-  const isLong = text.length > LONG_TEXT.characters || text.split("\n").length > LONG_TEXT.lines;
-  return <pre className={classes(isLong && "long")}>{text}</pre>;
 }

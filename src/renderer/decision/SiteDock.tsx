@@ -3,6 +3,7 @@ import type { SiteChoice } from "../../shared/session";
 import { useT } from "../i18n";
 import { Button } from "../ui";
 import { Dock, type DockProps } from "./Dock";
+import { LongText } from "./LongText";
 
 /** The agent wants to open a site that the project has not allowed. */
 export function SiteDock({ decision: { url, site }, badges, answer }: DockProps<"site">) {
@@ -19,7 +20,7 @@ export function SiteDock({ decision: { url, site }, badges, answer }: DockProps<
   );
   return (
     <Dock title={t("site.title")} mark={<TriangleAlert />} end={badges} footer={footer}>
-      <pre>{url}</pre>
+      <LongText text={url} />
       <p className="small">{t("site.local")}</p>
     </Dock>
   );

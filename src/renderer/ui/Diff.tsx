@@ -1,5 +1,5 @@
-import { memo } from "react";
-import type { DiffLine, ParsedDiff } from "../../shared/diff";
+import { Fragment, memo } from "react";
+import { type DiffLine, END_LINES, type ParsedDiff } from "../../shared/diff";
 import { useT } from "../i18n";
 import { classes } from "./classes";
 import "./Diff.css";
@@ -9,17 +9,20 @@ const SIGNS = { add: "+", del: "−", ctx: " " };
 /** The numbered lines of a patch, to be read. */
 export const Diff = memo(function Diff({ diff, className }: { diff: ParsedDiff; className?: string | undefined }) {
   const t = useT();
+  const omitted = diff.hidden > 0 ? diff.lines.length - END_LINES : null;
   return (
     <figure className={classes("ui-diff mono", className)} aria-label={t("approval.diff")}>
       <div>
         {diff.lines.map((line, index) => (
-          <Line key={index} line={line} />
+          <Fragment key={index}>
+            {index === omitted && (
+              <Omission
+                text={t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}
+              />
+            )}
+            <Line line={line} />
+          </Fragment>
         ))}
-        {diff.hidden > 0 && (
-          <Omission
-            text={t(diff.hidden === 1 ? "approval.moreLinesOne" : "approval.moreLines", { count: diff.hidden })}
-          />
-        )}
       </div>
     </figure>
   );

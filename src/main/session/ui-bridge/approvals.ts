@@ -9,9 +9,9 @@ import type { DecisionSpec } from "../decisions";
 import { TERMINAL_RUN_TOOL_NAME } from "../desktop-tools";
 import { feedbackOf, misfit } from "./dialogs";
 
-/** What shows at a glance. */
-const GLANCE = 2000;
 const INPUT_LIMIT = 100_000;
+/** What is kept of each text once others have used that up. */
+const GLANCE = 2000;
 
 export function approvalSpec(
   request: agent.ApprovalRequest,
@@ -75,11 +75,10 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   };
 }
 
-/** Of a long input the short arguments come first: a file's content must not push its path out of sight. */
+/** The short arguments come first: a file's content must not push its path out of sight. */
 function inputText(input: unknown): string {
   const size = (value: unknown) => JSON.stringify(value)?.length ?? 0;
-  const shortestFirst = isRecord(input) && size(input) > GLANCE;
-  const shown = shortestFirst
+  const shown = isRecord(input)
     ? Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => size(a) - size(b)))
     : input;
   // Texts are cut, not the JSON: the window takes that apart.
@@ -90,10 +89,13 @@ function inputText(input: unknown): string {
       if (isRecord(value))
         return Object.fromEntries(Object.entries(value).map(([name, each]) => [revealed(name), each]));
       if (typeof value !== "string") return value;
-      // Also after a long text each shows its beginning: of several files, the first must not hide the others' paths.
-      const kept = value.slice(0, Math.max(room, GLANCE));
-      room -= kept.length;
-      return revealed(kept) + (kept.length < value.length ? "…" : "");
+      // Also after a long text each shows its ends: of several files, the first must not hide the others' paths.
+      const end = Math.floor(Math.max(room, GLANCE) / 2);
+      const left = value.length - 2 * end;
+      room -= Math.min(value.length, 2 * end);
+      return left > 0
+        ? `${revealed(value.slice(0, end))} … +${left} … ${revealed(value.slice(-end))}`
+        : revealed(value);
     },
     2,
   );

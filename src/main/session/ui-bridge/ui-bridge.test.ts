@@ -182,7 +182,7 @@ describe("a decision's end", () => {
 
 test("shows an input as JSON with its short arguments first, marks that hide or turn text, and an edit as diff lines", () => {
   const { ui, queue } = bridge();
-  const input = { content: "x".repeat(150_000), path: "~/.ba\u200dsh\u200brc 👩\u200d👧" };
+  const input = { content: `${"x".repeat(150_000)}rm`, path: "~/.ba\u200dsh\u200brc 👩\u200d👧" };
   void ui.approve(call({ subject: { kind: "tool", input }, cause: { kind: "hook" } }));
   void ui.approve(call({ subject: { kind: "command", command: "ls \u202e# txt.b\b\r\n\tfr-\r mr" } }));
   void ui.approve(call({ subject: { kind: "edit", path: "a", diff: "@@ -1 +1 @@\n-old\n+new\n" } }));
@@ -197,10 +197,8 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
     {
       approval: {
         subject: {
-          input: JSON.stringify(
-            { path: "~/.ba\\u200dsh\\u200brc 👩\u200d👧", content: `${"x".repeat(100_000 - input.path.length)}…` },
-            null,
-            2,
+          input: expect.stringMatching(
+            /^{\n {2}"path": "~\/\.ba\\\\u200dsh\\\\u200brc 👩\u200d👧",\n.*x … \+500\d\d … x+rm"/,
           ),
         },
         cause: { reason: null },
