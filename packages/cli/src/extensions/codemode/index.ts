@@ -5,7 +5,7 @@ import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, type ToolDefinition } from "../../api/tool-definition";
 import { controlsOf } from "../../session";
 import { SCRIPT_TOOL } from "../../tool-calls";
-import { type Note, noteMessage, signatureOf, toldNotes } from "../tool-catalog";
+import { type Note, noteMessage, signatureOf, tellAgain, toldNotes } from "../tool-catalog";
 import { runScript, SCRIPT_LIMITS } from "./sandbox";
 import { ScriptRun } from "./script-run";
 
@@ -73,5 +73,7 @@ function untoldSignatures(ctx: ExtensionContext): Note[] {
 
 export const codemodeExtension: ExtensionFactory = (api) => {
   api.registerTool(scriptTool);
-  api.on("before_agent_start", (_event, ctx) => noteMessage(NOTE_TYPE, LEAD, untoldSignatures(ctx)));
+  const note = (ctx: ExtensionContext) => noteMessage(NOTE_TYPE, LEAD, untoldSignatures(ctx));
+  api.on("before_agent_start", (_event, ctx) => note(ctx));
+  api.on("compaction_end", (_event, ctx) => tellAgain(note(ctx), ctx));
 };

@@ -5,7 +5,7 @@ import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { controlsOf } from "../../session";
 import { SCRIPT_TOOL, SEARCH_TOOL } from "../../tool-calls";
-import { type Note, noteMessage, toldNotes } from "../tool-catalog";
+import { type Note, noteMessage, tellAgain, toldNotes } from "../tool-catalog";
 import { exposuresOf, namespaceOf, readMcpConfig } from "./config";
 import { Connection } from "./connection";
 import { McpLog } from "./log";
@@ -46,15 +46,9 @@ export function createMcpExtension({ openUrl }: McpOptions = { openUrl: () => {}
     });
     api.on("before_agent_start", async (_event, ctx) => {
       await servers?.started;
-      const notes = servers?.connections.flatMap(noteOn) ?? [];
-      if (notes.length === 0) return undefined;
-      const told = toldNotes(ctx, NOTE_TYPE).keys;
-      return noteMessage(
-        NOTE_TYPE,
-        NOTE_LEAD,
-        notes.filter(({ key }) => !told.has(key)),
-      );
+      return noteOnAll(servers, ctx);
     });
+    api.on("compaction_end", (_event, ctx) => tellAgain(noteOnAll(servers, ctx), ctx));
     api.on("session_shutdown", () => servers?.close());
     api.registerCommand("mcp", {
       description: "Show the MCP servers, or act on one: [login | logout | reconnect <server>]",
@@ -75,6 +69,17 @@ function noteOn({ name, state, configured: { server } }: Connection): Note[] {
     state.instructions?.trim().slice(0, MAX_INSTRUCTIONS_LENGTH),
   ].filter(Boolean);
   return lines.length === 0 ? [] : [{ key: name, text: [`Server: ${name}`, ...lines].join("\n") }];
+}
+
+function noteOnAll(servers: Servers | undefined, ctx: ExtensionContext) {
+  const notes = servers?.connections.flatMap(noteOn) ?? [];
+  if (notes.length === 0) return undefined;
+  const told = toldNotes(ctx, NOTE_TYPE).keys;
+  return noteMessage(
+    NOTE_TYPE,
+    NOTE_LEAD,
+    notes.filter(({ key }) => !told.has(key)),
+  );
 }
 
 /** Carries out "/mcp": lists the servers, or acts on one and says how it stands then. */

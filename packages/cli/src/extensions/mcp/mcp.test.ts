@@ -256,6 +256,24 @@ test("500 tools that come late change nothing that was sent, stay within the bud
   expect(second?.lastText.length).toBeLessThan(1500 * 3);
 });
 
+test("what is told of a server is told again when a compaction in a run takes it away, as nobody's words", async () => {
+  const options = { files: { big: "word ".repeat(200) }, settings: { compaction: { keepRecentTokens: 50 } } };
+  const rig = await rigWith({ notes: { ...stdio, description: "Holds the notes." } }, options);
+  const full = { usage: { input: 190_000 } };
+  rig.server.reply(
+    { ...toolCall("read", { path: "big" }), ...full },
+    "The gist.",
+    { text: "Done.", ...full },
+    "Newer.",
+  );
+  await rig.session.prompt("Go");
+  const told = rig.server.requests.map(({ messages }) => messages.map(({ text }) => text).join("\n"));
+  expect(told[2]).toContain("Holds the notes.");
+  // The second compaction comes when there is nothing left to do, and no note keeps the run going.
+  expect(told).toHaveLength(4);
+  expect(told[1]).toMatch(/\[User\]\nGo\n\n\[Note\]\nThese MCP servers.*Holds the notes\./s);
+});
+
 test("a server with more tools than a request takes has them found by the search", async () => {
   const rig = await rigWith({ many: { ...stdio, env: { MORE_TOOLS: "110" } } });
   expect([mcpTools(rig), lastNotice(rig)]).toEqual([[], expect.stringContaining("too many to declare")]);

@@ -34,3 +34,8 @@ export function noteMessage(
   const content = `${lead}\n${quoted(customType, notes.map(({ text }) => text).join("\n\n"))}`;
   return { message: { customType, content, display: false, details: { keys: notes.map(({ key }) => key) } } };
 }
+
+/** For "compaction_end": a run that goes on needs the notes at its next request, and no run may go on for their sake. */
+export function tellAgain(told: ReturnType<typeof noteMessage>, { sessionManager, signal }: ExtensionContext): void {
+  if (told && signal) sessionManager.append({ type: "custom_message", ...told.message });
+}
