@@ -1,5 +1,16 @@
 // Processes die, disks fill, folders go and files break: what the user wrote stays, and a sentence says what to do.
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { allowErrors } from "@tolvan-ai/base/testing";
@@ -308,6 +319,39 @@ describe("a broken file", () => {
     }
   });
 
+  test("that lies on a drive which is away is named and left alone, and comes back with the drive", async () => {
+    const app = await openApp();
+    await addSession(app, (await app.addProject()).workspaceId, "Hello");
+    await app.page.fill(BOX, "Half a thought");
+    await app.quit();
+    const drive = tempFolder();
+    const moved = [`${DATA}/desktop-state.json`, `${DATA}/drafts`, ".tolvan/agent"].flatMap((place) => {
+      const path = join(app.home, place);
+      if (!statSync(path).isDirectory()) return path;
+      const inside = readdirSync(path, { recursive: true, encoding: "utf8" }).map((name) => join(path, name));
+      return inside.filter((name) => statSync(name).isFile());
+    });
+    for (const [index, file] of moved.entries()) {
+      copyFileSync(file, join(drive, String(index)));
+      rmSync(file);
+      symlinkSync(join(drive, String(index)), file);
+    }
+    renameSync(drive, `${drive}-away`);
+    await app.restart();
+    for (const name of ["settings.json", "models.json", "auth.json", "desktop-state.json", "drafts"])
+      await app.page.see(notice(new RegExp(`${name}.* is a link to .*Put that right`)));
+    await app.screenshots("drive-away");
+    await app.request("settings.setDesktop", { change: { kind: "accent", value: "pink" } });
+    await app.addProject({}, "other");
+    await app.quit();
+    renameSync(`${drive}-away`, drive);
+    await app.restart();
+    await inBox(app).toBe("Half a thought");
+    await app.page.see(row("Hello"));
+    expect(await app.page.texts(NOTICE)).toEqual([]);
+    expect(moved.filter((file) => !lstatSync(file).isSymbolicLink())).toEqual([]);
+  });
+
   test("that a session reads is named in the session, which still works", async () => {
     const app = await openApp();
     const { workspaceId, folder } = await app.addProject();
@@ -327,7 +371,7 @@ describe("a broken file", () => {
     await app.page.see(notice(/first line of .*\.jsonl is damaged/));
     await app.page.click(row("Hello"));
     for (const name of [...Object.keys(files), "settings.json"])
-      await app.page.see(inTranscript(new RegExp(`${name}.*Correct or delete that file`, "s")));
+      await app.page.see(inTranscript(new RegExp(`${name}.*Put that right`, "s")));
     app.server.reply("Fine.");
     await say(app, "Go on");
     await app.page.see(inTranscript("Fine."));

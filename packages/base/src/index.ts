@@ -17,5 +17,6 @@ export {
   readTextFileSync,
 } from "./read-file";
 export { recordSplitter } from "./record-splitter";
+export { readStoredText, readStoredTextSync, whyUnread } from "./stored-text";
 export { whenFree } from "./when-free";
 export { type WriteOptions, writeFileAtomic, writeFileAtomicSync } from "./write-file";

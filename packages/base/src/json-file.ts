@@ -3,8 +3,8 @@ import { mkdirSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { errorCode, errorMessage, isMissing, isRecord, parseJson, TaskQueues, UserError } from "./portable";
-import { readTextFileSync } from "./read-file";
+import { errorCode, errorMessage, isRecord, parseJson, TaskQueues, UserError } from "./portable";
+import { readStoredTextSync } from "./stored-text";
 import { writeFileAtomicSync } from "./write-file";
 
 type JsonObject = Record<string, unknown>;
@@ -19,20 +19,11 @@ const changes = new TaskQueues();
 
 /** The object in a small JSON file. A missing or empty file counts as an empty object. */
 export function readJsonObject(path: string): JsonObject {
-  const text = readText(path);
+  const text = readStoredTextSync(path) ?? "";
   if (text.trim() === "") return {};
   const value = parseJson(text, path);
   if (!isRecord(value)) throw new UserError({ key: "failure.notJsonObject", values: { path } });
   return value;
-}
-
-function readText(path: string): string {
-  try {
-    return readTextFileSync(path);
-  } catch (error) {
-    if (isMissing(error)) return "";
-    throw error;
-  }
 }
 
 function write(path: string, content: JsonObject): void {

@@ -7,6 +7,7 @@ import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../src/testing/folders";
 import { readJsonObject } from "./json-file";
 import { MAX_FILE_BYTES, readFileChunks, readFileStart, readTextFile, readTextFileSync } from "./read-file";
+import { readStoredText, readStoredTextSync, whyUnread } from "./stored-text";
 
 const onLinux = test.runIf(process.platform === "linux");
 
@@ -41,4 +42,16 @@ onLinux("a file's start, its pieces and a settings file are read by the same rul
   await expect(readFileChunks(settings).next()).rejects.toThrow("not a regular file");
   await expect(finished(Readable.from(readFileChunks("/proc/self/pagemap")).resume())).rejects.toThrow();
   expect(() => readJsonObject(settings)).toThrow("not a regular file");
+});
+
+test("a file of the user's that cannot be read is not a missing one", async () => {
+  const folder = tempFolder({ "a/b": "text" });
+  const [drive, link] = [join(folder, "drive"), join(folder, "link")];
+  symlinkSync(drive, link);
+  expect(await readStoredText(join(folder, "a/b"))).toBe("text");
+  for (const path of ["none", "none/a", "a/b/c"]) expect(readStoredTextSync(join(folder, path))).toBeUndefined();
+  for (const path of [link, join(link, "a")])
+    expect(() => readStoredTextSync(path)).toThrow(`${link} is a link to ${drive}`);
+  await expect(readStoredText(join(folder, "a"))).rejects.toThrow("is a folder");
+  expect(whyUnread(drive, new Error(`EMFILE: too many open files, open '${drive}'`))?.message).toContain(drive);
 });

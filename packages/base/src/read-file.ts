@@ -1,6 +1,7 @@
 // Reading a file that a stranger may have put there: it may be a pipe, a device, or without an end.
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from "node:fs";
 import { open } from "node:fs/promises";
+import { type Sentence, UserError } from "./portable";
 
 /** A file with a zero byte among this many first bytes is not text; git draws the same line. */
 export const BINARY_PROBE_BYTES = 8_000;
@@ -15,26 +16,26 @@ const CHUNK_BYTES = 64 * 1024;
 const FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | (constants.O_NOCTTY ?? 0);
 
 /** Something is at the path, but it is a folder (EISDIR), a device or a pipe (EFTYPE), or too large (EFBIG). */
-export class FileRefusedError extends Error {
+export class FileRefusedError extends UserError {
   constructor(
     readonly code: "EISDIR" | "EFTYPE" | "EFBIG",
-    message: string,
+    sentence: Sentence,
   ) {
-    super(message);
+    super(sentence);
   }
 }
 
 /** Fails unless the facts are those of a regular file. */
 export function requireRegular(path: string, facts: Stats): void {
-  if (facts.isDirectory()) throw new FileRefusedError("EISDIR", `${path} is a folder.`);
-  if (!facts.isFile()) throw new FileRefusedError("EFTYPE", `${path} is a device or a pipe, not a regular file.`);
+  if (facts.isDirectory()) throw new FileRefusedError("EISDIR", { key: "failure.isFolder", values: { path } });
+  if (!facts.isFile()) throw new FileRefusedError("EFTYPE", { key: "failure.notRegular", values: { path } });
 }
 
 /** Yields each buffer to fill and is told how many bytes came, so that both forms of reading share one rule. */
 function* wholeFile(path: string, facts: Stats, maxBytes: number): Generator<Buffer, Buffer, number> {
   requireRegular(path, facts);
   const limit = Math.min(maxBytes, facts.size + MAX_UNSTATED_BYTES);
-  const tooLarge = () => new FileRefusedError("EFBIG", `${path} is larger than ${limit} bytes.`);
+  const tooLarge = () => new FileRefusedError("EFBIG", { key: "failure.fileTooLarge", values: { path, limit } });
   if (facts.size > limit) throw tooLarge();
   const chunks: Buffer[] = [];
   for (let total = 0; total <= limit; ) {
@@ -95,7 +96,7 @@ export async function* readFileChunks(path: string): AsyncGenerator<Buffer> {
       total += bytesRead;
       yield buffer.subarray(0, bytesRead);
     }
-    throw new FileRefusedError("EFBIG", `${path} does not come to an end.`);
+    throw new FileRefusedError("EFBIG", { key: "failure.fileEndless", values: { path } });
   } finally {
     await file.close();
   }

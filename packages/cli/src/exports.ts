@@ -102,7 +102,6 @@ export {
 export {
   CURRENT_SESSION_VERSION,
   commandLabel,
-  damagedSessionFiles,
   type EntryContent,
   type EntryOf,
   type SessionEntry,
@@ -113,6 +112,7 @@ export {
   type TreeNode,
   titleWords,
   type UserWords,
+  unlistedSessionFiles,
 } from "./session-manager";
 export {
   type PackageSource,

@@ -4,12 +4,11 @@ import { createReadStream, statSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import {
-  isMissing,
   isRecord,
   kindOfPath,
   ownValue,
   parseJson,
-  readTextFileSync,
+  readStoredTextSync,
   setOwnValue,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
@@ -122,13 +121,8 @@ function editServers(file: string, edit: (servers: Entries) => void): void {
 }
 
 function readForEdit(file: string): { before: string; content: unknown } {
-  try {
-    const before = readTextFileSync(file);
-    return { before, content: parseJson(before, file) };
-  } catch (error) {
-    if (isMissing(error)) return { before: "", content: {} };
-    throw error;
-  }
+  const before = readStoredTextSync(file);
+  return before === undefined ? { before: "", content: {} } : { before, content: parseJson(before, file) };
 }
 
 /** The last lines that one server has in the log. An indented line belongs to the record before it. */

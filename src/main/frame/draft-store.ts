@@ -2,12 +2,12 @@
 // of its own, so that a keystroke never writes another draft's images.
 
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
+import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, whyUnread, writeFileAtomicSync } from "@tolvan-ai/base";
 import { CommentSchema, DesignCommentSchema, type KeptDraft, KeptDraftSchema, type PanelDraft } from "../../shared/ipc";
 import { Id, variant } from "../../shared/schema";
 import { unreachable } from "../../shared/unreachable";
@@ -42,7 +42,9 @@ interface Entry {
 
 export class DraftStore {
   /** The files that were there at the start and could not be understood; they are renamed, never removed. */
-  readonly unreadable: string[] = [];
+  readonly damaged: string[] = [];
+  /** Why others could not even be read. They stay for the next start. */
+  readonly unread: Error[] = [];
   /** By file name. */
   private readonly entries = new Map<string, Entry>();
   private readonly changed = new Set<string>();
@@ -55,12 +57,10 @@ export class DraftStore {
     private readonly folder: string,
     private readonly onFailure: (error: unknown) => void,
   ) {
-    try {
-      for (const name of existsSync(folder) ? readdirSync(folder) : []) if (name.endsWith(".json")) this.load(name);
-    } catch (error) {
-      console.error(`The drafts in ${folder} could not be read`, error);
-      this.unreadable.push(folder);
-    }
+    this.reading(folder, () => {
+      const names = readdirSync(folder).filter((name) => name.endsWith(".json"));
+      for (const name of names) this.reading(join(folder, name), (file) => this.load(name, file));
+    });
   }
 
   /** In place of what the owner had for the same box or file. */
@@ -188,15 +188,24 @@ export class DraftStore {
     this.failing = failures.length > 0;
   }
 
-  private load(name: string): void {
-    const file = join(this.folder, name);
+  /** What cannot be read must not keep the rest from coming back. */
+  private reading(path: string, read: (path: string) => void): void {
+    try {
+      read(path);
+    } catch (error) {
+      const failure = whyUnread(path, error);
+      if (failure) this.unread.push(failure);
+    }
+  }
+
+  private load(name: string, file: string): void {
     const work = tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
     if (Value.Check(WorkSchema, work)) {
       this.entries.set(name, { owner: null, work });
       return;
     }
     renameSync(file, `${file}.invalid`);
-    this.unreadable.push(`${file}.invalid`);
+    this.damaged.push(`${file}.invalid`);
   }
 
   private add(entry: Entry, name = `${randomUUID()}.json`): void {

@@ -20,8 +20,8 @@ export interface RecoveryOptions {
   shown(pageId: number): string | null;
   /** Settles when the stored sessions can be opened. */
   readonly listed: Promise<unknown>;
-  /** Of all sessions, open or stored. */
-  sessionIds(): string[];
+  /** Of all sessions, open or stored. Null where some of them could not be listed. */
+  sessionIds(): string[] | null;
 }
 
 interface Inheritance {
@@ -44,7 +44,10 @@ export class Recovery {
     this.drafts = new DraftStore(join(shell.dataFolder, "drafts"), (error) =>
       this.tell(t("recovery.draftsNotKept", { error: inWords(sentencesOf(error), t) })),
     );
-    for (const file of this.drafts.unreadable) this.tell(t("recovery.draftUnreadable", { file }));
+    for (const file of this.drafts.damaged) this.tell(t("recovery.draftUnreadable", { file }));
+    // One thing may keep many from being read.
+    const [unread] = this.drafts.unread;
+    if (unread) this.tell(t("recovery.draftsUnread", { error: inWords(sentencesOf(unread), t) }));
     shell.on("window-lost", (window) => this.replace(window));
     shell.on("page-created", (page) => {
       page.on("new-document", () => this.drafts.pass(page.id, null));
@@ -71,7 +74,8 @@ export class Recovery {
     if (inherited) this.release(inherited.from);
     if (this.drafts.waitForSessions()) {
       await listed;
-      this.drafts.moveStrays(new Set(sessionIds()));
+      const ids = sessionIds();
+      if (ids) this.drafts.moveStrays(new Set(ids));
     }
     const drafts = this.drafts.pass(null, window.page.id, ({ sessionId }) => this.canShow(window, sessionId));
     const interrupted = this.drafts.takeInterrupted();

@@ -88,13 +88,13 @@ test("a read that is under way neither hides a new project's sessions nor brings
   expect(catalog.get(fresh)?.title).toBe("Fresh");
 });
 
-test("a listing that fails leaves the last one standing", async () => {
-  const here = location();
-  const id = save(here, "Kept");
+test("a folder that cannot be listed keeps the sessions that were known, and does not hide the others", async () => {
+  const [here, other] = [location("here"), location("other")];
+  const ids = [save(here, "Kept"), save(other, "Later")];
   const broken = { ...here, sessionDir: join(tempFolder(), "x".repeat(300)) };
   const catalog = new SessionCatalog();
   await catalog.refresh([here]);
 
-  await expect(catalog.refresh([broken])).rejects.toThrow();
-  expect(catalog.get(id)?.title).toBe("Kept");
+  await expect(catalog.refresh([broken, other])).rejects.toThrow();
+  expect(ids.map((id) => catalog.get(id)?.title)).toEqual(["Kept", "Later"]);
 });

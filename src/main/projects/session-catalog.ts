@@ -43,16 +43,24 @@ function toEntry(session: SessionListItem, workspaceId: string): CatalogEntry {
   return { id, path, cwd, workspaceId, title, modified: modified.getTime(), messageCount };
 }
 
-/** A session that two locations list counts once, for the later one. */
-async function listAll(locations: readonly SessionLocation[]): Promise<Listed[]> {
+/**
+ * A session that two locations list counts once, for the later one. `failures` has, by workspace, why a location could
+ * not be listed: it must not hide the others.
+ */
+async function listAll(locations: readonly SessionLocation[]) {
   const listed = new Map<string, Listed>();
+  const failures = new Map<string, unknown>();
   const list = SessionManager.lister();
   for (const { workspaceId, cwd, sessionDir } of locations) {
-    for (const session of await list(cwd, sessionDir)) {
-      listed.set(session.id, { entry: toEntry(session, workspaceId), readText: session.allMessagesText });
+    try {
+      for (const session of await list(cwd, sessionDir)) {
+        listed.set(session.id, { entry: toEntry(session, workspaceId), readText: session.allMessagesText });
+      }
+    } catch (error) {
+      failures.set(workspaceId, error);
     }
   }
-  return [...listed.values()];
+  return { listed: [...listed.values()], failures };
 }
 
 function excerptAround(text: string, index: number, length: number): string {
@@ -134,11 +142,15 @@ export class SessionCatalog {
     return text !== latest && (text.startsWith(latest) || latest.startsWith(text));
   }
 
+  /** Rejects after all that could be listed is; of a workspace that could not, the sessions that were known stay. */
   private async read(locations: readonly SessionLocation[]): Promise<void> {
     this.forgotten.clear();
-    const entries = (await listAll(locations)).map(({ entry }) => entry);
+    const { listed, failures } = await listAll(locations);
+    const known = this.list().filter(({ workspaceId }) => failures.has(workspaceId));
+    const entries = [...known, ...listed.map(({ entry }) => entry)];
     this.entries = new Map(entries.filter(({ id }) => !this.forgotten.has(id)).map((entry) => [entry.id, entry]));
     this.refreshedAt = Date.now();
+    for (const failure of failures.values()) throw failure;
   }
 
   /** One listing serves the searches that follow each other while a word is typed. */
@@ -146,12 +158,8 @@ export class SessionCatalog {
     const key = JSON.stringify(locations);
     const cached = this.searchCache;
     if (cached?.locations === key && Date.now() - cached.at < SEARCH_CACHE_MS) return cached.sessions;
-    const sessions = listAll(locations).then(
-      (listed) => listed.sort((a, b) => b.entry.modified - a.entry.modified),
-      (error: unknown) => {
-        this.searchCache = undefined;
-        throw error;
-      },
+    const sessions = listAll(locations).then(({ listed }) =>
+      listed.sort((a, b) => b.entry.modified - a.entry.modified),
     );
     this.searchCache = { at: Date.now(), locations: key, sessions };
     return sessions;

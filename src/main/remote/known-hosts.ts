@@ -2,7 +2,7 @@
 import { createHash, createHmac } from "node:crypto";
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { errorMessage, isMissing, readTextFile } from "@tolvan-ai/base";
+import { errorMessage, readStoredText } from "@tolvan-ai/base";
 import { matchesPatterns } from "./host-patterns";
 
 /** A line of the file that speaks of one host. */
@@ -45,9 +45,8 @@ function matchesHost(field: string, name: string): boolean {
 /** A file that cannot be read is a failure: taken as empty, it would turn a changed key into a harmless question. */
 async function readKnownHosts(file: string): Promise<string> {
   try {
-    return await readTextFile(file);
+    return (await readStoredText(file)) ?? "";
   } catch (error) {
-    if (isMissing(error)) return "";
     throw new Error(`${file} could not be read, so the host key cannot be checked: ${errorMessage(error)}`);
   }
 }

@@ -1,7 +1,7 @@
 // The user's OpenSSH client configuration: its files, the aliases it names, and what it says of one host.
 import { readdirSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
-import { errorMessage, isMissing, kindOfPath, readTextFileSync } from "@tolvan-ai/base";
+import { errorMessage, kindOfPath, readStoredTextSync } from "@tolvan-ai/base";
 import { SSH_ALIAS } from "../../shared/servers";
 import { matchesPatterns } from "./host-patterns";
 
@@ -123,9 +123,9 @@ export function readSshConfig(file: string, sshDir: string, home: string): { con
   function read(path: string, depth: number): Directive[] {
     let text = "";
     try {
-      text = readTextFileSync(path);
+      text = readStoredTextSync(path) ?? "";
     } catch (error) {
-      if (!isMissing(error)) errors.push(`${path}: ${errorMessage(error)}`);
+      errors.push(errorMessage(error));
     }
     return parse(text, path).flatMap((line) => expand(line, depth));
   }

@@ -324,8 +324,12 @@ export const en = addSentences({
     "Tolvan ended unexpectedly while {count} sessions were working, this one among them. Send “continue” in each to let it go on. Messages that were queued are back in their message boxes.",
   "recovery.draftsNotKept": "What you type cannot be kept on disk and will be lost if you quit. {error}",
   "recovery.draftUnreadable": "A draft could not be read. Open {file} in a text editor to copy what is left of it.",
+  "recovery.draftsUnread":
+    "Some of what you had typed could not be read. {error} Put that right, then start Tolvan again, and it comes back.",
   "recovery.stateInvalid":
     "Your list of projects and your preferences could not be read. Add your project folders again and their sessions come back. The damaged file is kept as {file}.",
+  "recovery.stateUnread":
+    "Your list of projects and your preferences could not be read. {error} They stay as they are, and what you change now is not saved. Put that right, then start Tolvan again.",
   "recovery.stateNewer":
     "Your list of projects and your preferences are from a newer Tolvan. Update Tolvan to use them; until then, changes to them are not saved.",
   "recovery.pointer":
@@ -333,10 +337,16 @@ export const en = addSentences({
   "recovery.dataFolder":
     "Your data folder {folder} is missing or cannot be written to, so the default folder is in use. What it shows may be older, and what you do now stays there. Make your data folder available and start Tolvan again, or delete {file} to stop using it.",
   "recovery.dataNotCopied":
-    "Your data could not be copied to {folder}, so it stays where it was. The next start tries again. You can choose another folder under Settings › General.",
-  "recovery.agentFile": "{error} Correct or delete that file, then start Tolvan again.",
+    "Your data could not be copied to {folder}, so it stays where it was. {error} The next start tries again. You can choose another folder under Settings › General.",
+  "recovery.awayTitle": "Your data is not there",
+  "recovery.awayFolder": "{folder} is missing or cannot be written to. If it is on a drive, connect that first.",
+  "recovery.tryAgain": "Try again",
+  "recovery.withoutData": "Start without it",
+  "recovery.agentFile": "{error} Put that right, then start Tolvan again.",
   "recovery.folderGone":
     "The folder {folder} no longer exists. Put it back, or add it as a project from where it is now.",
+  "recovery.sessionsUnread":
+    "Some sessions could not be read and are not listed. {error} Put that right, and they come back.",
   "recovery.sessionDamaged":
     "The first line of {file} is damaged, so that session is not listed. Restore the file from a backup, or move it elsewhere and read it in a text editor.",
   "missing.title": "This session's folder is gone",
@@ -2438,7 +2448,6 @@ export const en = addSentences({
   "failure.noFolder": "{folder} does not exist.",
   "failure.worktreeInUse": "A session runs in {path}; delete it or move it first.",
   "failure.mayNotChange": "You have no permission to change {path}.",
-  "failure.isFolder": "{path} is a folder, not a file.",
   "failure.outsideSession": "{path} is outside the session's folder.",
   "failure.notInSession": "{path} is not in the session's folder.",
   "failure.noEditor": "No external editor is set.",

@@ -319,8 +319,11 @@ export const zhCN: typeof en = {
     "{count} 个会话（包括此会话）工作期间 Tolvan 意外退出。在各会话中发送“继续”即可让它接着做。排队中的消息已放回各自的输入框。",
   "recovery.draftsNotKept": "你输入的内容无法保存到磁盘，退出后将会丢失。{error}",
   "recovery.draftUnreadable": "有一份草稿无法读取。请用文本编辑器打开 {file}，复制其中剩余的内容。",
+  "recovery.draftsUnread": "你输入过的一些内容无法读取。{error}请解决该问题，然后重新启动 Tolvan，它们就会恢复。",
   "recovery.stateInvalid":
     "无法读取你的项目列表和偏好设置。重新添加项目文件夹，其中的会话就会回来。损坏的文件已保留为 {file}。",
+  "recovery.stateUnread":
+    "无法读取你的项目列表和偏好设置。{error}它们会保持原样，你现在所做的更改不会保存。请解决该问题，然后重新启动 Tolvan。",
   "recovery.stateNewer":
     "你的项目列表和偏好设置来自更新版本的 Tolvan。请更新 Tolvan 后再使用；在此之前，对它们的更改不会保存。",
   "recovery.pointer":
@@ -328,9 +331,14 @@ export const zhCN: typeof en = {
   "recovery.dataFolder":
     "数据文件夹 {folder} 不存在或无法写入，当前使用的是默认文件夹：其中显示的内容可能较旧，你现在所做的工作也只会保存在那里。请恢复数据文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
   "recovery.dataNotCopied":
-    "无法将数据复制到 {folder}，数据仍保留在原处。下次启动时会重试，也可以在「设置 › 通用」中另选一个文件夹。",
-  "recovery.agentFile": "{error}请修正或删除该文件，然后重新启动 Tolvan。",
+    "无法将数据复制到 {folder}，数据仍保留在原处。{error}下次启动时会重试，也可以在「设置 › 通用」中另选一个文件夹。",
+  "recovery.awayTitle": "找不到你的数据",
+  "recovery.awayFolder": "{folder} 不存在或无法写入。如果它在某个驱动器上，请先连接该驱动器。",
+  "recovery.tryAgain": "重试",
+  "recovery.withoutData": "不使用它，直接启动",
+  "recovery.agentFile": "{error}请解决该问题，然后重新启动 Tolvan。",
   "recovery.folderGone": "文件夹 {folder} 已不存在。请将它放回原处，或从它现在的位置重新添加为项目。",
+  "recovery.sessionsUnread": "一些会话无法读取，因此没有列出。{error}请解决该问题，它们就会恢复。",
   "recovery.sessionDamaged":
     "{file} 的第一行已损坏，因此该会话未列出。请从备份恢复该文件，或将它移到别处并用文本编辑器查看。",
   "missing.title": "此会话的文件夹已不存在",
@@ -2383,7 +2391,6 @@ export const zhCN: typeof en = {
   "failure.noFolder": "{folder} 不存在。",
   "failure.worktreeInUse": "有会话在 {path} 中运行，请先删除该会话或将它移到别处。",
   "failure.mayNotChange": "你没有更改 {path} 的权限。",
-  "failure.isFolder": "{path} 是文件夹，不是文件。",
   "failure.outsideSession": "{path} 不在会话的文件夹内。",
   "failure.notInSession": "会话的文件夹中没有 {path}。",
   "failure.noEditor": "没有设置外部编辑器。",
@@ -2479,6 +2486,12 @@ export const zhCN: typeof en = {
   "failure.diskFault": "磁盘读写 {path} 时出错。",
   "failure.tooManyOpen": "这台电脑上打开的文件太多。请关闭一些程序，然后重试。",
   "failure.nothingThere": "{path} 不存在。",
+  "failure.isFolder": "{path} 是文件夹，不是文件。",
+  "failure.notRegular": "{path} 是设备或管道，不是普通文件。",
+  "failure.fileTooLarge": "{path} 超过 {limit} 字节。",
+  "failure.fileEndless": "{path} 没有尽头。",
+  "failure.deadLink": "{path} 是指向 {target} 的链接，而那里什么也没有。",
+  "failure.unread": "无法读取 {path}。",
   "failure.notJson": "{path} 不是有效的 JSON。",
   "failure.notJsonAt": "{path} 不是有效的 JSON（第 {line} 行）。",
   "failure.notJsonObject": "{path} 的内容不是 JSON 对象。",
@@ -2574,10 +2587,12 @@ export const zhCN: typeof en = {
   "notice.goalNotMet": "目标尚未达成。",
   "notice.sameCall": "智能体已停止：同一个调用重复了 {count} 次，结果都一样。",
   "notice.reloaded": "已重新加载扩展、技能、提示词模板、上下文文件和设置。",
-  "notice.fileAdvice": "请修正或删除该文件，然后发送“/reload”。",
+  "notice.fileAdvice": "请解决该问题，然后发送“/reload”。",
   "notice.agentLeftOut": "未加载子智能体 {path}。",
   "notice.agentUndescribed": "它没有描述。",
   "notice.settingsKept": "仍在使用它上次保存的设置。",
+  "notice.instructionsMissing": "智能体在没有其中说明的情况下工作。",
+  "notice.rulesHidden": "在能读取它之前，其中的一切（包括钩子和规则）都不生效，因此会话以“操作前询问”模式打开。",
   "notice.lineDamaged": "{file} 的第 {line} 行已损坏，已略过。",
   "notice.linesDamaged": "{file} 有 {count} 行已损坏，已略过，其中第一处在第 {line} 行。",
   "notice.othersWrote":
@@ -2588,7 +2603,6 @@ export const zhCN: typeof en = {
   "notice.mcpConnected": "MCP 服务器 {name} 已连接，提供 {tools} 个工具。",
   "notice.mcpConnectedOne": "MCP 服务器 {name} 已连接，提供 1 个工具。",
   "notice.mcpNeedsSignIn": "MCP 服务器 {name} 需要登录：/mcp login {name}",
-  "notice.rulesHidden": "在能读取它之前，其中的一切（包括钩子和规则）都不生效，因此会话以“操作前询问”模式打开。",
   "notice.mcpFailed": "MCP 服务器 {name} 未连接：",
   "notice.loopEnded": "重新加载扩展时结束了这个循环。如需继续，请重新安排：\n{loops}",
   "notice.loopsEnded": "重新加载扩展时结束了这些循环。如需继续，请重新安排：\n{loops}",

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { errorMessage, parseJson, readTextFileSync, writeFileAtomicSync } from "@tolvan-ai/base";
+import { errorMessage, readStoredTextSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
 import { getAgentDir } from "./places";
 
 const KEPT_CRASHES = 20;
@@ -16,11 +16,8 @@ export function recordCrash(error: unknown): void {
   }
 }
 
+/** A file that cannot be read is left alone: the new record is lost, and not the old ones. */
 function earlierCrashes(file: string): unknown[] {
-  try {
-    const crashes = parseJson(readTextFileSync(file));
-    return Array.isArray(crashes) ? crashes : [];
-  } catch {
-    return [];
-  }
+  const crashes = tryParseJson(readStoredTextSync(file) ?? "");
+  return Array.isArray(crashes) ? crashes : [];
 }

@@ -1,7 +1,7 @@
 // What a new worktree needs beyond git's own work, whether the application or the agent makes it.
 import { appendFile, lstat, mkdir, symlink } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
-import { errorMessage, isInside, isMissing, kindOfPath, programOutput, readTextFile, realPath } from "@tolvan-ai/base";
+import { errorMessage, isInside, kindOfPath, programOutput, readStoredText, realPath } from "@tolvan-ai/base";
 import { PROJECT_DIR } from "./places";
 
 const WORKTREES_FOLDER = `${PROJECT_DIR}/worktrees`;
@@ -33,7 +33,7 @@ function patternFor(path: string): string {
 /** All worktrees of a repository share the one file. */
 async function exclude(folder: string, patterns: readonly string[]): Promise<void> {
   const file = resolve(folder, await askGit(folder, "rev-parse", "--git-path", "info/exclude"));
-  const text = await readTextFile(file).catch((error: unknown) => (isMissing(error) ? "" : Promise.reject(error)));
+  const text = (await readStoredText(file)) ?? "";
   const missing = patterns.filter((pattern) => !text.split(/\r?\n/).includes(pattern));
   if (missing.length === 0) return;
   await mkdir(dirname(file), { recursive: true });

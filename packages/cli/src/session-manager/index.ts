@@ -1,5 +1,5 @@
 export * from "./entries";
-export { damagedSessionFiles } from "./list";
+export { unlistedSessionFiles } from "./list";
 export { SessionManager } from "./session-manager";
 export { type Goal, storedGoal, works } from "./stored-goal";
 export { commandLabel, splitUserMessage, titleWords, type UserWords } from "./text";

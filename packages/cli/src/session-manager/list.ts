@@ -1,8 +1,8 @@
 // Lists the sessions of a folder. A file is read again only when its size or time changed.
-import { readdir, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { comparablePath, errorCode, MAX_FILE_BYTES, readRegularFile, TaskQueue, tryParseJson } from "@tolvan-ai/base";
+import { comparablePath, MAX_FILE_BYTES, readRegularFile, TaskQueue, tryParseJson, whyUnread } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import type { SessionEntry, SessionHeader, SessionListItem } from "./entries";
 import { LINE_FEED, lineBlocks } from "./read";
@@ -25,8 +25,10 @@ interface FileState {
 }
 
 interface Known extends FileState {
-  /** Absent for a file that is no session. */
+  /** Absent for a file that is no session, or cannot be read. */
   readonly item: SessionListItem | undefined;
+  /** Why it could not be read. The next listing tries again. */
+  readonly failure?: Error;
   /** What the user and the agent said. Read again when it is wanted and not here. */
   text: string | undefined;
 }
@@ -96,25 +98,28 @@ async function sessionFiles(folder: string): Promise<string[]> {
   try {
     return (await readdir(folder)).filter((name) => name.endsWith(".jsonl")).map((name) => join(folder, name));
   } catch (error) {
-    if (errorCode(error) === "ENOENT") return [];
-    throw error;
+    const failure = whyUnread(folder, error);
+    if (failure) throw failure;
+    return [];
   }
 }
 
-/** Undefined for a file that went away or cannot be read: it must not hide the others. */
+/** Undefined for a file that went away meanwhile. A link that leads nowhere has a state, and its reading says why. */
 async function stateOf(path: string): Promise<FileState | undefined> {
-  const facts = await stat(path).catch(() => undefined);
+  const facts = await stat(path).catch(() => lstat(path).catch(() => undefined));
   return facts && { path, size: facts.size, mtimeMs: facts.mtimeMs };
 }
 
-async function look(file: FileState): Promise<Known | undefined> {
+/** Undefined for a file that went away. One that cannot be read neither hides the others nor loses what was known of it. */
+async function look(file: FileState, earlier?: Known): Promise<Known | undefined> {
   try {
     const summary = await summarize(file);
     const allMessagesText = async () => known.text ?? (await look(file))?.text ?? "";
     const known: Known = { ...file, item: summary && { ...summary.item, allMessagesText }, text: summary?.text };
     return known;
-  } catch {
-    return undefined;
+  } catch (error) {
+    const failure = whyUnread(file.path, error);
+    return failure && { ...file, item: earlier?.item, text: earlier?.text, failure };
   }
 }
 
@@ -129,10 +134,13 @@ function dropOldTexts(): void {
 
 const newestFirst = (a: FileState, b: FileState) => b.mtimeMs - a.mtimeMs || (a.path < b.path ? 1 : -1);
 
-/** Of the folders listed so far: the files whose first line is no session's, and which no list shows therefore. */
-export function damagedSessionFiles(): string[] {
-  const files = [...knownByFolder.values()].flatMap((known) => [...known]);
-  return files.filter(([, { item, size }]) => !item && size > 0).map(([path]) => path);
+/**
+ * Of the folders listed so far, the files that no list shows: with the failure that kept one from being read, or
+ * without one where the first line is no session's.
+ */
+export function unlistedSessionFiles(): { readonly path: string; readonly failure?: Error }[] {
+  const files = [...knownByFolder.values()].flatMap((known) => [...known.values()]);
+  return files.filter(({ item, size, failure }) => !item && (size > 0 || failure));
 }
 
 /** Lists the sessions that are stored in `folder`, of whatever project. Newest first. */
@@ -147,8 +155,8 @@ export async function listAllSessions(folder: string): Promise<SessionListItem[]
   const reader = async () => {
     for (const file of waiting) {
       const earlier = before?.get(file.path);
-      const isSame = earlier?.size === file.size && earlier.mtimeMs === file.mtimeMs;
-      const found = isSame ? earlier : await look(file);
+      const isSame = earlier?.size === file.size && earlier.mtimeMs === file.mtimeMs && !earlier.failure;
+      const found = isSame ? earlier : await look(file, earlier);
       if (!found) continue;
       known.set(file.path, found);
       hasNews ||= !isSame;

@@ -14,7 +14,7 @@ import { mountSmallDisk } from "../../../../src/testing/faults";
 import { tempFolder } from "../../../../src/testing/folders";
 import { textOf } from "../api/messages";
 import { formatSkillBlock } from "../api/skill-block";
-import { type SessionEntry, SessionManager } from "./index";
+import { type SessionEntry, SessionManager, unlistedSessionFiles } from "./index";
 
 const say = (session: SessionManager, content: string) =>
   session.append({ type: "message", message: { role: "user", content, timestamp: 1 } }).id;
@@ -234,6 +234,18 @@ test("the list has this folder's sessions under the user's own words, and reads 
   ]);
   expect(await SessionManager.list(folder, join(folder, "none"))).toEqual([]);
   await expect(SessionManager.list(folder, file)).rejects.toThrow();
+});
+
+test("a session file that cannot be read stays in the list that had it, and is named to one that never did", async () => {
+  const { folder, file } = stored("Known");
+  await SessionManager.list(folder, folder);
+  for (const path of [file, join(folder, "new.jsonl")]) {
+    rmSync(path, { force: true });
+    symlinkSync(join(folder, "away"), path);
+  }
+  expect(await SessionManager.list(folder, folder)).toMatchObject([{ firstMessage: "Known" }]);
+  const unlisted = unlistedSessionFiles().filter(({ path }) => path.startsWith(folder));
+  expect(unlisted.map(({ failure }) => failure?.message)).toEqual([expect.stringContaining("new.jsonl is a link to")]);
 });
 
 test("the list counts the results of tools without parsing them", async () => {

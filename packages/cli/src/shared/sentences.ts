@@ -42,11 +42,13 @@ export const CLI_SENTENCES = addSentences({
   "notice.goalNotMet": "The goal is not met yet.",
   "notice.sameCall": "The agent was stopped: it made the same call {count} times, with the same result.",
   "notice.reloaded": "Reloaded extensions, skills, prompt templates, context files and settings.",
-  "notice.fileAdvice": "Correct or delete that file, then send “/reload”.",
+  "notice.fileAdvice": "Put that right, then send “/reload”.",
   "notice.agentLeftOut": "The subagent {path} was left out.",
   "notice.agentUndescribed": "It has no description.",
   "notice.settingsKept": "The settings that it last held stay in use.",
-  "notice.rulesHidden": "Until it can be read, nothing in it applies, its hooks and rules included, so sessions open in Ask mode.",
+  "notice.instructionsMissing": "The agent works without the instructions in it.",
+  "notice.rulesHidden":
+    "Until it can be read, nothing in it applies, its hooks and rules included, so sessions open in Ask mode.",
   "notice.lineDamaged": "Line {line} of {file} is damaged and was left out.",
   "notice.linesDamaged": "{count} lines of {file} are damaged and were left out, the first of them is line {line}.",
   "notice.othersWrote":

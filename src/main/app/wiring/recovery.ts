@@ -1,13 +1,12 @@
 // What is kept for after a fault, and what the first window says of files that could not be read.
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { Value } from "@sinclair/typebox/value";
-import { readJsonObject, samePath, sentencesOf } from "@tolvan-ai/base";
-import { damagedSessionFiles } from "@tolvan-ai/cli";
+import { readJsonObject, sentencesOf } from "@tolvan-ai/base";
+import { unlistedSessionFiles } from "@tolvan-ai/cli";
 import { type KeptDraft, KeptDraftSchema } from "../../../shared/ipc";
 import type { WrittenMessage } from "../../../shared/session";
 import { inWords } from "../../../shared/strings";
-import { dataLayout, LOCATION_FILE, missingPart, readDataLocation } from "../../frame/data-location";
+import { LOCATION_FILE } from "../../frame/data-location";
 import { Recovery } from "../../frame/recovery";
 import type { Frame } from "../frame";
 import type { Sessions } from "./sessions";
@@ -17,16 +16,30 @@ const AGENT_FILES = ["settings.json", "models.json", "auth.json", "trust.json"];
 const RULES_HIDDEN = { key: "notice.rulesHidden" } as const;
 
 export function wireRecovery(frame: Frame, { host, directory, events }: Sessions): Recovery {
-  const listed = directory.refresh().catch((error: unknown) => console.error("The sessions were not listed", error));
+  const { store, t } = frame;
+  /** Why a part of the sessions could not be listed. */
+  let failure: unknown;
+  const listed = directory
+    .refresh()
+    .catch((error: unknown) => {
+      console.error("Failed to list the sessions", error);
+      failure = error;
+    })
+    .then(() => {
+      failure ??= unlistedSessionFiles().find((file) => file.failure)?.failure;
+    });
+  const isWhole = () => !failure && (store.opening.kind === "loaded" || store.opening.kind === "missing");
   const recovery = new Recovery({
     ...frame,
     shown: (pageId) => host.list().find(({ id }) => host.find(id)?.stream.follows(pageId))?.id ?? null,
     listed,
-    sessionIds: () => directory.snapshot().sessions.map(({ id }) => id),
+    sessionIds: () => (isWhole() ? directory.snapshot().sessions.map(({ id }) => id) : null),
   });
   for (const notice of [...dataNotices(frame), ...agentNotices(frame)]) recovery.tell(notice);
   void listed.then(() => {
-    for (const file of damagedSessionFiles()) recovery.tell(frame.t("recovery.sessionDamaged", { file }));
+    if (failure) recovery.tell(t("recovery.sessionsUnread", { error: inWords(sentencesOf(failure), t) }));
+    const damaged = unlistedSessionFiles().filter((file) => !file.failure);
+    for (const { path } of damaged) recovery.tell(t("recovery.sessionDamaged", { file: path }));
   });
 
   // Should the process end first, it comes back in the session's message box.
@@ -60,21 +73,20 @@ function draftsOf(sessionId: string, { text, attachments }: WrittenMessage): Kep
   return Value.Check(KeptDraftSchema, attached) ? [written, attached] : [written];
 }
 
-function dataNotices({ store: { opening }, defaultUserData, shell, t }: Frame): string[] {
-  const pointer = join(defaultUserData, LOCATION_FILE);
+function dataNotices({ store: { opening }, data: { defaultFolder, problem }, t }: Frame): string[] {
+  const pointer = join(defaultFolder, LOCATION_FILE);
   const notices: string[] = [];
-  const location = readDataLocation(defaultUserData);
-  if (existsSync(pointer) && !location) notices.push(t("recovery.pointer", { file: pointer }));
-  if (location && !samePath(dataLayout(location.folder).desktop, shell.dataFolder)) {
-    const away = location.source ? missingPart(location.source) : location.folder;
-    notices.push(
-      away
-        ? t("recovery.dataFolder", { folder: away, file: pointer })
-        : t("recovery.dataNotCopied", { folder: location.folder }),
-    );
+  if (problem?.kind === "pointer")
+    notices.push(t("recovery.pointer", { file: pointer, error: inWords(sentencesOf(problem.error), t) }));
+  if (problem?.kind === "away") notices.push(t("recovery.dataFolder", { folder: problem.folder, file: pointer }));
+  if (problem?.kind === "not-copied") {
+    const { folder, error } = problem;
+    notices.push(t("recovery.dataNotCopied", { folder, error: inWords(sentencesOf(error), t) }));
   }
   if (opening.kind === "invalid") notices.push(t("recovery.stateInvalid", { file: opening.movedTo }));
   if (opening.kind === "newer") notices.push(t("recovery.stateNewer"));
+  if (opening.kind === "unread")
+    notices.push(t("recovery.stateUnread", { error: inWords(sentencesOf(opening.error), t) }));
   return notices;
 }
 

@@ -45,7 +45,9 @@ function updateSource({ shell, maker: { updates } }: Frame, modelSettings: Model
 }
 
 function wireOnboarding({ store, agentDir, windows }: Frame, catalog: ModelCatalog) {
-  let due = needsOnboarding(agentDir, catalog.models().length > 0, store.state.settings.onboarded);
+  // A state that cannot be read is no new user's.
+  const onboarded = store.opening.kind === "unread" || store.state.settings.onboarded;
+  let due = needsOnboarding(agentDir, catalog.models().length > 0, onboarded);
 
   /** A state file that cannot be written must neither stop the start nor hold the user in the setup. */
   function remember(onboarded: boolean): void {

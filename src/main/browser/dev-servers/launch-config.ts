@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { errorMessage, isMissing, readTextFile } from "@tolvan-ai/base";
+import { errorMessage, readStoredText } from "@tolvan-ai/base";
 import type { DevServerConfig, LaunchFileState } from "../../../shared/dev-servers";
 
 const ServerSchema = Type.Object({
@@ -25,12 +25,8 @@ export function launchPath(folder: string): string {
 }
 
 export async function readLaunchFile(folder: string): Promise<LaunchRead> {
-  try {
-    return parseLaunch(await readTextFile(launchPath(folder)));
-  } catch (error) {
-    if (isMissing(error)) return NO_LAUNCH_FILE;
-    throw error;
-  }
+  const text = await readStoredText(launchPath(folder));
+  return text === undefined ? NO_LAUNCH_FILE : parseLaunch(text);
 }
 
 function invalid(error: string): LaunchRead {

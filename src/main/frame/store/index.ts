@@ -1,6 +1,6 @@
 // The desktop state: in memory for the whole run, written whole to its file on every change.
-import { existsSync, renameSync } from "node:fs";
-import { MAX_FILE_BYTES, readTextFileSync, tryParseJson, writeFileAtomicSync } from "@tolvan-ai/base";
+import { renameSync } from "node:fs";
+import { MAX_FILE_BYTES, parseJson, readStoredTextSync, writeFileAtomicSync } from "@tolvan-ai/base";
 import { numberField } from "../../base/fields";
 import { DEFAULT_SETTINGS, type DesktopState, defaultState, readState, STATE_VERSION } from "./state";
 
@@ -10,13 +10,14 @@ export type StoreOpening =
   | { readonly kind: "missing" }
   | { readonly kind: "loaded" }
   | { readonly kind: "newer"; readonly version: number }
+  /** Nobody knows what the file holds, so it stays as it is. */
+  | { readonly kind: "unread"; readonly error: unknown }
   | { readonly kind: "invalid"; readonly movedTo: string };
 
-function readStored(file: string): unknown {
+function parsed(text: string): unknown {
   try {
-    return tryParseJson(readTextFileSync(file, MAX_FILE_BYTES));
-  } catch (error) {
-    console.warn(`${file} could not be read`, error);
+    return parseJson(text);
+  } catch {
     return undefined;
   }
 }
@@ -28,10 +29,16 @@ export class DesktopStore {
     readonly opening: StoreOpening,
   ) {}
 
-  /** A file that is not understood is never damaged: a newer one stays untouched, an unreadable one is moved aside. */
+  /** A file that is not understood is never damaged: a newer one stays untouched, a broken one is moved aside. */
   static open(file: string, now = new Date()): DesktopStore {
-    if (!existsSync(file)) return new DesktopStore(file, defaultState(), { kind: "missing" });
-    const stored = readStored(file);
+    let text: string | undefined;
+    try {
+      text = readStoredTextSync(file, MAX_FILE_BYTES);
+    } catch (error) {
+      return new DesktopStore(file, defaultState(), { kind: "unread", error });
+    }
+    if (text === undefined) return new DesktopStore(file, defaultState(), { kind: "missing" });
+    const stored = parsed(text);
     const version = numberField(stored, "version") ?? 0;
     if (version > STATE_VERSION) return new DesktopStore(file, defaultState(), { kind: "newer", version });
     const state = readState(stored);
@@ -53,7 +60,7 @@ export class DesktopStore {
   /** A failure to write reaches the caller; the new state is kept in memory all the same. */
   update(change: (state: DesktopState) => DesktopState): void {
     this.current = change(this.current);
-    if (this.opening.kind !== "newer") this.save();
+    if (this.opening.kind !== "newer" && this.opening.kind !== "unread") this.save();
   }
 
   private save(): void {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
@@ -65,11 +65,17 @@ test.each(["", "null", "{", '{"version":3,"settings":{},"workspaces":[],"session
   },
 );
 
-test("moves aside what cannot be read at all", () => {
-  const file = join(tempFolder({ [`${NAME}/inner`]: "" }), NAME);
+test("leaves a file alone that cannot be read, and keeps changes in memory", () => {
+  const folder = tempFolder();
+  const [drive, file] = [join(folder, "drive"), join(folder, NAME)];
+  symlinkSync(join(drive, NAME), file);
   const store = DesktopStore.open(file);
   store.update(toPink);
-  expect([store.opening.kind, DesktopStore.open(file).state.settings.accent]).toEqual(["invalid", "pink"]);
+  expect([store.opening.kind, store.state.settings.accent, readlinkSync(file)]).toEqual([
+    "unread",
+    "pink",
+    join(drive, NAME),
+  ]);
 });
 
 test("never writes over a newer version's file", () => {

@@ -1,6 +1,5 @@
 // models.json: the part of its shape that the desktop knows. Every other field stays as it is.
 
-import { existsSync } from "node:fs";
 import { type Static, Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import { getSupportedThinkingLevels, ModelEntry, ProviderEntry, thinkingWords } from "@tolvan-ai/ai";
@@ -8,7 +7,7 @@ import {
   isRecord,
   ownValue,
   parseJson,
-  readTextFileSync,
+  readStoredTextSync,
   type Sentence,
   sentencesOf,
   UserError,
@@ -40,9 +39,10 @@ type OwnProvider = Static<typeof OwnProvider>;
 type ModelsFile = Static<typeof ModelsFile>;
 
 function readModelsFile(path: string): { kind: "ok"; data: ModelsFile } | { kind: "unreadable"; fault: Sentence } {
-  if (!existsSync(path)) return { kind: "ok", data: { providers: {} } };
   try {
-    const data = parseJson(readTextFileSync(path), path);
+    const text = readStoredTextSync(path);
+    if (text === undefined) return { kind: "ok", data: { providers: {} } };
+    const data = parseJson(text, path);
     if (Value.Check(ModelsFile, data)) return { kind: "ok", data };
     return { kind: "unreadable", fault: `${path} has no "providers" object.` };
   } catch (error) {

@@ -1,7 +1,6 @@
 // The servers of mcp.json: the user's, then a trusted project's. Reading never fails; each problem is one sentence.
-import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { errorMessage, isRecord, parseJson, readTextFileSync, type Sentence, sentencesOf } from "@tolvan-ai/base";
+import { errorMessage, isRecord, parseJson, readStoredTextSync, type Sentence, sentencesOf } from "@tolvan-ai/base";
 import type { ToolExposure } from "../../api/tool-definition";
 import { PROJECT_DIR } from "../../environment";
 
@@ -93,7 +92,7 @@ export function readMcpConfig(
 
 function readFile(file: string, errors: Sentence[]): { entries: [string, unknown][]; autoEnable?: unknown } {
   try {
-    const content: unknown = existsSync(file) ? parseJson(readTextFileSync(file), file) : {};
+    const content = parseJson(readStoredTextSync(file) ?? "{}", file);
     const { mcpServers = {}, autoEnableCodemode: autoEnable }: Entry = isRecord(content)
       ? content
       : { mcpServers: null };

@@ -1,7 +1,7 @@
 // A project's memories: one Markdown file for each, which a person may read, edit or delete at any time.
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isMissing, readTextFile, withPathLock, writeFileAtomic } from "@tolvan-ai/base";
+import { isMissing, readStoredText, withPathLock, writeFileAtomic } from "@tolvan-ai/base";
 import { folderKey } from "../../environment";
 
 const MAX_FILE_BYTES = 64 * 1024;
@@ -31,13 +31,12 @@ export async function readMemories(folder: string): Promise<{ memories: Memory[]
   const [memories, unread]: [Memory[], string[]] = [[], []];
   for (const file of files) {
     try {
-      const [text, facts] = await Promise.all([
-        readTextFile(join(folder, file), MAX_FILE_BYTES),
-        stat(join(folder, file)),
-      ]);
-      memories.push({ name: file.slice(0, -".md".length), text: text.trim(), changedAt: facts.mtimeMs });
-    } catch (error) {
-      if (!isMissing(error)) unread.push(file);
+      const text = await readStoredText(join(folder, file), MAX_FILE_BYTES);
+      if (text === undefined) continue;
+      const { mtimeMs: changedAt } = await stat(join(folder, file));
+      memories.push({ name: file.slice(0, -".md".length), text: text.trim(), changedAt });
+    } catch {
+      unread.push(file);
     }
   }
   return { memories: memories.sort((a, b) => b.changedAt - a.changedAt), unread };
@@ -50,7 +49,7 @@ export async function readMemories(folder: string): Promise<{ memories: Memory[]
 export function changeMemory(folder: string, name: string, before?: string, text?: string): Promise<boolean> {
   const path = join(folder, `${name}.md`);
   return withPathLock(path, async () => {
-    const now = await readTextFile(path, MAX_FILE_BYTES).catch(orIfMissing(undefined));
+    const now = await readStoredText(path, MAX_FILE_BYTES);
     if (now?.trim() !== before) return false;
     await (text === undefined ? rm(path, { force: true }) : writeFileAtomic(path, `${text.trim()}\n`));
     return true;
