@@ -39,6 +39,12 @@ test("takes over a dead program's lock, and keeps a link and the permissions", (
   expect(readFileSync(real, "utf8")).toBe('{\n  "a": 1\n}\n');
 });
 
+test("refuses a value that nobody could clone or write", () => {
+  const [open, close] = ["[", "]"].map((bracket) => bracket.repeat(200_000));
+  const file = join(tempFolder({ "a.json": `{"a": ${open}${close}}` }), "a.json");
+  expect(() => readJsonObject(file)).toThrow("levels deep");
+});
+
 test("leaves a lock that another program has taken over", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());

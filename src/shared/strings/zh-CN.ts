@@ -2495,6 +2495,7 @@ export const zhCN: typeof en = {
   "failure.notJson": "{path} 不是有效的 JSON。",
   "failure.notJsonAt": "{path} 不是有效的 JSON（第 {line} 行）。",
   "failure.notJsonObject": "{path} 的内容不是 JSON 对象。",
+  "failure.jsonTooDeep": "{path} 的嵌套超过 {levels} 层。",
   "failure.noAnswer": "无法连接 {name}：该地址没有响应。请确认它正在运行且可以访问，然后重试。",
   "failure.notFound": "无法连接 {name}：找不到它的地址。请检查网络和地址，然后重试。",
   "failure.noProxy": "无法连接 {name}：连不上你的 HTTP 代理 {proxy}。请启动它，或在设置或环境变量中修改，然后重试。",

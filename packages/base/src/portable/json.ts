@@ -2,6 +2,8 @@
 import { errorMessage, UserError } from "./user-error";
 
 const BYTE_ORDER_MARK = /^\uFEFF/;
+/** The parser takes any depth, but the stack ends before a deeper value is cloned, compared or written. */
+const MAX_LEVELS = 1000;
 
 /**
  * The value of a JSON text, which may be that of a file. Its failure names only the line: the parser's own quotes text,
@@ -9,6 +11,13 @@ const BYTE_ORDER_MARK = /^\uFEFF/;
  */
 export function parseJson(text: string, path?: string): unknown {
   const json = text.replace(BYTE_ORDER_MARK, "");
+  const value = parse(json, path);
+  if (!isDeeper(value, MAX_LEVELS)) return value;
+  if (path === undefined) throw new Error(`nested more than ${MAX_LEVELS} levels deep`);
+  throw new UserError({ key: "failure.jsonTooDeep", values: { path, levels: MAX_LEVELS } });
+}
+
+function parse(json: string, path: string | undefined): unknown {
   try {
     return JSON.parse(json);
   } catch (error) {
@@ -26,4 +35,11 @@ export function tryParseJson(text: string): unknown {
   } catch {
     return undefined;
   }
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return false;
+  if (levels === 0) return true;
+  for (const inner of Object.values(value)) if (isDeeper(inner, levels - 1)) return true;
+  return false;
 }

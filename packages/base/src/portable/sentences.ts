@@ -19,6 +19,7 @@ export const BASE_SENTENCES = {
   "failure.notJson": "{path} is not valid JSON.",
   "failure.notJsonAt": "{path} is not valid JSON (line {line}).",
   "failure.notJsonObject": "{path} is not a JSON object.",
+  "failure.jsonTooDeep": "{path} is nested more than {levels} levels deep.",
 };
 
 /** English by key: this table, and those of the packages and the interface that have loaded. */
