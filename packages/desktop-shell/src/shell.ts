@@ -1,5 +1,6 @@
 // The shell: wires its parts, and keeps the app's life from the lock to the end.
 import { mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import manifest from "../package.json" with { type: "json" };
 import { Channels } from "./bridge";
@@ -7,7 +8,7 @@ import { Browsing } from "./browsing";
 import { Desktop } from "./desktop";
 import { ShellDialogs } from "./dialogs";
 import { Emitter } from "./emitter";
-import { EngineKeeper, type PausedRequest, type Session } from "./engine";
+import { browserFolder, EngineKeeper, type PausedRequest, type Session } from "./engine";
 import { logAs } from "./failures";
 import { HiddenPage } from "./hidden-page";
 import { isLocked, lockName, takeLock } from "./lock";
@@ -47,6 +48,8 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
   readonly windowList: WindowList;
   readonly menus: Menus;
   readonly browsing: Browsing;
+  /** What asks, or asked last, before this shell has its data folder. */
+  asking: DesktopShell | undefined;
   private readonly platform: Platform;
   private readonly site: Site;
   private folderOfData: string;
@@ -77,9 +80,11 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       environment,
       onActivated: () => this.leaving || this.emit("activated", undefined),
     });
+    const browserFolderOf = (part: string) =>
+      browserFolder(join(this.folderOfData, part), name, { programs: platform.browsers(), environment });
     const engines = new EngineKeeper(() => ({
       ...launch(),
-      profile: join(this.folderOfData, "engine"),
+      profile: browserFolderOf("engine"),
       display,
       lean: options.lean ?? false,
       // The engine compiles each value that it is sent, and that cache would keep the text of every message to a page.
@@ -125,7 +130,7 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
       dialogs: this.dialogs,
       clipboard: this.clipboard,
       launch,
-      folder: () => join(this.folderOfData, "browser"),
+      folder: () => browserFolderOf("browser"),
       appEngine: engine,
       isDark: () => this.theme.isDark(),
       focusedWindow: () => this.focusedWindow(),
@@ -191,6 +196,21 @@ export class DesktopShell extends Emitter<Public.ShellEvents> implements Public.
     const socket = this.socketOf(folder);
     const ours = this.releaseLock !== undefined && socket === this.socketOf(this.folderOfData);
     return !ours && isLocked(socket);
+  }
+
+  async askFirst(question: Public.MessageOptions): Promise<number> {
+    const folder = join(this.folderOfData, "question");
+    const asking = new DesktopShell({ ...this.options, arguments: [`--user-data-dir=${folder}`], end() {} });
+    this.asking = asking;
+    const isOnlyOne = await asking.takeLock();
+    try {
+      return isOnlyOne ? await asking.dialogs.message(null, question) : question.cancel;
+    } finally {
+      await asking.closeEngines();
+      asking.exit(0);
+      const removed = isOnlyOne && rm(folder, { recursive: true, force: true, maxRetries: 3 });
+      await Promise.resolve(removed).catch(logAs(`Failed to remove ${folder}`));
+    }
   }
 
   ready(): Promise<void> {

@@ -45,6 +45,11 @@ export interface Shell {
   takeLock(): Promise<boolean>;
   /** Has another process the lock of that data folder? */
   isTaken(folder: string): Promise<boolean>;
+  /**
+   * Asks what must be known before the data folder is, in a window and a browser that end with the answer. Another
+   * start that asks already is told, and this one gives `cancel`.
+   */
+  askFirst(question: MessageOptions): Promise<number>;
   /** Starts the engine; the same pending value on every call. Call it as soon as the lock is held. */
   ready(): Promise<void>;
   /** Ends the app in this order: "quit-asked", the windows close, "about-to-quit", the end. */

@@ -4,6 +4,7 @@ import { MAKER, type Maker } from "@tolvan-ai/base";
 import { getAgentDir } from "@tolvan-ai/cli";
 import type { Page, Shell } from "desktop-shell";
 import { type Language, type Translate, translate } from "../../shared/strings";
+import type { DataPlace } from "../frame/data-location";
 import { resolveLanguage } from "../frame/language";
 import { buildMenu } from "../frame/menu";
 import { shellTexts } from "../frame/shell-texts";
@@ -20,8 +21,7 @@ export interface Frame {
   readonly windows: Windows;
   readonly agentDir: string;
   readonly maker: Maker;
-  /** Where the pointer to a moved data folder lies. */
-  readonly defaultUserData: string;
+  readonly data: DataPlace;
   /** Follows the interface language. */
   readonly t: Translate;
   language(): Language;
@@ -29,7 +29,7 @@ export interface Frame {
   applyLanguage(): void;
 }
 
-export function createFrame(shell: Shell, defaultUserData: string, { bridge, maker = MAKER }: StartOptions): Frame {
+export function createFrame(shell: Shell, data: DataPlace, { bridge, maker = MAKER }: StartOptions): Frame {
   const system = systemOf(shell);
   const store = openStore(shell.dataFolder);
   const windows = new Windows({ shell, store, bridge });
@@ -64,7 +64,7 @@ export function createFrame(shell: Shell, defaultUserData: string, { bridge, mak
     windows,
     agentDir: getAgentDir(),
     maker,
-    defaultUserData,
+    data,
     t: (key, values) => translate(language, key, values),
     language: () => language,
     applyLanguage,

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { errorMessage } from "@tolvan-ai/base";
 import { createShell, type Shell, type ShellOptions } from "desktop-shell";
 import manifest from "../../../package.json" with { type: "json" };
-import { applyDataLocation } from "../frame/data-location";
+import { applyDataLocation, type DataPlace } from "../frame/data-location";
 import { loginShellPath } from "../frame/shell-path";
 import type { StartOptions } from "./system";
 
@@ -50,8 +50,12 @@ export async function startApp(shell: Shell, options: StartOptions): Promise<voi
     quitting = true;
   });
   try {
-    const defaultUserData = shell.dataFolder;
-    shell.dataFolder = await applyDataLocation(defaultUserData, (folder) => shell.isTaken(folder), process.env);
+    const data = await findData(shell);
+    if (!data) {
+      shell.exit(0);
+      return;
+    }
+    shell.dataFolder = data.folder;
     if (!(await shell.takeLock())) {
       console.log("Tolvan is already running; its window was brought forward.");
       shell.exit(0);
@@ -60,13 +64,21 @@ export async function startApp(shell: Shell, options: StartOptions): Promise<voi
     if (!shell.facts.display) console.log("There is no display: Tolvan runs with its windows drawn off screen.");
     const ready = shell.ready();
     const loaded = Promise.all([import("./start"), importLoginPath(shell)]);
-    await Promise.all([ready, loaded.then(([{ start }]) => start(shell, defaultUserData, options))]);
+    await Promise.all([ready, loaded.then(([{ start }]) => start(shell, data, options))]);
   } catch (error) {
     // A quit that comes while the engine starts ends the engine: that is no failure.
     if (quitting) return;
     console.error("Tolvan failed to start", error, `\n\n${errorMessage(error)}`);
     shell.exit(1);
   }
+}
+
+/** Null when the data is away and the user would rather quit than start without it. */
+async function findData(shell: Shell): Promise<DataPlace | null> {
+  const defaultFolder = shell.dataFolder;
+  const look = () => applyDataLocation(defaultFolder, (folder) => shell.isTaken(folder), process.env);
+  const place = await look();
+  return place.problem ? (await import("../frame/missing-data")).reachData(shell, place, look) : place;
 }
 
 async function importLoginPath(shell: Shell): Promise<void> {

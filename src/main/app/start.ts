@@ -1,5 +1,6 @@
 // Builds the app while the page engine starts, then opens the first window.
 import type { Shell } from "desktop-shell";
+import type { DataPlace } from "../frame/data-location";
 import { installChannels } from "./channels";
 import { streamFinder } from "./find-stream";
 import { createFrame } from "./frame";
@@ -7,8 +8,8 @@ import { requestTable } from "./requests";
 import type { StartOptions } from "./system";
 import { wire } from "./wiring";
 
-export async function start(shell: Shell, defaultUserData: string, options: StartOptions): Promise<void> {
-  const services = await wire(createFrame(shell, defaultUserData, options), options);
+export async function start(shell: Shell, data: DataPlace, options: StartOptions): Promise<void> {
+  const services = await wire(createFrame(shell, data, options), options);
   const { windows } = services;
   const { directory } = services.sessions;
   installChannels(shell, {

@@ -2485,6 +2485,7 @@ export const en = addSentences({
   "failure.ownDataFolder": "Choose a folder outside Tolvan's own data folder.",
   "failure.cannotWriteIn":
     "Tolvan cannot keep its data in {folder}: it cannot write there, or the drive, like many USB drives, does not support symbolic links.",
+  "failure.noRoomForData": "Your data takes {needed} MB, and {folder} has only {free} MB left.",
   "failure.untrustedSettings": "{folder} is not trusted, so its project settings do not load.",
   "failure.trustByWord":
     "{folder} is trusted only because it holds nothing that needs trust, and this would change that. Press Trust under Settings › Project trust first.",

@@ -2426,6 +2426,7 @@ export const zhCN: typeof en = {
   "failure.ownDataFolder": "请选择位于 Tolvan 自身数据文件夹之外的文件夹。",
   "failure.cannotWriteIn":
     "Tolvan 无法将数据保存在 {folder}：该文件夹无法写入，或所在磁盘不支持符号链接（许多 U 盘都是如此）。",
+  "failure.noRoomForData": "你的数据需要 {needed} MB，而 {folder} 只剩 {free} MB。",
   "failure.untrustedSettings": "{folder} 未受信任，因此不会加载它的项目设置。",
   "failure.trustByWord":
     "{folder} 目前受信任，只是因为其中没有需要信任的内容，而这次更改会改变这一点。请先在「设置 › 项目信任」中点击「信任」。",

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { sharedApp } from "../testing/sample-app";
+import { sampleApp, sharedApp } from "../testing/sample-app";
+import { processesWith } from "../testing/system";
 
 const { shell, driver, folder, open } = sharedApp({
   "pages/index.html": `<input type="file" multiple>`,
@@ -120,4 +121,16 @@ test("a page's file input gets the same dialog, in the app's words, and may take
   await overlay.press("Enter");
   const names = "[...document.querySelector('input').files].map(({ name }) => name)";
   await expect.poll(() => driver.page(window).evaluate(names)).toEqual(["1.jsonl", "3.jsonl", "4.jsonl"]);
+});
+
+test("what is asked first leaves the data folder free, and is asked by one start at a time", async () => {
+  const { shell: fresh, driver: answering, folder: home } = sampleApp();
+  const answer = fresh.askFirst(QUESTION);
+  await (await answering.overlay(null)).see({ text: "A session runs." });
+  const { shell: later } = sampleApp({}, { arguments: ["--user-data-dir", fresh.dataFolder] });
+  expect(await later.askFirst(QUESTION)).toBe(QUESTION.cancel);
+  await answering.answer(null, 0);
+  expect([await answer, processesWith(home)]).toEqual([0, []]);
+  fresh.dataFolder = join(home, "chosen");
+  expect(await fresh.takeLock()).toBe(true);
 });

@@ -107,7 +107,8 @@ export function driveShell(shell: Shell): ShellDriver {
 
   const ownWindow = () =>
     insist("Waited for a dialog in a window of its own", async () => {
-      const window = [...windowList.all].find((one) => !one.options.auxiliary && !shell.windows().includes(one));
+      const all = [...windowList.all, ...(shell.asking?.windowList.all ?? [])];
+      const window = all.find((one) => !one.options.auxiliary && !shell.windows().includes(one));
       if (!window) throw new Error("none has opened.");
       return window;
     });

@@ -36,7 +36,7 @@ export function frameHandlers(services: Services) {
     },
     "workspace.pickFolder": (_, window) => system.dialogs.pickFolder(window),
     "servers.pickKey": (_, window) => system.dialogs.pickKeyFile(window, join(shell.folder("home"), ".ssh")),
-    "panel.popOut": ({ sessionId }) => services.sessions.popOut(sessionId),
+    "panel.popOut": ({ sessionId }, window) => services.sessions.popOut(sessionId, window),
     "session.mention": ({ sessionId, text }) => {
       for (const window of shell.windows()) {
         if (windows.isPanelWindow(window) || !host.find(sessionId)?.stream.follows(window.page.id)) continue;
@@ -84,9 +84,10 @@ export function desktopSettingsHandlers(services: Services) {
         const sized = size !== null && { [side === "right" ? "width" : "height"]: size };
         return { panel: { widths: {}, ...panel, devtools: { ...panel?.devtools, side, ...sized } } };
       }),
-    "settings.setDataFolder": ({ folder, copy }) => {
+    "settings.setDataFolder": async ({ folder, copy }) => {
       const inUse = { agent: services.agentDir, desktop: shell.dataFolder };
-      writeDataLocation(services.defaultUserData, folder === null ? null : locationFor(folder, copy, inUse));
+      const location = folder === null ? null : await locationFor(folder, copy, inUse);
+      writeDataLocation(services.data.defaultFolder, location);
       publishSettings();
     },
     "app.setStartAtLogin": ({ open }) => {

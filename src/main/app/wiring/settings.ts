@@ -5,12 +5,12 @@ import { dataFolder } from "../../frame/data-location";
 import type { CliSettings } from "../../settings/cli-settings";
 import type { Frame } from "../frame";
 
-export function wireSettings({ shell, store, agentDir, defaultUserData, language }: Frame, cliSettings: CliSettings) {
+export function wireSettings({ shell, store, agentDir, data, language }: Frame, cliSettings: CliSettings) {
   function read(): DesktopSettings {
     const { panel } = store.state;
     return {
       ...store.settings,
-      dataFolder: dataFolder(defaultUserData, { agent: agentDir, desktop: shell.dataFolder }),
+      dataFolder: dataFolder(data.defaultFolder, { agent: agentDir, desktop: shell.dataFolder }),
       startAtLogin: shell.loginItem?.get() ?? null,
       panelWidth: panel?.widths["panel"] ?? null,
       devtoolsDock: { side: "right", width: null, height: null, ...panel?.devtools },
