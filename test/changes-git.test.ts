@@ -308,6 +308,10 @@ test("each refusal of git leads to its way out, and the message that the user wr
   await app.screenshots("conflict");
   await page.click(panelControl("Stage a.txt"));
   await page.see({ text: "A merge is in progress. No conflicts are left. Commit to finish it." });
+  await page.click(panelControl("Revert all…"));
+  await page.see({ text: /A merge is in progress\. .*run “git merge --abort”/, within: DIALOG });
+  await app.screenshots("revert-merge");
+  await page.click(inDialog("Cancel"));
   await page.click(panelControl("Commit…"));
   await expect.poll(() => page.evaluate(`document.querySelector("${DIALOG} textarea").value`)).toBe("");
 });

@@ -101,6 +101,8 @@ export interface ComparisonView {
   readonly diff: FileDiff;
   /** Only in the branch scope. */
   readonly defaultBranch?: string;
+  /** Only of files that can be reverted. */
+  readonly operation?: GitOperation | null;
 }
 
 export type GitFailure =

@@ -35,6 +35,14 @@ export function shortCommit(sha: string): string {
   return sha.slice(0, 7);
 }
 
+export const OPERATION_TEXTS = {
+  merge: "git.merging",
+  rebase: "git.rebasing",
+  "cherry-pick": "git.cherryPicking",
+  revert: "git.reverting",
+  am: "git.applying",
+} as const;
+
 const SCOPE_NAMES = {
   "last-turn": "changes.lastTurn",
   uncommitted: "changes.uncommitted",

@@ -1412,6 +1412,8 @@ export const en = addSentences({
   "revert.untracked": "Git doesn't track this new file, so reverting deletes it. This can't be undone.",
   "revert.deletesFile": "The file is new, so reverting deletes it.",
   "revert.deletesFiles": "New files among them are deleted, including those that Git doesn't track.",
+  "revert.operation":
+    "What it brings in goes too, and Git may then count it as done. To call it off instead, run “{command}” in a terminal.",
   "revert.confirm": "Revert",
   "revert.delete": "Delete",
   "identity.title": "Set name and email",

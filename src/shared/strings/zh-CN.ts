@@ -1382,6 +1382,8 @@ export const zhCN: typeof en = {
   "revert.untracked": "Git 尚未跟踪这个新文件，还原会将它删除。此操作无法撤销。",
   "revert.deletesFile": "这是新文件，还原会将其删除。",
   "revert.deletesFiles": "其中的新文件会被删除，包括 Git 尚未跟踪的文件。",
+  "revert.operation":
+    "它带来的内容也会丢失，而 Git 之后可能认为已经处理完成。如果想取消它，请改为在终端运行“{command}”。",
   "revert.confirm": "还原",
   "revert.delete": "删除",
   "identity.title": "设置姓名和邮箱",

@@ -172,11 +172,12 @@ export async function readComparison(
     file: { path, status: "modified", staged: null, ...NO_COUNTS, binary: diff.kind === "binary", ...file },
   });
   if (inWorkingTree(scope)) {
-    const entries = await repository.entriesOf(path);
+    const [entries, operation] = await Promise.all([repository.entriesOf(path), repository.operation()]);
     const shown = entryInScope(entries, scope);
     const entry = shown ?? entries[0];
     const diff: FileDiff = shown ? await workingDiff(repository, scope, shown) : { kind: "none" };
-    return view(diff, { status: entry ? statusInScope(entry, scope) : "modified", staged: stagedState(entry) });
+    const status = entry ? statusInScope(entry, scope) : "modified";
+    return { ...view(diff, { status, staged: stagedState(entry) }), operation };
   }
   if (scope.kind === "commit") return view(await textDiff(repository, await repository.commitRange(scope.sha), path));
   const [{ branch }, defaultBranch] = await Promise.all([repository.status(), repository.defaultBranch()]);

@@ -3,10 +3,10 @@ import { type RefObject, useCallback, useEffect, useRef, useState } from "react"
 import type { RepoState } from "../../../shared/changes";
 import { joinSentences, type Translate } from "../../../shared/strings";
 import { setRetriesAll, updateChangesView, useChangesView } from "../../git/changes-view";
-import { conflictsText, emptyText, fileCountText, type GitNote, pushNote } from "../../git/git-text";
+import { conflictsText, emptyText, fileCountText, type GitNote, OPERATION_TEXTS, pushNote } from "../../git/git-text";
 import { PullRequestCard } from "../../git/PullRequestCard";
 import { refreshPullRequest } from "../../git/pull-request";
-import { fileTarget, RevertDialog, type RevertTarget, revertDeletes } from "../../git/RevertDialog";
+import { fileTarget, operationAtRisk, RevertDialog, type RevertTarget, revertDeletes } from "../../git/RevertDialog";
 import { SendComments } from "../../git/SendComments";
 import type { GitWork } from "../../git/use-git-work";
 import { useT } from "../../i18n";
@@ -52,7 +52,7 @@ export function RepositoryView(props: RepositoryViewProps) {
   const { sessionId, repo, current, listing, work, readMs, running, remote } = props;
   const { act, busy, reload } = work;
   useDiskChanges(sessionId, readMs, reload);
-  const { commitAsked } = useChangesView(sessionId);
+  const { commitAsked, scope } = useChangesView(sessionId);
   const [overlay, setOverlay] = useState<ChangesOverlay>({ kind: "none" });
   const [pushing, setPushing] = useState(false);
   const close = () => setOverlay({ kind: "none" });
@@ -115,7 +115,12 @@ export function RepositoryView(props: RepositoryViewProps) {
         onCommit={() => setOverlay({ kind: "commit", selected: null })}
       />
       {overlay.kind === "revert" && (
-        <RevertDialog target={overlay.target} onClose={close} onRevert={() => act(overlay.revert)} />
+        <RevertDialog
+          target={overlay.target}
+          operation={operationAtRisk(repo.operation, scope)}
+          onClose={close}
+          onRevert={() => act(overlay.revert)}
+        />
       )}
       {overlay.kind === "commit" && (
         <CommitDialog sessionId={sessionId} repo={repo} selected={overlay.selected} onClose={close} onDone={finish} />
@@ -222,14 +227,6 @@ function allTarget({ files, more }: Listing): RevertTarget {
   };
 }
 
-const OPERATIONS = {
-  merge: "git.merging",
-  rebase: "git.rebasing",
-  "cherry-pick": "git.cherryPicking",
-  revert: "git.reverting",
-  am: "git.applying",
-} as const;
-
 function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
   const t = useT();
   if (operation === null && counts.conflicted === 0) return null;
@@ -240,7 +237,7 @@ function Conflicts({ repo: { operation, counts } }: { repo: RepoState }) {
     <Note kind="warn" className="changes-note changes-top">
       <b>
         {joinSentences([
-          operation && t(OPERATIONS[operation]),
+          operation && t(OPERATION_TEXTS[operation]),
           counts.conflicted > 0 && conflictsText(counts.conflicted, t),
         ])}
       </b>

@@ -13,7 +13,7 @@ import type { Translate } from "../../../shared/strings";
 import type { TurnFile } from "../../../shared/transcript";
 import { openChanges, setRetriesAll } from "../../git/changes-view";
 import { scopeName } from "../../git/git-text";
-import { fileTarget, RevertDialog, type RevertTarget, revertDeletes } from "../../git/RevertDialog";
+import { fileTarget, operationAtRisk, RevertDialog, type RevertTarget, revertDeletes } from "../../git/RevertDialog";
 import { SendComments } from "../../git/SendComments";
 import { findTurn, turnEdits } from "../../git/turn-edits";
 import { useGitWork } from "../../git/use-git-work";
@@ -139,6 +139,7 @@ const Comparison = memo(function Comparison(props: ComparisonProps) {
       {asked && (
         <RevertDialog
           target={asked.target}
+          operation={operationAtRisk(view?.operation ?? null, scope)}
           onClose={() => setAsked(null)}
           onRevert={() => act(() => request("git.revert", { sessionId, scope, path, hunk: asked.hunk }))}
         />
