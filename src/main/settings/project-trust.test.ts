@@ -77,12 +77,14 @@ test("trusts a pull request's checkout only by a decision for that very folder",
   expect([...inside, empty].map((place) => trust.trusted(place))).toEqual([true, true, true, false]);
 });
 
-test("reports a broken trust file, trusts nothing by it and does not overwrite it", () => {
+test("reports a broken trust file, trusts nothing by it and does not overwrite it", async () => {
   const { trust, agentDir, folder } = setUp();
+  await trust.setDefault("always");
   writeFiles(agentDir, { "trust.json": "[]" });
   expect(() => trust.decide(folder, "trust")).toThrow("trust.json is not a JSON object.");
   const error = [{ key: "failure.notJsonObject" }];
   expect(trust.overview(folder)).toMatchObject({ error, decisions: [], current: { trusted: false, saved: null } });
+  expect([trust.vouchedFor(folder), trust.prompt(folder)]).toMatchObject([false, { folder }]);
 });
 
 test("our own write saves a folder's trust, but not where that would vouch for more than the write", async () => {

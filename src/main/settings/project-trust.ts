@@ -39,12 +39,12 @@ export class ProjectTrust {
     const answer = this.answer(folder);
     if (answer !== undefined) return answer;
     if (pullRequestCheckout(folder)) return false;
-    return findTrustRequiringProjectResources(folder).length === 0 || this.defaultTrust() === "always";
+    return findTrustRequiringProjectResources(folder).length === 0 || this.trustsByDefault();
   }
 
   /** Trusted by the user's own word, not merely for holding nothing of the agent's. */
   vouchedFor(folder: string): boolean {
-    return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.defaultTrust() === "always");
+    return this.answer(folder) ?? (!pullRequestCheckout(folder) && this.trustsByDefault());
   }
 
   gitPrograms(folder: string): AllowedPrograms {
@@ -111,6 +111,11 @@ export class ProjectTrust {
 
   setDefault(value: DefaultTrust): Promise<void> {
     return new SettingsQueue(userSettings(this.agentDir)).change((manager) => manager.setDefaultProjectTrust(value));
+  }
+
+  /** "Always" spares no folder that the user has refused, and only the file of the decisions tells which those are. */
+  private trustsByDefault(): boolean {
+    return this.defaultTrust() === "always" && this.overview(null).error === null;
   }
 
   private defaultTrust(): DefaultTrust {

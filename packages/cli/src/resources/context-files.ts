@@ -1,6 +1,7 @@
 // The files in which people tell the agent how to work in a folder.
+import { readdirSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { isInside, kindOfPath, readTextFileSync, realPath } from "@tolvan-ai/base";
+import { isInside, kindOfPath, readTextFileSync, realPath, whyUnread } from "@tolvan-ai/base";
 import { PROJECT_DIR } from "../environment";
 
 /** In the order of preference: each folder gives one. */
@@ -43,6 +44,37 @@ export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentD
     const paths = CONTEXT_FILE_NAMES.map((name) => join(folder, name));
     return readFirstFile(paths.filter((path) => folder === usersOwn || staysIn(folder, path))) ?? [];
   });
+}
+
+/**
+ * Why instructions of the user's own folder and the session's cannot be used. The rest may well be closed to this user;
+ * without these the agent would break a rule that it was given.
+ */
+export function unreadInstructions({ cwd, agentDir }: { cwd: string; agentDir: string }): Error[] {
+  const names = [...CONTEXT_FILE_NAMES, "SYSTEM.md", "APPEND_SYSTEM.md"];
+  return [agentDir, cwd].flatMap((folder) =>
+    filesIn(folder)
+      .filter((name) => names.includes(name))
+      .flatMap((name) => whyUnusable(join(folder, name)) ?? []),
+  );
+}
+
+/** As the disk spells them: a name in other letters may be the same file. */
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function whyUnusable(path: string): Error | undefined {
+  try {
+    readTextFileSync(path, MAX_CONTEXT_FILE_BYTES);
+    return undefined;
+  } catch (error) {
+    return whyUnread(path, error);
+  }
 }
 
 /** The file of that name that replaces or follows the system prompt: a trusted project's, else the user's. */

@@ -6,6 +6,7 @@ export {
   loadSystemPromptFile,
   MAX_CONTEXT_FILE_BYTES,
   readFirstFile,
+  unreadInstructions,
 } from "./context-files";
 export { offerToExtensions } from "./extension-files";
 export { parseFrontmatter, textField } from "./frontmatter";

@@ -2,12 +2,14 @@
 import { inEnglish, type Sentence, samePath, sentencesOf, TaskQueue, UserError } from "@tolvan-ai/base";
 import type { ForkOptions, NewSessionOptions, SessionStartEvent, SwitchSessionOptions } from "../api/extension-api";
 import type { Diagnostic } from "../api/records";
+import { unreadInstructions } from "../resources";
 import { SessionManager } from "../session-manager";
 import type { AgentSession } from "./agent-session";
 import type { AgentSessionServices } from "./create";
 
 const KEPT_LAST: Sentence = { key: "notice.settingsKept" };
 const RULES_HIDDEN: Sentence = { key: "notice.rulesHidden" };
+const INSTRUCTIONS_MISSING: Sentence = { key: "notice.instructionsMissing" };
 const FILE_ADVICE: Sentence = { key: "notice.fileAdvice" };
 
 export interface SessionPlace {
@@ -99,6 +101,11 @@ export class AgentSessionRuntime {
       ...settingsManager
         .drainErrors()
         .map(({ error, keptLast }) => [...sentencesOf(error), keptLast ? KEPT_LAST : RULES_HIDDEN, FILE_ADVICE]),
+      ...unreadInstructions({ cwd: sessionManager.getCwd(), agentDir: this.agentDir }).map((error) => [
+        ...sentencesOf(error),
+        INSTRUCTIONS_MISSING,
+        FILE_ADVICE,
+      ]),
       ...sessionManager.getWarnings().map((warning) => [warning]),
     ];
     const all = [...warnings.map((sentences) => ({ type: "warning", sentences }) as const), ...this.made.diagnostics];

@@ -261,8 +261,8 @@ describe("the runtime", () => {
     expect(existsSync(sessionFileOf(rig))).toBe(false);
   });
 
-  test("goes on with a damaged file, and reports the damage and broken settings once", async () => {
-    const rig = await testRig({ files: { ".tolvan/settings.json": "{ broken" } });
+  test("goes on with a damaged file, and reports the damage, broken settings and lost instructions once", async () => {
+    const rig = await testRig({ files: { ".tolvan/settings.json": "{ broken", "AGENTS.md/a folder": "" } });
     rig.session.setApprovalMode("yolo");
     rig.session.setApprovalMode("plan");
     rig.server.reply("one", "two");
@@ -277,6 +277,7 @@ describe("the runtime", () => {
     expect([rig.session.approvalMode, rig.session.prePlanApprovalMode]).toEqual(["plan", "default"]);
     expect(rig.runtime.takeUnreportedDiagnostics().map(({ sentences }) => inEnglish(sentences))).toEqual([
       expect.stringMatching(/settings\.json .*its hooks and rules included/),
+      expect.stringMatching(/AGENTS\.md is a folder.*without the instructions/),
       expect.stringMatching(/line/i),
     ]);
     expect(rig.runtime.takeUnreportedDiagnostics()).toEqual([]);
