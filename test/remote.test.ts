@@ -344,7 +344,8 @@ sshTest("the server's own questions and a password are answered in the window, a
       context.reject(answers.join() === "1,2" ? ["password"] : []),
     );
   });
-  const app = await openApp({ environment: NO_AGENT });
+  const known = `[${host}]:${port} ssh-rsa AAAA\n`;
+  const app = await openApp({ files: { ".ssh/known_hosts": known }, environment: NO_AGENT });
   const { page } = app;
   await app.request("servers.add", {
     name: "vault",
@@ -352,18 +353,19 @@ sshTest("the server's own questions and a password are answered in the window, a
   });
   await page.click({ text: "SSH", within: "nav" });
   await page.click({ label: "Connect vault" });
-  await page.see(said("Unknown host key"));
+  await page.see(said(/ has a key of another type for .*Someone may be intercepting the connection/));
   await page.press("Escape");
   await page.see(inPage("Last error: Cancelled."));
 
   await page.click({ label: "Connect vault" });
   await page.click(inDialog("Accept"));
   await page.see({ label: "Answer 2", selector: "[type=password]" });
-  await page.see(said("vault · The server asks"));
+  await page.see(said("The server asks"));
+  await page.see(said(`vault · ada@${host}:${port}`));
   await page.type("1\t2");
   await app.screenshots("server-asks");
   await page.press("Enter");
-  await page.see(said("Password for ada@127.0.0.1."));
+  await page.see(said(`Password for ada@${host}:${port}.`));
   await page.type("wrong\n");
   await page.see(said("The server refused that password. Try again."));
   await app.screenshots("password");

@@ -22,16 +22,32 @@ export type ConnectionState =
 
 export const NOT_CONNECTED: ConnectionState = { kind: "disconnected", reason: null };
 
-export type MachineAsk =
-  | { readonly kind: "host-key"; readonly host: string; readonly keyType: string; readonly fingerprint: string }
+/** Who is being signed in to: the server, or a jump host on the way there. */
+interface SignInHop {
+  readonly user: string;
+  /** With the port, unless that is 22. */
+  readonly host: string;
+  readonly isJump: boolean;
+}
+
+export type HopQuestion =
+  | {
+      readonly kind: "host-key";
+      readonly keyType: string;
+      readonly fingerprint: string;
+      /** The known hosts file has a key of another type for the host, which it did not show. */
+      readonly hidesKnownKey: boolean;
+    }
   | { readonly kind: "passphrase"; readonly keyFile: string; readonly retry: boolean }
-  | { readonly kind: "password"; readonly user: string; readonly host: string; readonly retry: boolean }
+  | { readonly kind: "password"; readonly retry: boolean }
   | {
       readonly kind: "keyboard-interactive";
       readonly name: string;
       readonly instructions: string;
       readonly questions: readonly { readonly text: string; readonly echo: boolean }[];
     };
+
+export type MachineAsk = SignInHop & HopQuestion;
 
 export interface MachinePrompt {
   readonly id: string;

@@ -38,7 +38,8 @@ sshTest("tells a known key from a changed, a revoked and an unknown one", async 
     [`web ${other}\nweb ${key}\n@revoked web ${other}`, { kind: "known" }],
     [`# note\n\nweb ${other}`, { kind: "changed", line: 3, keyType: "ssh-ed25519", fingerprint }],
     [`web ${key}\n@revoked * ${key}`, { kind: "revoked" }],
-    [`web ssh-rsa AAAA\n@cert-authority web ${key}`, { kind: "unknown" }],
+    [`@revoked web ssh-rsa AAAA\n@cert-authority web ${key}`, { kind: "unknown", hidesKnownKey: false }],
+    ["w* ssh-rsa AAAA", { kind: "unknown", hidesKnownKey: true }],
   ] as const) {
     writeFileSync(file, text);
     expect(checkHostKey(await knownKeys(file, "web", 22), blob)).toMatchObject(check);

@@ -13,10 +13,16 @@ export interface KnownKey {
   readonly base64: string;
 }
 
+interface ShownKey {
+  readonly keyType: string;
+  readonly fingerprint: string;
+}
+
 export type HostKeyCheck =
   | { readonly kind: "known" }
-  | { readonly kind: "changed"; readonly keyType: string; readonly fingerprint: string; readonly line: number }
-  | { readonly kind: "revoked" | "unknown"; readonly keyType: string; readonly fingerprint: string };
+  | ({ readonly kind: "changed"; readonly line: number } & ShownKey)
+  | ({ readonly kind: "revoked" } & ShownKey)
+  | ({ readonly kind: "unknown"; readonly hidesKnownKey: boolean } & ShownKey);
 
 /** In lower case, as `ssh` hashes it. */
 function hostKeyName(host: string, port: number): string {
@@ -62,14 +68,17 @@ export async function knownKeys(file: string, host: string, port: number): Promi
   });
 }
 
-/** A key of another type for the same host neither proves nor contradicts anything. */
+/** A key of another type neither proves nor contradicts anything, but a host that has it and hides it is suspicious. */
 export function checkHostKey(known: readonly KnownKey[], key: Buffer): HostKeyCheck {
   const shown = { keyType: keyType(key), fingerprint: fingerprint(key) };
   const isShown = ({ base64 }: KnownKey) => base64 === key.toString("base64");
   if (known.some((entry) => entry.revoked && isShown(entry))) return { kind: "revoked", ...shown };
-  const ofType = known.filter(({ revoked, type }) => !revoked && type === shown.keyType);
+  const trusted = known.filter(({ revoked }) => !revoked);
+  const ofType = trusted.filter(({ type }) => type === shown.keyType);
   if (ofType.some(isShown)) return { kind: "known" };
-  return ofType[0] ? { kind: "changed", ...shown, line: ofType[0].line } : { kind: "unknown", ...shown };
+  return ofType[0]
+    ? { kind: "changed", ...shown, line: ofType[0].line }
+    : { kind: "unknown", ...shown, hidesKnownKey: trusted.length > 0 };
 }
 
 export async function addHostKey(file: string, host: string, port: number, key: Buffer): Promise<void> {

@@ -11,15 +11,20 @@ import "./PromptDialog.css";
 interface Wording {
   readonly title: string;
   readonly text: string;
-  /** In place of the text, after a wrong answer. */
-  readonly refusal?: string | false;
+  /** In place of the text, when something is wrong. */
+  readonly alarm?: string | false;
   readonly fields: readonly { readonly label: string; readonly echo?: boolean }[];
 }
 
 function wordingOf(ask: MachineAsk, t: Translate): Wording {
   switch (ask.kind) {
     case "host-key":
-      return { title: t("servers.hostKeyTitle"), text: t("servers.hostKey", { host: ask.host }), fields: [] };
+      return {
+        title: t("servers.hostKeyTitle"),
+        text: t("servers.hostKey", { host: ask.host }),
+        alarm: ask.hidesKnownKey && t("servers.hostKeyHidden", { host: ask.host }),
+        fields: [],
+      };
     case "passphrase":
     case "password": {
       const title = t(`servers.${ask.kind}Title`);
@@ -27,14 +32,16 @@ function wordingOf(ask: MachineAsk, t: Translate): Wording {
         ask.kind === "password"
           ? t("servers.password", { user: ask.user, host: ask.host })
           : t("servers.passphrase", { file: ask.keyFile });
-      return { title, text, refusal: ask.retry && t(`servers.${ask.kind}Retry`), fields: [{ label: title }] };
+      return { title, text, alarm: ask.retry && t(`servers.${ask.kind}Retry`), fields: [{ label: title }] };
     }
     case "keyboard-interactive": {
       const fields = ask.questions.map(({ text, echo }, index) => ({
         label: text.trim() || t("servers.answerLabel", { number: String(index + 1) }),
         echo,
       }));
-      return { title: ask.name || t("servers.keyboardTitle"), text: ask.instructions, fields };
+      // A server words its own questions, and could make one look like ours for the passphrase of a key.
+      const title = t(ask.isJump ? "servers.jumpAsks" : "servers.keyboardTitle");
+      return { title, text: [ask.name, ask.instructions].filter(Boolean).join("\n"), fields };
     }
     default:
       return unreachable(ask);
@@ -50,16 +57,15 @@ export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: Mach
   const t = useT();
   const report = useReport();
   const { run } = useAction();
-  const { title, text, refusal, fields } = wordingOf(ask, t);
+  const { title, text, alarm, fields } = wordingOf(ask, t);
   const [values, setValues] = useState(fields.map(() => ""));
   const send = (answer: PromptAnswer) => run(() => request("servers.answer", { promptId: id, answer }).catch(report));
-  // A server words its own questions, and could make one look like ours for the passphrase of a key.
-  const isServerTitle = ask.kind === "keyboard-interactive" && ask.name !== "";
+  const address = `${ask.user}@${ask.host}`;
   const cancel = () => send({ kind: "cancel" });
   return (
     <Dialog
       asks
-      eyebrow={isServerTitle ? `${serverName} · ${t("servers.keyboardTitle")}` : serverName}
+      eyebrow={`${serverName} · ${ask.isJump ? t("servers.jumpHost", { address }) : address}`}
       title={title}
       footer={
         <DialogButtons submit={t(ask.kind === "host-key" ? "servers.accept" : "common.continue")} onCancel={cancel} />
@@ -67,7 +73,7 @@ export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: Mach
       onSubmit={() => send(answerOf(ask, values))}
       onClose={cancel}
     >
-      {refusal ? <ErrorLine text={refusal} /> : text && <p className="prompt-dialog-text dim">{text}</p>}
+      {alarm ? <ErrorLine text={alarm} /> : text && <p className="prompt-dialog-text dim">{text}</p>}
       {fields.map(({ label, echo }, index) => (
         <Field key={index} label={label}>
           <Input

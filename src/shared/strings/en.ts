@@ -2416,6 +2416,8 @@ export const en = addSentences({
   "servers.hostKeyTitle": "Unknown host key",
   "servers.hostKey":
     "Tolvan has not connected to {host} before. Accept its key only if this fingerprint is the server's; it is then added to ~/.ssh/known_hosts.",
+  "servers.hostKeyHidden":
+    "~/.ssh/known_hosts has a key of another type for {host}, which it did not show now. Someone may be intercepting the connection. Accept this key only if its fingerprint is the server's; it is then added to that file.",
   "servers.fingerprint": "{type} key fingerprint",
   "servers.accept": "Accept",
   "servers.passphraseTitle": "Key passphrase",
@@ -2425,6 +2427,8 @@ export const en = addSentences({
   "servers.password": "Password for {user}@{host}.",
   "servers.passwordRetry": "The server refused that password. Try again.",
   "servers.keyboardTitle": "The server asks",
+  "servers.jumpAsks": "The jump host asks",
+  "servers.jumpHost": "jump host {address}",
   "servers.notKept": "Tolvan never saves what you type here.",
   "servers.answerLabel": "Answer {number}",
   "servers.openFolder": "Open a folder…",

@@ -2359,6 +2359,8 @@ export const zhCN: typeof en = {
   "servers.hostKeyTitle": "未知的主机密钥",
   "servers.hostKey":
     "Tolvan 之前没有连接过 {host}。请确认此指纹确实属于该服务器后再接受，接受后密钥会加入 ~/.ssh/known_hosts。",
+  "servers.hostKeyHidden":
+    "~/.ssh/known_hosts 中有 {host} 另一种类型的密钥，但这次对方没有出示它。可能有人在拦截连接。请确认此指纹确实属于该服务器后再接受，接受后密钥会加入该文件。",
   "servers.fingerprint": "{type} 密钥指纹",
   "servers.accept": "接受",
   "servers.passphraseTitle": "密钥口令",
@@ -2368,6 +2370,8 @@ export const zhCN: typeof en = {
   "servers.password": "请输入 {user}@{host} 的密码。",
   "servers.passwordRetry": "服务器拒绝了该密码，请重试。",
   "servers.keyboardTitle": "服务器询问",
+  "servers.jumpAsks": "跳板机询问",
+  "servers.jumpHost": "跳板机 {address}",
   "servers.notKept": "Tolvan 绝不会保存你在这里输入的内容。",
   "servers.answerLabel": "回答 {number}",
   "servers.openFolder": "打开文件夹…",

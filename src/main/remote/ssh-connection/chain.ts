@@ -33,8 +33,8 @@ export class Chain {
 
   /** Gives the client of the target. */
   async open({ jumps, target }: Route): Promise<Client> {
-    for (const jump of jumps) await this.hop(jump);
-    return this.hop(target);
+    for (const jump of jumps) await this.hop(jump, true);
+    return this.hop(target, false);
   }
 
   end(): void {
@@ -45,7 +45,7 @@ export class Chain {
     socket?.unref();
   }
 
-  private async hop(endpoint: Endpoint): Promise<Client> {
+  private async hop(endpoint: Endpoint, isJump: boolean): Promise<Client> {
     const client = new (await sshLibrary()).Client();
     const before = this.clients.at(-1);
     const closed = () => this.onClose(this.lastError ?? { key: "ssh.closed" });
@@ -59,7 +59,7 @@ export class Chain {
         this.lastError = isSilent ? { key: "ssh.silent" } : { key: "ssh.dropped", values: { words: error.message } };
         if (isSilent) closed();
       });
-    await new Handshake(client, endpoint, this.options).run(async () => {
+    await new Handshake(client, endpoint, isJump, this.options).run(async () => {
       if (before) return forward(before, endpoint);
       this.socket = connect({ host: endpoint.host, port: endpoint.port, noDelay: true });
       return this.socket;

@@ -35,9 +35,9 @@ sshTest("goes through two jump hosts, asks hop by hop, and is told when any of t
   );
   expect(await Promise.all([machine.home(), machine.home()])).toEqual([target.home, target.home]);
   expect(asked).toMatchObject([
-    { kind: "host-key", host: `127.0.0.1:${first.port}`, keyType: "ssh-ed25519" },
-    { kind: "host-key", host: `127.0.0.1:${target.port}` },
-    { kind: "passphrase", keyFile, retry: false },
+    { kind: "host-key", host: `127.0.0.1:${first.port}`, isJump: true, keyType: "ssh-ed25519" },
+    { kind: "host-key", host: `127.0.0.1:${target.port}`, isJump: false },
+    { kind: "passphrase", host: `127.0.0.1:${target.port}`, keyFile, retry: false },
     { kind: "passphrase", retry: true },
   ]);
   expect(readFileSync(knownHosts, "utf8")).toBe(second.knownHost + first.knownHost + target.knownHost);

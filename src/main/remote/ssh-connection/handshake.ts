@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import type { Duplex } from "node:stream";
 import { errorCode, type Sentence, type SentenceKey, sentencesOf, UserError } from "@tolvan-ai/base";
 import type { AnyAuthMethod, Client, ClientErrorExtensions, ServerHostKeyAlgorithm } from "ssh2";
-import type { MachineAsk } from "../../../shared/servers";
+import type { HopQuestion, MachineAsk } from "../../../shared/servers";
 import { addHostKey, checkHostKey, type KnownKey, knownKeys } from "../known-hosts";
 import type { PromptReply } from "../machine-prompts";
 import type { Endpoint } from "./endpoint";
@@ -82,6 +82,7 @@ export class Handshake {
   constructor(
     private readonly client: Client,
     private readonly endpoint: Endpoint,
+    private readonly isJump: boolean,
     private readonly options: HandshakeOptions,
   ) {}
 
@@ -158,7 +159,7 @@ export class Handshake {
       throw new UserError({ key: "ssh.hostKeyChanged", values: { host, type, fingerprint, line } });
     }
     if (check.kind === "unknown") {
-      const reply = await this.ask({ ...check, kind: "host-key", host: port === 22 ? host : `${host}:${port}` });
+      const reply = await this.ask({ ...check, kind: "host-key" });
       if (reply.kind !== "accepted") throw new UserError({ key: "ssh.cancelled" });
       await addHostKey(this.options.knownHosts, host, port, key);
     }
@@ -166,9 +167,12 @@ export class Handshake {
   }
 
   /** The user's time does not count against the hop. */
-  private async ask(question: MachineAsk): Promise<PromptReply> {
+  private async ask(question: HopQuestion): Promise<PromptReply> {
+    const { isJump, endpoint } = this;
+    const { user, port } = endpoint;
+    const host = port === 22 ? endpoint.host : `${endpoint.host}:${port}`;
     clearTimeout(this.timer);
-    const reply = await this.options.ask(question, this.over.signal);
+    const reply = await this.options.ask({ ...question, user, host, isJump }, this.over.signal);
     if (reply.kind === "cancelled") this.fail([{ key: "ssh.cancelled" }]);
     else if (reply.kind === "timeout") this.fail([{ key: "ssh.unanswered" }]);
     else if (!this.over.signal.aborted) this.startTimer();

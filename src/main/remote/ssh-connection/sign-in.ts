@@ -1,7 +1,7 @@
 // Signing in to one hop: which method is offered next, and what the user is asked for it.
 import type { Sentence } from "@tolvan-ai/base";
 import type { AnyAuthMethod, KeyboardInteractiveAuthMethod, ParsedKey } from "ssh2";
-import type { MachineAsk } from "../../../shared/servers";
+import type { HopQuestion } from "../../../shared/servers";
 import type { PromptReply } from "../machine-prompts";
 import { type AgentKeys, agentKeys } from "./agent-keys";
 import type { Endpoint } from "./endpoint";
@@ -12,7 +12,7 @@ const SECRET_TRIES = 3;
 export interface SignInOptions {
   readonly endpoint: Endpoint;
   /** The hop has failed already when the reply is no answer. */
-  ask(question: MachineAsk): Promise<PromptReply>;
+  ask(question: HopQuestion): Promise<PromptReply>;
   /** Gets what may explain a refusal later. */
   note(reason: Sentence): void;
 }
@@ -48,7 +48,7 @@ type Allowed = readonly string[];
 
 /** Yields each method to offer, and is told after its refusal which methods the server still allows. */
 export async function* signIn(options: SignInOptions): AsyncGenerator<AnyAuthMethod, void, Allowed> {
-  const { user: username, host, agent, identityFiles } = options.endpoint;
+  const { user: username, agent, identityFiles } = options.endpoint;
   // As `ssh` does: the refusal names the methods, so nobody is asked for a passphrase that is of no use.
   let allowed = yield { type: "none", username };
   let held: AgentKeys | undefined;
@@ -66,7 +66,7 @@ export async function* signIn(options: SignInOptions): AsyncGenerator<AnyAuthMet
   }
   if (allowed.includes("keyboard-interactive")) allowed = yield keyboardInteractive(options);
   for (let asks = 0; asks < SECRET_TRIES && allowed.includes("password"); asks++) {
-    const reply = await options.ask({ kind: "password", user: username, host, retry: asks > 0 });
+    const reply = await options.ask({ kind: "password", retry: asks > 0 });
     if (reply.kind !== "secret") return;
     allowed = yield { type: "password", username, password: reply.value };
   }
