@@ -8,7 +8,7 @@ export type * from "./api/records";
 export { currentTheme, initTheme, type Theme } from "./api/theme";
 export * from "./api/tool-definition";
 export * from "./api/ui-context";
-export { CLASSIFIER_TIMEOUT_MS, repositoryNamesPrograms } from "./approvals";
+export { CLASSIFIER_TIMEOUT_MS, type RepositoryHost, repositoryNamesPrograms } from "./approvals";
 export { readSummary } from "./conversation";
 export {
   excludeWorktrees,

@@ -1,6 +1,7 @@
-// What the git service and the designs need of a folder, on a machine.
+// What the git service, the approvals and the designs need of a folder, on a machine.
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
+import type { RepositoryHost } from "@tolvan-ai/cli";
 import { DESIGN_FILE_LIMIT, type DesignFolder, designFolderOn, FolderUnreachable } from "../design/design-folder";
 import type { GitFiles } from "../git/git-service";
 import { TOOL_ENV, type ToolRunner } from "../git/tool-runner";
@@ -11,6 +12,7 @@ const NOT_FOUND = 127;
 /** Git's. */
 const WRONG_USAGE = 129;
 const MAX_READ_BYTES = 8_388_608;
+const LOOK_LIMIT_MS = 10_000;
 
 /** Runs git; `gh` never runs on a machine. Unlike the local runner it fails as a call, when the connection is lost. */
 export function machineToolRunner(machine: Machine, name: string): ToolRunner {
@@ -45,6 +47,19 @@ export function machineGitFiles(machine: Machine): GitFiles {
     isUnreachable: (error) => error instanceof Disconnected,
     remove: (path) => unlessMissing(machine.remove(path, false)),
     realPath: (path) => machine.realPath(path).catch(() => path),
+  };
+}
+
+export function machineRepositories(machine: Machine, name: string): RepositoryHost {
+  const run = machineToolRunner(machine, name);
+  return {
+    path: posix,
+    async git(cwd, args) {
+      const result = await run("git", { cwd, args, timeoutMs: LOOK_LIMIT_MS });
+      if (result.kind === "failed" && result.code === null) throw new Error(result.stderr);
+      return result.kind === "ok" ? result.stdout : undefined;
+    },
+    exists: async (path) => (await machine.stat(path)) !== undefined,
   };
 }
 

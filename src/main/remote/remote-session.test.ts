@@ -158,6 +158,19 @@ sshTest("Auto-approve is told the server's folder, and where a link there leads"
   });
 });
 
+sshTest("Auto-approve leaves it to the user whether git runs a program that a repository there names", async () => {
+  const { root, git } = tempRepository({ "docs/a.txt": "" });
+  const { told, asked } = await (await onServer({}, { folder: join(root, "docs") })).openSession("auto");
+  const looking: Call = ["bash", { command: "git status --short" }];
+  await told(looking);
+  expect(asked).toEqual([]);
+  git("init", "-q", "in");
+  git("-C", "in", "config", "core.fsmonitor", "./watch");
+  git("update-index", "--add", "--cacheinfo", `160000,${git("rev-parse", "HEAD")},in`);
+  await told(looking);
+  expect(asked).toMatchObject([{ approval: { subject: looking[1] } }]);
+});
+
 sshTest("an instruction file that is a link is read only where it stays in its folder", async () => {
   const { home, folder, target } = await onServer({ ".ssh/id": "The key.", "docs/rules.md": "Rules of the home." });
   symlinkSync("docs/rules.md", join(home, "AGENTS.md"));

@@ -2,30 +2,56 @@
 // brings them along. The command does not show them, so neither its words nor the classifier can judge it.
 
 import { existsSync } from "node:fs";
-import { join, resolve } from "node:path";
-import { findProgram, programOutput, runProgram } from "@tolvan-ai/base";
+import path, { type PlatformPath } from "node:path";
+import { runProgram } from "@tolvan-ai/base";
 import { LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "../environment";
 
 /** Links can make submodules hold each other. */
 const MAX_DEPTH = 5;
 const LIMITS = { timeoutMs: 10_000, maxBytes: 256 * 1024 * 1024 };
 
+/** The computer that a repository is on. */
+export interface RepositoryHost {
+  readonly path: Pick<PlatformPath, "join" | "resolve">;
+  /** What git prints in a folder, or undefined where it fails. Rejects when it does not tell. */
+  git(cwd: string, args: readonly string[]): Promise<string | undefined>;
+  exists(path: string): Promise<boolean>;
+}
+
+const thisComputer: RepositoryHost = {
+  path,
+  async git(cwd, args) {
+    const run = await runProgram("git", args, { cwd, ...LIMITS });
+    if (run.kind === "timed-out") throw new Error("git did not end in time.");
+    return run.kind === "exited" && run.code === 0 ? run.stdout.toString() : undefined;
+  },
+  exists: async (file) => existsSync(file),
+};
+
 /** Looking reaches a remote only in a partial clone, which counts by itself. */
 function hasOwnProgram(config: string): boolean {
   return parseGitPrograms(config).some(({ own, use }) => own && use !== "transport");
 }
 
-async function namesPrograms(program: string, cwd: string, depth: number): Promise<boolean> {
-  const git = (...args: string[]) => programOutput(program, args, { cwd, ...LIMITS });
-  const place = async (...args: string[]) => resolve(cwd, (await git("rev-parse", ...args)).slice(0, -1));
-  if (depth > MAX_DEPTH || hasOwnProgram(await git(...LIST_GIT_SETTINGS))) return true;
-  // The one hook that a status runs.
-  if (existsSync(await place("--git-path", "hooks/post-index-change"))) return true;
-  const [root, index] = await Promise.all([place("--show-toplevel"), git("ls-files", "-sz", "--full-name", ":/")]);
-  for (const path of parseSubmodules(index)) {
-    if (path.includes("\uFFFD")) return true;
-    const folder = join(root, path);
-    if (existsSync(join(folder, ".git")) && (await namesPrograms(program, folder, depth + 1))) return true;
+async function namesPrograms(host: RepositoryHost, cwd: string, depth: number): Promise<boolean> {
+  const { join, resolve } = host.path;
+  async function git(folder: string, args: readonly string[]): Promise<string> {
+    const output = await host.git(folder, args);
+    if (output === undefined) throw new Error(`git ${args[0]} failed.`);
+    return output;
+  }
+  const place = async (...args: string[]) => resolve(cwd, (await git(cwd, ["rev-parse", ...args])).slice(0, -1));
+  const [config, root, hook] = await Promise.all([
+    git(cwd, LIST_GIT_SETTINGS),
+    place("--show-toplevel"),
+    // The one that a status runs.
+    place("--git-path", "hooks/post-index-change"),
+  ]);
+  if (depth > MAX_DEPTH || hasOwnProgram(config) || (await host.exists(hook))) return true;
+  for (const submodule of parseSubmodules(await git(root, ["ls-files", "-sz"]))) {
+    if (submodule.includes("\uFFFD")) return true;
+    const folder = join(root, submodule);
+    if ((await host.exists(join(folder, ".git"))) && (await namesPrograms(host, folder, depth + 1))) return true;
   }
   return false;
 }
@@ -34,10 +60,15 @@ async function namesPrograms(program: string, cwd: string, depth: number): Promi
  * Whether the folder's repository, or a submodule, names a program for git to run. True also when it cannot be told, as
  * when a command `opensSubmodules`: git then runs in those of the history too, which no list names.
  */
-export async function repositoryNamesPrograms(folder: string, opensSubmodules = false): Promise<boolean> {
-  const git = findProgram("git");
-  if (!git) return false;
-  const run = await runProgram(git, ["rev-parse", "--git-dir"], { cwd: folder, ...LIMITS });
-  const inRepository = run.kind === "exited" ? run.code === 0 : run.kind === "timed-out";
-  return inRepository && (opensSubmodules || namesPrograms(git, folder, 0).catch(() => true));
+export async function repositoryNamesPrograms(
+  folder: string,
+  opensSubmodules = false,
+  host = thisComputer,
+): Promise<boolean> {
+  try {
+    if ((await host.git(folder, ["rev-parse", "--git-dir"])) === undefined) return false;
+    return opensSubmodules || (await namesPrograms(host, folder, 0));
+  } catch {
+    return true;
+  }
 }

@@ -154,17 +154,20 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
   });
 }
 
-const remakers = new WeakMap<ToolDefinition, (background: BackgroundCommands) => ToolDefinition>();
+type Execute = ToolDefinition["execute"];
+
+const remakers = new WeakMap<Execute, (background: BackgroundCommands) => Execute>();
 
 export function createBashToolDefinition(cwd: string, options: ShellToolOptions = {}): ToolDefinition {
   const tool = createShellTool("bash", "Bash", cwd, options);
-  remakers.set(tool, (background) => createShellTool("bash", "Bash", cwd, { ...options, background }));
+  remakers.set(tool.execute, (background) => createShellTool("bash", "Bash", cwd, { ...options, background }).execute);
   return tool;
 }
 
 /** A bash tool that was made before its session gets that session's background commands; any other stays as it is. */
 export function withBackground(tool: ToolDefinition, background: BackgroundCommands): ToolDefinition {
-  return remakers.get(tool)?.(background) ?? tool;
+  const execute = remakers.get(tool.execute)?.(background);
+  return execute ? { ...tool, execute } : tool;
 }
 
 export function createPowerShellToolDefinition(cwd: string, options: ShellToolOptions = {}): ToolDefinition {

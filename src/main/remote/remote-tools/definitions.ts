@@ -13,11 +13,13 @@ import {
   defineTool,
   GrepArguments,
   placeOfFile,
+  repositoryNamesPrograms,
   SeenFiles,
   shownPath,
   type ToolDefinition,
 } from "@tolvan-ai/cli";
 import { follow, remoteCall } from "../machine";
+import { machineRepositories } from "../machine-tools";
 import { withFileLock, writeTarget } from "../remote-files";
 import { remoteGrep } from "./grep";
 import { bashOperations, fileOperations, type RemoteToolOptions } from "./operations";
@@ -119,6 +121,16 @@ function grepTool(options: RemoteToolOptions): ToolDefinition {
   });
 }
 
+function bashTool(options: RemoteToolOptions): ToolDefinition {
+  const { machine, paths, name } = options;
+  const repositories = machineRepositories(machine, name);
+  return {
+    ...createBashToolDefinition(paths.localCwd, { operations: bashOperations(options) }),
+    repositoryNamesPrograms: (opensSubmodules, { cwd }) =>
+      repositoryNamesPrograms(paths.toRemote(cwd), opensSubmodules, repositories),
+  };
+}
+
 /** As on this computer, the agent writes over nothing that the user has saved in a file since it read that. */
 function mindfulTools({ machine, paths }: RemoteToolOptions): (tool: ToolDefinition) => ToolDefinition {
   const seen = new SeenFiles((file) =>
@@ -150,6 +162,6 @@ export function remoteToolDefinitions(options: RemoteToolOptions): ToolDefinitio
     withRemotePath(createLsToolDefinition(cwd, files), options),
     withRemotePath(createFindToolDefinition(cwd, files), options),
     grepTool(options),
-    createBashToolDefinition(cwd, { operations: bashOperations(options) }),
+    bashTool(options),
   ];
 }
