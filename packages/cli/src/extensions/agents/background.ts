@@ -56,6 +56,10 @@ export class Subagents {
     private readonly ctx: ExtensionContext,
   ) {}
 
+  get isAwaited(): boolean {
+    return this.background.size > 0;
+  }
+
   startInBackground(task: BackgroundTask, work: (signal: AbortSignal) => Promise<SubagentEnd>): void {
     const stop = new AbortController();
     const ended = work(stop.signal)
@@ -120,6 +124,11 @@ export function subagentsOf(api: ExtensionAPI, ctx: ExtensionContext): Subagents
   const subagents = bySession.get(ctx.sessionManager) ?? new Subagents(api, ctx);
   bySession.set(ctx.sessionManager, subagents);
   return subagents;
+}
+
+/** Whether one works in the background, whose end will wake the agent. */
+export function awaitsSubagent({ sessionManager }: ExtensionContext): boolean {
+  return bySession.get(sessionManager)?.isAwaited === true;
 }
 
 export async function backgroundSubagentsEnded({ sessionManager }: ExtensionContext): Promise<void> {

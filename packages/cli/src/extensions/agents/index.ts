@@ -5,7 +5,13 @@ import { forgetSubagents, type Subagents, subagentsOf } from "./background";
 import { BUILT_IN_AGENTS, loadAgentDefinitions } from "./definitions";
 import { agentTool } from "./tool";
 
-export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, backgroundSubagentsEnded, reportedAnswer } from "./background";
+export {
+  AGENT_ENDED_ENTRY,
+  AGENT_NOTIFICATION,
+  awaitsSubagent,
+  backgroundSubagentsEnded,
+  reportedAnswer,
+} from "./background";
 export { DEFAULT_AGENT_TYPE } from "./definitions";
 
 export const agentsExtension: ExtensionFactory = (api) => {

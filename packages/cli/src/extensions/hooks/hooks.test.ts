@@ -152,6 +152,20 @@ test("a Stop hook sends the agent back to work, but not for ever", async () => {
   expect(rig.server.requests[1]?.lastText).toContain("Tests fail.");
 });
 
+test("a Stop hook lets an agent wait for its subagent and for a time that it has named", async () => {
+  const rig = await rigWith({ Stop: on("echo stop >> events; test -e allowed || { touch allowed; exit 2; }") });
+  const hold = createHold();
+  rig.server.respond(({ firstText }) => (firstText === "task" ? { text: "Found.", hold } : undefined));
+  const wakeup = toolCall("loop_wakeup", { minutes: 30, reason: "The build" });
+  rig.server.reply(toolCall("agent", { description: "Search", prompt: "task" }), "I wait.", "Done.", wakeup, "Later.");
+  await rig.session.prompt("Go");
+  await hold.reached;
+  expect(has(rig, "events")).toBe(false);
+  hold.release();
+  await expect.poll(() => rig.eventsOf("agent_settled")).toHaveLength(3);
+  expect(read(rig, "events")).toBe("stop\n");
+});
+
 test("subagents, compactions and failed runs have their hooks", async () => {
   const note = on("cat >> events");
   const rig = await rigWith(

@@ -4,6 +4,8 @@ import { within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import { type CustomMessageInput, textOf } from "../../api/messages";
 import { resolveToolPath } from "../../tools";
+import { awaitsSubagent } from "../agents";
+import { wakeupTime } from "../cron";
 import type { HookOutcome } from "./outcome";
 import { HookRunner } from "./runner";
 
@@ -107,6 +109,8 @@ function hookRunEnd(api: ExtensionAPI, runner: HookRunner): void {
   let refusals = 0;
 
   api.on("agent_settled", async ({ outcome, lastReply }, ctx) => {
+    // It only waits, and will come back by itself.
+    if (outcome === "completed" && (awaitsSubagent(ctx) || wakeupTime(ctx.sessionManager) !== undefined)) return;
     const earlierRefusals = refusals;
     refusals = 0;
     if (outcome === "error") await runner.run({ event: "StopFailure", facts: { error: lastReply?.errorMessage } }, ctx);
