@@ -206,6 +206,13 @@ test("questions are paged and sent together, and left alone they take the recomm
   await app.screenshots("questions-countdown");
   await page.hover({ x: 600, y: 150 });
   await page.see({ text: /^No answer in \d+s continues/ });
+  // An answer that is begun and erased is none.
+  await page.click(inDock("Other answer…"));
+  await page.type("N");
+  await page.gone({ text: /continues|Paused/, within: DOCK });
+  await page.press("Backspace");
+  await page.click({ x: 600, y: 150 });
+  await page.see({ text: /^No answer in \d+s continues/ });
   await page.evaluate("{ const now = Date.now; Date.now = () => now() + 30_000 }");
   expect(await toldBefore(app, "Went on.")).toContain("Payouts");
 });

@@ -1,6 +1,7 @@
 // The questions that one session waits on. Each closes exactly once: the first ending wins.
 import { MAX_TIMER_MS } from "@tolvan-ai/base";
 import type { DialogOptions } from "@tolvan-ai/cli";
+import type { AppWindow } from "desktop-shell";
 import type { Decision, DecisionAnswer, DecisionRequest, SessionEvent } from "../../shared/session";
 
 type DecisionEnd =
@@ -22,8 +23,10 @@ export type DecisionEvent = Extract<SessionEvent, { kind: "decision_open" | "dec
 
 interface OpenDecision {
   readonly decision: Decision;
-  /** Whether it may be answered without the user. */
+  /** Until the user asks for time. */
   hurried: boolean;
+  /** In which the user has begun an answer. */
+  readonly windows: Set<Pick<AppWindow, "isDestroyed">>;
   answer(answer: DecisionAnswer): void;
   drop(): void;
   explain(language: string): Promise<string> | undefined;
@@ -67,6 +70,7 @@ export class DecisionQueue {
       this.open.set(id, {
         decision,
         hurried: true,
+        windows: new Set(),
         drop,
         answer: (answer) =>
           close(answer.kind === "dismiss" ? spec.dismissed : spec.settle(answer), { kind: "answered", answer }),
@@ -79,18 +83,25 @@ export class DecisionQueue {
   answer(id: string, answer: DecisionAnswer): void {
     const open = this.require(id);
     // The clock of another window runs on.
-    if (answer.kind === "recommended" && !open.hurried) throw new Error("The user answers these questions.");
+    if (answer.kind === "recommended" && !this.isHurried(id)) throw new Error("The user answers these questions.");
     open.answer(answer);
   }
 
-  /** The user has begun an answer, or asked for time. */
   takeTime(id: string): void {
     const open = this.open.get(id);
     if (open) open.hurried = false;
   }
 
+  /** An answer that is begun keeps others from answering, until it is erased or goes with its window. */
+  setBegun(id: string, window: Pick<AppWindow, "isDestroyed">, begun: boolean): void {
+    if (begun) this.open.get(id)?.windows.add(window);
+    else this.open.get(id)?.windows.delete(window);
+  }
+
+  /** Whether it may be answered without the user. */
   isHurried(id: string): boolean {
-    return this.open.get(id)?.hurried ?? false;
+    const { hurried = false, windows = [] } = this.open.get(id) ?? {};
+    return hurried && [...windows].every((window) => window.isDestroyed());
   }
 
   async explain(id: string, language: string): Promise<string> {

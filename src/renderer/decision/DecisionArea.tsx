@@ -126,9 +126,7 @@ function useAnswer(sessionId: string, decisionId: string): (given: DecisionAnswe
     sent.current = true;
     request("session.answerDecision", { sessionId, decisionId, answer }).catch((failure: unknown) => {
       sent.current = false;
-      // Every window that shows the questions counts down by itself.
-      if (answer.kind === "recommended") console.warn("The questions were answered already", failure);
-      else report(failure);
+      report(failure);
     });
   };
 }

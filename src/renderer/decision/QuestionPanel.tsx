@@ -7,7 +7,7 @@ import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { request } from "../request";
 import { useDesktopSettings } from "../streams";
-import { Badge, Button, IconButton, Input, Mark } from "../ui";
+import { Badge, Button, IconButton, Input, Mark, useReport } from "../ui";
 import { createBegunAnswer } from "./begun-answer";
 import { Dock, DockField, DockOption, DockOptions, type DockProps, OPTION } from "./Dock";
 import { isUntouched, type Sheet, sheetAt, tickedAnswer, turnedTo, withAnswer, withToggled } from "./question-sheet";
@@ -20,19 +20,21 @@ const usePatience = createBegunAnswer<boolean>();
 export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps<"questions">) {
   const { questions } = decision;
   const t = useT();
+  const report = useReport();
   const ref = useRef<HTMLElement>(null);
   const timeout = useDesktopSettings()?.questionTimeout ?? "off";
   const unanswered = Array.from(questions, () => null);
   const [sheet, setSheet] = useSheet(sessionId, decision, sheetAt(0, unanswered));
   const [patient, setPatient] = usePatience(sessionId, decision, false);
-  const begun = patient || !isUntouched(sheet);
-  const armed = timeout !== "off" && !begun && questions.every(({ recommended }) => recommended !== null);
+  const begun = !isUntouched(sheet);
+  const ids = { sessionId, decisionId: decision.id };
+  const armed = timeout !== "off" && !patient && !begun && questions.every(({ recommended }) => recommended !== null);
   const countdown = useCountdown(JSON.stringify(questions), armed ? Number(timeout) : null, (seconds) =>
-    answer({ kind: "recommended", seconds }),
+    request("session.answerDecision", { ...ids, answer: { kind: "recommended", seconds } }),
   );
   useEffect(() => {
-    // Else the main process answers once no window shows the questions.
-    if (begun) request("session.takeTime", { sessionId, decisionId: decision.id }).catch(console.warn);
+    // Else another window answers, or the main process once none shows the questions.
+    request("session.setBegun", { sessionId, decisionId: decision.id, begun }).catch(console.warn);
   }, [begun, sessionId, decision.id]);
   const question = questions[sheet.page];
   if (!question) return null;
@@ -57,7 +59,10 @@ export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps
         <CountdownLine
           seconds={countdown.left}
           paused={countdown.paused}
-          onStop={() => thenFocusOptions(() => setPatient(true))}
+          onStop={() => {
+            thenFocusOptions(() => setPatient(true));
+            request("session.takeTime", ids).catch(report);
+          }}
         />
       )}
       {question.multiSelect && (

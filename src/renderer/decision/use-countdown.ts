@@ -5,9 +5,10 @@ const TICK_MS = 250;
 /**
  * Counts `seconds` down (null: not at all) and then calls `done`, but stands still while the element that is given
  * `panel` has the pointer or the focus. Other `seconds` start it anew. Each window that shows what `name` stands for
- * counts by itself, and starts anew at the end while the count stands still in another: the user is answering there.
+ * counts by itself, and starts anew at the end while the count stands still in another, or when `done` is refused: the
+ * user is answering there.
  */
-export function useCountdown(name: string, seconds: number | null, done: (seconds: number) => void) {
+export function useCountdown(name: string, seconds: number | null, done: (seconds: number) => Promise<unknown>) {
   const [count, setCount] = useState({ seconds, spent: 0 });
   if (count.seconds !== seconds) setCount({ seconds, spent: 0 });
   const [pointed, setPointed] = useState(false);
@@ -43,7 +44,8 @@ export function useCountdown(name: string, seconds: number | null, done: (second
   const finish = useEffectEvent(done);
   useEffect(() => {
     if (left !== 0 || seconds === null) return;
-    const end = (free: Lock | null) => (free ? finish(seconds) : setCount({ seconds, spent: 0 }));
+    const restart = () => setCount({ seconds, spent: 0 });
+    const end = (free: Lock | null) => (free ? finish(seconds).catch(restart) : restart());
     navigator.locks.request(name, { ifAvailable: true }, end).catch(console.error);
   }, [name, left, seconds]);
 

@@ -102,6 +102,7 @@ export const sessionRequests = {
 
   "session.answerDecision": request({ ...SessionId, decisionId: Id, answer: DecisionAnswerSchema }),
   "session.takeTime": request({ ...SessionId, decisionId: Id }),
+  "session.setBegun": request({ ...SessionId, decisionId: Id, begun: YesNo }),
   "session.explainDecision": request({ ...SessionId, decisionId: Id }).answers<string>(),
   "session.openPlanFile": request({ ...SessionId, planId: Id }),
   "session.setApprovalMode": request({ ...SessionId, mode: Type.Union([ApprovalTierSchema, Type.Literal("plan")]) }),

@@ -221,17 +221,26 @@ test("questions that no window shows any more take the recommended options, unle
   const { server, create } = await hostProject({ options: { questionSeconds } });
   const options = [{ label: "Monthly" }, { label: "Tax" }];
   const questions = [{ question: "Which?", header: "Report", options, recommended: 1 }];
-  const [patient, watched, left] = [await create(), await create(), await create()];
-  for (const { session, window } of [patient, watched, left]) {
+  const [patient, watched, left, begun] = [await create(), await create(), await create(), await create()];
+  for (const { session, window } of [patient, watched, left, begun]) {
     server.reply(toolCall("ask_user_question", { questions }));
     session.queue.prompt("Go");
     await window.until(({ decisions }) => decisions.length > 0);
   }
   patient.session.decisions.takeTime("d1");
-  server.reply("Done.");
-  for (const { window } of [patient, left]) window.stop();
+  const answering = { isDestroyed: () => false };
+  const erased = { isDestroyed: () => false };
+  begun.session.decisions.setBegun("d1", answering, true);
+  begun.session.decisions.setBegun("d1", erased, true);
+  begun.session.decisions.setBegun("d1", erased, false);
+  server.reply("Done.", "Done.");
+  for (const { window } of [patient, begun, left]) window.stop();
   await left.session.agent.waitForIdle();
   expect(server.requests.at(-1)?.lastText).toContain("→ Tax");
+  expect(begun.session.snapshot.decisions).toHaveLength(1);
+  // The half answer goes with its window.
+  answering.isDestroyed = () => true;
+  await begun.session.agent.waitForIdle();
   // The clock of a second window that shows them.
   const late = () => patient.session.decisions.answer("d1", { kind: "recommended", seconds: 1 });
   expect(late).toThrow("The user answers these questions.");

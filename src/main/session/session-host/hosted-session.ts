@@ -364,12 +364,12 @@ export class HostedSession implements SessionHub {
   /** A window that shows the questions counts down by itself. */
   private async answerUnseen({ id, questions }: Extract<Decision, { kind: "questions" }>): Promise<void> {
     if (questions.some(({ recommended }) => recommended === null)) return;
-    for (let unseen = 0; this.decisions.isHurried(id); unseen = this.isShown() ? 0 : unseen + 1) {
-      // The user may switch this off meanwhile.
+    for (let unseen = 0; this.snapshot.decisions.some((open) => open.id === id); unseen++) {
+      // The user may switch this off meanwhile, or begin an answer and erase it.
       const seconds = this.options.questionSeconds?.();
-      if (!seconds) return;
-      if (unseen >= seconds) this.decisions.answer(id, { kind: "recommended", seconds });
-      else await sleep(1000, undefined, { ref: false });
+      if (!seconds || this.isShown() || !this.decisions.isHurried(id)) unseen = 0;
+      else if (unseen >= seconds) this.decisions.answer(id, { kind: "recommended", seconds });
+      await sleep(1000, undefined, { ref: false });
     }
   }
 
