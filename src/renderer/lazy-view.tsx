@@ -4,9 +4,15 @@ import { type ComponentType, useEffect, useState } from "react";
  * A component whose code loads when it is first shown. Unlike a suspended one, which the framework holds back
  * for 300 ms after a fallback, it appears the moment its code is there.
  */
-export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   let loaded: ComponentType<Props> | undefined;
-  return function LazyView(props) {
+
+  /** Loads it ahead. Where that fails, showing it tries again and tells why. */
+  async function prepare(): Promise<void> {
+    loaded = await load().catch(() => undefined);
+  }
+
+  function LazyView(props: Props) {
     const [View, setView] = useState(() => loaded);
     useEffect(() => {
       if (View) return;
@@ -23,5 +29,7 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
       );
     }, [View]);
     return View ? <View {...props} /> : null;
-  };
+  }
+
+  return Object.assign(LazyView, { prepare });
 }

@@ -79,7 +79,12 @@ export function MainView({ history, snapshot, listed, onWorkspace }: MainViewPro
   const workspaceId = view.kind === "home" ? view.workspaceId : null;
   return (
     <Boundary key="home">
-      <Home workspaces={listed} workspaceId={workspaceId} onWorkspace={onWorkspace} />
+      <Home
+        workspaces={listed}
+        workspaceId={workspaceId}
+        prepareSession={SessionView.prepare}
+        onWorkspace={onWorkspace}
+      />
     </Boundary>
   );
 }

@@ -1,5 +1,6 @@
 // The new-session page: where the session will run, how, and its first message.
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import { type ModelView, modelKey } from "../../../shared/models";
 import type { WorkspaceView } from "../../../shared/workspaces";
 import { useActions } from "../../actions";
@@ -23,6 +24,8 @@ interface HomeProps {
   /** Those that are not archived. */
   readonly workspaces: readonly WorkspaceView[];
   readonly workspaceId: string | null;
+  /** Loads the page of a session. */
+  readonly prepareSession: () => Promise<void>;
   readonly onWorkspace: (id: string) => void;
 }
 
@@ -33,23 +36,33 @@ export function homeWorkspace(workspaces: readonly WorkspaceView[], workspaceId:
   );
 }
 
-export function Home({ workspaces, workspaceId, onWorkspace }: HomeProps) {
+export function Home({ workspaces, workspaceId, prepareSession, onWorkspace }: HomeProps) {
   const model = useModelChoice();
+  useEffect(() => {
+    requestIdleCallback(prepareSession);
+  }, [prepareSession]);
   const workspace = homeWorkspace(workspaces, workspaceId);
   if (!workspace) return null;
   // What was chosen for one folder means nothing in another; only the model stays.
   const key = `${workspaceId} ${workspace.id} ${workspace.missing} ${workspace.folder}`;
-  return <Start key={key} workspace={workspace} workspaces={workspaces} model={model} onWorkspace={onWorkspace} />;
+  return (
+    <Start
+      key={key}
+      workspace={workspace}
+      workspaces={workspaces}
+      model={model}
+      prepareSession={prepareSession}
+      onWorkspace={onWorkspace}
+    />
+  );
 }
 
-interface StartProps {
+interface StartProps extends Omit<HomeProps, "workspaceId"> {
   readonly workspace: WorkspaceView;
-  readonly workspaces: readonly WorkspaceView[];
   readonly model: ReturnType<typeof useModelChoice>;
-  readonly onWorkspace: (id: string) => void;
 }
 
-function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
+function Start({ workspace, workspaces, model, prepareSession, onWorkspace }: StartProps) {
   const t = useT();
   const { startSession, navigate } = useActions();
   const { id: workspaceId, folder, missing } = workspace;
@@ -88,9 +101,11 @@ function Start({ workspace, workspaces, model, onWorkspace }: StartProps) {
     switching.clearError();
     try {
       const sessionId = await startSession(workspace, location, model.picked, approval.choice, message, requireModel);
+      // What the user types next must find a box: this one until then, and that one in the same moment.
+      await prepareSession();
       if (!shown.current) return;
       moveDraft(null, sessionId);
-      navigate({ kind: "session", sessionId });
+      flushSync(() => navigate({ kind: "session", sessionId }));
     } finally {
       setStarting(false);
     }
