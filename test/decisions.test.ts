@@ -69,7 +69,8 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.press("Control+N");
   await page.gone(DOCK);
   await page.press("Alt+ArrowLeft");
-  await expect.poll(() => focused(app)).toMatch(/^Tell Tolvan/);
+  await page.see(DOCK);
+  expect(await focused(app)).toMatch(/^Tell Tolvan/);
   await page.press("Enter");
   expect(await toldBefore(app, "Left alone.")).toContain("不要 please");
   expect(await focused(app)).toBe("Message");
@@ -177,9 +178,9 @@ test("questions are paged and sent together, and left alone they take the recomm
   await expect.poll(() => page.text(inDock("Other answer…"))).toBe("Half a thought");
   await page.click(inDock(/Tax/));
   expect(await toldBefore(app, "Heard.")).toContain("Tax");
-  expect(await page.text(BOX)).toBe("and also");
+  expect(await page.text(BOX)).toBe("and also 1");
   await page.type(" tests");
-  expect(await page.text(BOX)).toBe("and also tests");
+  expect(await page.text(BOX)).toBe("and also 1 tests");
 
   // The next Enter is meant for what they are at.
   for (const [place, go] of [
@@ -250,22 +251,22 @@ test("an extension's dialogs are answered one after the other", async () => {
   const { app, page } = await appInSession({ files: { ".tolvan/agent/extensions/asking.js": ASKING } });
   await say(app, "/ask ");
   await page.see({ text: "1 of 2" });
-  await page.see({ text: /^closes in \d+s$/ });
+  await page.see({ text: /^closes in \d+s$/, within: DOCK });
   await app.screenshots("dialog-select");
   await page.press("0", "4", "2");
   await page.see(inDock("No"));
   await app.screenshots("dialog-confirm");
   await page.click(inDock("No"));
-  await page.see({ label: "Release name", selector: "input" });
+  await page.see(inDock("Release name"));
   await acceptComposed(app, "chun", "春");
   await app.screenshots("dialog-input");
   await page.type("天\n");
-  await page.see({ label: "Notes", selector: "textarea" });
+  await page.see(inDock("Notes"));
   await page.press("End");
   await page.type("\nSecond");
   await app.screenshots("dialog-editor");
   await page.click(inDock("Save"));
-  await page.see({ label: "More", selector: "input" });
+  await page.see(inDock("More"));
   await page.click(inDock("Cancel"));
   await page.see({ text: 'Got ["preview",false,"春天","First\\nSecond",null]' });
 });

@@ -59,6 +59,7 @@ async function answerTheAgent(app: RunningApp): Promise<void> {
   await page.see(inDock("Implement"));
   await page.click(inDock("Tell Tolvan what to change…"));
   await page.press("Enter");
+  await page.see({ text: "Use the id, with tests" });
   await page.see(inDock("Implement"));
   await page.press("2", "1", "Enter");
 

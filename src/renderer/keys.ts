@@ -36,6 +36,12 @@ export function isModEnter(event: ReactKeyboardEvent): boolean {
   return isEnter(event) && (event.ctrlKey || event.metaKey);
 }
 
+/** Whether the key writes, in any script: also the first of an accent or of a word that an input method composes. */
+export function isWritten({ key, ctrlKey, metaKey, isComposing }: KeyboardEvent): boolean {
+  const writes = isComposing || key === "Process" || key === "Dead" || [...key].length === 1;
+  return writes && !ctrlKey && !metaKey;
+}
+
 /** Hears every key of the page while the caller is shown, except those that belong to an input method. */
 export function usePageKeys(onKey: (event: KeyboardEvent) => void): void {
   const listener = useEffectEvent((event: KeyboardEvent) => {

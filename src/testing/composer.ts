@@ -2,7 +2,8 @@
 import type { RunningApp } from "./open-app";
 
 export const BOX = ".message-box textarea";
-export const DOCK = ".dock";
+/** That has shown for long enough to take an answer. */
+export const DOCK = ".decision-area:not([data-fresh]) .dock";
 export const IDLE = ".bar-send";
 export const SUGGESTIONS = ".completion-list [role=option]";
 

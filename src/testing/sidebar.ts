@@ -5,7 +5,8 @@ import type { RunningApp } from "./open-app";
 
 export const ROWS = ".sidebar-session > .cut";
 export const CURRENT_ROW = ".sidebar-session[aria-current] > .cut";
-export const DIALOG = "dialog";
+/** One that comes up by itself takes no answer at first. */
+export const DIALOG = "dialog:not([data-fresh])";
 export const NOTICE = ".frame-notice p";
 
 /** A saved session in which every message was answered; the first one is its title. */

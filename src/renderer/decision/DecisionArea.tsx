@@ -1,14 +1,24 @@
 // Shows the oldest open decision over the message box, and sends its answer.
-import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
 import type { ModelControl } from "../composer/Composer";
 import { draftOf, focusMessageBox } from "../composer/drafts";
 import { useT } from "../i18n";
-import { usePageKeys } from "../keys";
+import { isWritten, usePageKeys } from "../keys";
 import { keepsKeys } from "../pane-keyboard";
 import { request } from "../request";
 import { useNow } from "../time";
-import { Badge, Boundary, Button, markedForFocus, useOverlayOpen, useReport } from "../ui";
+import {
+  Badge,
+  Boundary,
+  Button,
+  guardPress,
+  isField,
+  markedForFocus,
+  useFirstLook,
+  useOverlayOpen,
+  useReport,
+} from "../ui";
 import { ApprovalDock } from "./ApprovalDock";
 import { DialogDock } from "./DialogDock";
 import { DOCK_TITLE, Dock, type DockProps } from "./Dock";
@@ -44,15 +54,15 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const covered = useOverlayOpen();
   /** A menu of the message box goes with it, and the next key may be meant for that. */
   const [interrupts] = useState(covered);
-  const clicked = useRef(false);
+  const fresh = useFirstLook();
 
   useLayoutEffect(() => {
     const { activeElement } = document;
     if (!area.current || activeElement?.closest("dialog, [role=dialog]") || keepsKeys(activeElement)) return;
     const drafted = draftOf(sessionId).text !== "";
-    // The message box, where it is not replaced: the user goes on writing there.
     const inBox = area.current.parentElement?.contains(activeElement);
-    if (inBox && drafted) return;
+    // Only an empty message box gives the keyboard away: the user goes on writing.
+    if (inBox ? drafted : isField(activeElement)) return;
     // Somebody who is in the middle of a sentence, or walks by keyboard, would answer with their next space or Enter.
     const writing = interrupts || drafted || (!inBox && activeElement?.matches(":focus-visible, .panel-body *"));
     const first = writing ? null : markedForFocus(area.current);
@@ -66,17 +76,26 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
 
   usePageKeys((event) => {
     if (event.defaultPrevented || covered || keepsKeys(event.target)) return;
-    if (event.key === "Escape" && !event.repeat) answer({ kind: "dismiss" });
+    if (event.key === "Escape") {
+      if (!event.repeat && !fresh) answer({ kind: "dismiss" });
+    }
     // It may be meant for the planning mode: on the last button, the blank that follows would allow the call.
     else if (event.key === "Tab" && event.shiftKey && isMessageBox(event.target)) area.current?.focus();
     else return;
     event.preventDefault();
   });
 
-  /** The second half of a double click on the decision before must not answer this one unread. */
-  function guardClick(event: MouseEvent): void {
-    if (event.detail > 1 && !clicked.current) event.stopPropagation();
-    else clicked.current = true;
+  /** Whoever began to write as the question came has not read it. Their words go on in the message box. */
+  function guardKey(event: KeyboardEvent): void {
+    const mayAnswer = !fresh && (isField(event.target) || /^[ \d]$/.test(event.key));
+    if (mayAnswer || !isWritten(event.nativeEvent)) {
+      guardPress(event, fresh);
+      return;
+    }
+    event.stopPropagation();
+    // Where there is no message box, the next blank at least presses nothing.
+    area.current?.focus();
+    focusMessageBox(sessionId);
   }
 
   const badges = (
@@ -95,8 +114,8 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
       role="group"
       aria-labelledby={DOCK_TITLE}
       tabIndex={-1}
-      onClickCapture={guardClick}
-      onKeyDownCapture={guardEnter}
+      data-fresh={fresh || undefined}
+      onKeyDownCapture={guardKey}
     >
       <Boundary fallback={<Dock title={t("decision.notShown")} end={badges} footer={dismiss} />}>
         <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
@@ -107,14 +126,6 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
 
 function isMessageBox(target: EventTarget | null): boolean {
   return target instanceof Element && target.matches(".message-box textarea");
-}
-
-/** Nor must an Enter that is still held from the decision before, or from a dialog that stood over this one. */
-function guardEnter(event: KeyboardEvent): void {
-  if (!event.repeat || event.key !== "Enter" || event.target instanceof HTMLTextAreaElement) return;
-  event.preventDefault();
-  // A plan's choices and the fields answer by the key itself.
-  event.stopPropagation();
 }
 
 /** One answer goes out; another only when that one was refused. */

@@ -14,17 +14,20 @@ import { classes } from "./classes";
 import { giveFocus, markedForFocus, tabStops } from "./focus";
 import { useOverlay } from "./overlays";
 import { showModal } from "./top-layer";
+import { guardPress, useFirstLook } from "./use-first-look";
 import "./Dialog.css";
 
 interface ModalProps {
   readonly label: string;
   readonly className?: string | undefined;
+  /** It has just come up by itself. */
+  readonly fresh?: boolean | undefined;
   readonly onClose: () => void;
   readonly children: ReactNode;
 }
 
 /** A box without a look of its own over a scrim, holding the keyboard: what dialogs, the palette and viewers stand in. */
-export function Modal({ label, className, onClose, children }: ModalProps) {
+export function Modal({ label, className, fresh = false, onClose, children }: ModalProps) {
   const ref = useRef<HTMLDialogElement>(null);
   useOverlay();
   useLayoutEffect(() => {
@@ -57,9 +60,11 @@ export function Modal({ label, className, onClose, children }: ModalProps) {
       ref={ref}
       className="ui-scrim"
       aria-label={label}
+      data-fresh={fresh || undefined}
       // Only the caller closes it. Browsers that do not know `closedby` ask with `cancel` first.
       closedby="none"
       onCancel={(event) => event.preventDefault()}
+      onKeyDownCapture={(event) => guardPress(event, fresh)}
       onKeyDown={onKeyDown}
       onMouseDown={onScrimPress}
     >
@@ -103,7 +108,7 @@ export interface DialogProps {
   readonly wide?: boolean | undefined;
   /** As wide as its content. */
   readonly large?: boolean | undefined;
-  /** The user did not open it: it gets the amber edge. */
+  /** The user did not open it: it gets the amber edge, and takes no answer before it can have been read. */
   readonly asks?: boolean | undefined;
   readonly className?: string | undefined;
   /** Runs on the button of `type="submit"` and, unless that is disabled, on Enter in a field. */
@@ -125,9 +130,11 @@ export function Dialog({
   onClose,
   children,
 }: DialogProps) {
+  const fresh = useFirstLook();
   return (
     <Modal
       label={title}
+      fresh={asks && fresh}
       className={classes("ui-dialog", wide && "ui-dialog-wide", large && "ui-dialog-large", className)}
       onClose={onClose}
     >

@@ -24,6 +24,7 @@ export { Floating } from "./top-layer";
 export { type Action, useAction, useLoaded } from "./use-action";
 export { useActiveOption } from "./use-active-option";
 export { useChord } from "./use-chord";
+export { guardPress, isField, useFirstLook } from "./use-first-look";
 export { useSearch } from "./use-search";
 export { useShown } from "./use-shown";
 export { WebLink } from "./WebLink";

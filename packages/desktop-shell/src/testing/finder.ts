@@ -149,6 +149,8 @@ function look(element: Element): Sighting {
 async function approach(root: Root, element: Element, need: Need): Promise<Sighting> {
   const missing = (why: string): Sighting => ({ kind: "missing", reason: `${sketch(element)} ${why}.` });
   if (need === "usable" && element.closest(DISABLED)) return missing("is disabled");
+  const control = need === "usable" && element.closest("button, input, select, textarea, a");
+  if (control && getComputedStyle(control).pointerEvents === "none") return missing("takes no clicks");
   const isPoint = (reached: Point | Element | null): reached is Point =>
     reached !== null && !(reached instanceof Element);
   for (const block of ["nearest", "center"] as const)

@@ -10,7 +10,7 @@ export function Composer({ status, dock, replaced = false, goal, ...box }: Compo
       {status}
       {dock}
       {!replaced && goal}
-      <MessageBox key={box.sessionId} {...box} waiting={waiting} hidden={replaced} />
+      <MessageBox key={box.sessionId} {...box} waiting={waiting} replaced={replaced} />
     </div>
   );
 }

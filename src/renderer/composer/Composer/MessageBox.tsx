@@ -20,23 +20,23 @@ const DOUBLE_ESCAPE_MS = 500;
 
 interface MessageBoxProps extends BoxProps {
   readonly waiting: boolean;
-  /** A dock stands in its place; it only keeps dropped files from being opened. */
-  readonly hidden: boolean;
+  /** A dock takes its place while it is empty; it only keeps dropped files from being opened. */
+  readonly replaced: boolean;
 }
 
 export function MessageBox(props: MessageBoxProps) {
   const { sessionId, waiting, run, approval } = props;
   const t = useT();
   const keys = useSendKeys();
-  const { text, caret, attachments, edit, field } = useMessageText(sessionId, waiting);
+  const { text, caret, attachments, edit, hidden, field } = useMessageText(sessionId, waiting, props.replaced);
   const { send, runCommand, failure, showFailure } = useSending(sessionId);
   const attaching = useAttaching(sessionId, waiting, showFailure);
   const completion = useCompletion(props.completion ?? null, { text, caret }, (picked, enter) =>
-    enter && !refused ? submit(picked.text, keys.queues(enter)) : edit(picked),
+    enter ? submit(picked.text, keys.queues(enter)) : edit(picked),
   );
   const onEscape = useSecondPress(props.onDoubleEscape);
   useChord("U", () => !waiting && attaching.pick());
-  if (props.hidden) return null;
+  if (hidden) return null;
 
   const refused = props.disabled || props.starting || waiting;
   const planning = approval?.state.mode === "plan";
@@ -55,10 +55,15 @@ export function MessageBox(props: MessageBoxProps) {
     else void send(typed, queue && run ? run.onQueue : props.onSend);
   }
 
+  /** Escape dismisses the decision and Shift+Tab leads there, but for an Escape that is meant for the hidden suggestions. */
+  function onKeyWaiting(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") completion.keyDown(event);
+    else if (keys.sends(event)) event.preventDefault();
+  }
+
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || completion.keyDown(event)) return;
-    // The others are the decision's: Escape dismisses it, and Shift+Tab leads there.
-    if (waiting && event.key !== "Enter") return;
     if (event.key === "Escape" && text === "" && attachments.length === 0) onEscape(event);
     else if (event.key === "Tab" && event.shiftKey && actions.plan) actions.plan.toggle();
     else if (keys.sends(event)) {
@@ -91,7 +96,7 @@ export function MessageBox(props: MessageBoxProps) {
             aria-activedescendant={completion.active.field["aria-activedescendant"]}
             placeholder={placeholderOf(props, keys, t)}
             spellCheck={false}
-            onKeyDown={onKeyDown}
+            onKeyDown={waiting ? onKeyWaiting : onKeyDown}
             onPaste={attaching.onPaste}
           />
           {/* Among the controls it would be cut off beside an open panel. */}

@@ -55,7 +55,7 @@ export interface ComposerProps extends BoxProps {
   readonly status?: ReactNode;
   /** While a decision stands here, the box waits. */
   readonly dock?: ReactNode;
-  /** The dock takes the place of the goal and the box. */
+  /** The dock takes the place of the goal, and of the box where that is empty. */
   readonly replaced?: boolean | undefined;
   readonly goal?: ReactNode;
 }

@@ -8,12 +8,15 @@ import { rewrite } from "./rewrite";
 /** What is being typed in or answered: the box does not take the keyboard from there. */
 const OCCUPIED = "input, textarea, [contenteditable], dialog, [role=dialog], [role=menu]";
 
-export function useMessageText(key: DraftKey, waiting: boolean) {
+/** A dock that has `replaced` the box gives its place back to whoever writes there, until the user has answered. */
+export function useMessageText(key: DraftKey, waiting: boolean, replaced: boolean) {
   const ref = useRef<HTMLTextAreaElement>(null);
   const { text, attachments } = useDraft(key);
   const [caret, setCaret] = useState(text.length);
   // A new record each time, so that the same place can be asked for twice.
   const [placed, place] = useState({ caret, focus: false });
+  const [stays, setStays] = useState(false);
+  if (stays !== (replaced && (stays || text !== ""))) setStays(!stays);
 
   // In this order: only in a field that has the focus can a change be undone.
   useLayoutEffect(() => {
@@ -27,7 +30,14 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
     setCaret(placed.caret);
   }, [placed]);
 
-  useEffect(() => onMention(key, () => place({ caret: draftOf(key).text.length, focus: true })), [key]);
+  useEffect(() => {
+    return onMention(key, () => {
+      const [field, { text: next }] = [ref.current, draftOf(key)];
+      setStays(true);
+      // Where only the keyboard comes back, the user goes on at the place that they left.
+      place({ caret: field?.value === next ? field.selectionStart : next.length, focus: true });
+    });
+  }, [key]);
 
   useLayoutEffect(() => {
     const { activeElement } = document;
@@ -52,5 +62,12 @@ export function useMessageText(key: DraftKey, waiting: boolean) {
     onSelect(event);
   }
 
-  return { text, caret, attachments, edit, field: { ref, defaultValue: text, onChange, onSelect } };
+  return {
+    text,
+    caret,
+    attachments,
+    edit,
+    hidden: replaced && !stays,
+    field: { ref, defaultValue: text, onChange, onSelect },
+  };
 }
