@@ -38,6 +38,11 @@ test("a menu takes the focus, steps over what is disabled, wraps around, finds n
   await page.see("[role=menu]");
   await page.click({ x: 700, y: 400 });
   await page.gone("[role=menu]");
+
+  await page.click({ label: "Project menu for project" });
+  await page.see("[role=menu]");
+  await page.resize(1000, 700);
+  await page.gone("[role=menu]");
 });
 
 test("a dialog holds the keyboard, and closes only on Escape or a press that begins outside it", async () => {

@@ -67,7 +67,8 @@ function useDismissal(ref: RefObject<HTMLElement | null>, onClose: () => void): 
     }
     document.addEventListener("pointerdown", onPress, early);
     document.addEventListener("keydown", onKey, early);
-    window.addEventListener("blur", () => close(), { signal: listening.signal });
+    // In a window of another size it would stand beside what it belongs to.
+    for (const event of ["blur", "resize"]) window.addEventListener(event, () => close(), { signal: listening.signal });
     return () => listening.abort();
   }, [ref]);
 }

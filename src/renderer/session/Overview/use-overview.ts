@@ -37,7 +37,8 @@ function useRoom(column: RefObject<HTMLElement | null>): boolean {
     if (!element) return;
     const measure = () => setRoom(element.offsetWidth >= OVERVIEW_MIN_WIDTH);
     measure();
-    const observer = new ResizeObserver(measure);
+    // Before this frame is painted, which would else show the card squeezed in beside the panel.
+    const observer = new ResizeObserver(() => flushSync(measure));
     observer.observe(element);
     return () => observer.disconnect();
   }, [column]);
