@@ -8,9 +8,13 @@ import "./CallInput.css";
 
 /** Lists and objects up to here read best as they are written. */
 const SHORT_JSON = 72;
-/** Of more arguments the first and the last show, so that the last are not pushed out of sight. */
-const MOST_ROWS = 12;
 const DEEPEST = 4;
+/** The first and the last arguments show, in so many lines each: none can push the others out of sight. */
+const END_LINES = 12;
+/** What a long text and a list of arguments take before they are unfolded. */
+const FOLDED_LINES = { text: 7, list: 12 };
+
+type Entry = readonly [name: string, value: unknown];
 
 /** `input` is JSON. Whatever does not show at once can be unfolded. */
 export function CallInput({ input }: { input: string }) {
@@ -18,23 +22,42 @@ export function CallInput({ input }: { input: string }) {
   return isRecord(value) ? <Rows entries={Object.entries(value)} depth={1} /> : <pre>{input}</pre>;
 }
 
-function Rows({ entries, depth }: { entries: readonly (readonly [name: string, value: unknown])[]; depth: number }) {
+function Rows({ entries, depth }: { entries: readonly Entry[]; depth: number }) {
   const t = useT();
   const [whole, setWhole] = useState(false);
-  const row = ([name, value]: (typeof entries)[number]) => (
+  const room = END_LINES / depth;
+  const row = ([name, value]: Entry) => (
     <div key={name}>
       <dt>{shortened(textOf(name))}</dt>
       <dd>{nested(value, depth) ?? <LongText text={textOf(value)} />}</dd>
     </div>
   );
-  if (whole || entries.length <= MOST_ROWS) return <dl className="call-input">{entries.map(row)}</dl>;
+  const first = countFitting(entries, room);
+  const last = countFitting(entries.toReversed(), room);
+  if (whole || first + last >= entries.length) return <dl className="call-input">{entries.map(row)}</dl>;
   return (
     <>
-      <dl className="call-input">{entries.slice(0, MOST_ROWS / 2).map(row)}</dl>
-      <Unfold onClick={() => setWhole(true)}>{t("approval.showArguments", { count: entries.length })}</Unfold>
-      <dl className="call-input">{entries.slice(-MOST_ROWS / 2).map(row)}</dl>
+      <dl className="call-input">{entries.slice(0, first).map(row)}</dl>
+      <Unfold onClick={() => setWhole(true)}>{t("approval.showEntries", { count: entries.length })}</Unfold>
+      <dl className="call-input">{entries.slice(-last).map(row)}</dl>
     </>
   );
+}
+
+/** How many of them, from the first on, fit into so many lines; one always does. */
+function countFitting(entries: readonly Entry[], lines: number): number {
+  let left = lines;
+  const tooMany = entries.findIndex(([, value], index) => {
+    left -= linesOf(value);
+    return left < 0 && index > 0;
+  });
+  return tooMany === -1 ? entries.length : tooMany;
+}
+
+function linesOf(value: unknown): number {
+  const text = textOf(value);
+  const lines = text.split("\n").length + Math.floor(text.length / 90);
+  return Math.min(lines, typeof value === "string" ? FOLDED_LINES.text : FOLDED_LINES.list);
 }
 
 function nested(value: unknown, depth: number) {

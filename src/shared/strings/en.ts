@@ -726,7 +726,7 @@ export const en = addSentences({
   "approval.moreLines": "{count} more lines",
   "approval.moreLinesOne": "1 more line",
   "approval.showText": "Show all {count} characters",
-  "approval.showArguments": "Show all {count} arguments",
+  "approval.showEntries": "Show all {count} entries",
   "approval.explain": "Explain",
   "approval.explaining": "Explaining…",
   "approval.explainFailed": "Couldn't explain this one.",

@@ -709,7 +709,7 @@ export const zhCN: typeof en = {
   "approval.moreLines": "还有 {count} 行",
   "approval.moreLinesOne": "还有 1 行",
   "approval.showText": "显示全部 {count} 个字符",
-  "approval.showArguments": "显示全部 {count} 个参数",
+  "approval.showEntries": "显示全部 {count} 项",
   "approval.explain": "解释",
   "approval.explaining": "正在解释…",
   "approval.explainFailed": "无法解释此调用。",

@@ -75,12 +75,13 @@ function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   };
 }
 
-/** The short arguments come first: a file's content must not push its path out of sight. */
+/** Of a long input the short arguments come first: a file's content must not push its path out of sight. */
 function inputText(input: unknown): string {
   const size = (value: unknown) => JSON.stringify(value)?.length ?? 0;
-  const shown = isRecord(input)
-    ? Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => size(a) - size(b)))
-    : input;
+  const shown =
+    isRecord(input) && size(input) > GLANCE
+      ? Object.fromEntries(Object.entries(input).sort(([, a], [, b]) => size(a) - size(b)))
+      : input;
   // Texts are cut, not the JSON: the window takes that apart.
   let room = INPUT_LIMIT;
   const text = JSON.stringify(
