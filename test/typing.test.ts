@@ -1,4 +1,6 @@
 // What the user types arrives where they type it, and answers nothing that they have not read.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { ServersView } from "../src/shared/servers";
@@ -74,6 +76,23 @@ test("what is typed right after the first task, while the session opens, stands 
     typed += `${word} `;
   }
   expect(await page.text(BOX)).toBe(typed);
+});
+
+test("a message shows at once where it will stand, also while a hook looks at it", async () => {
+  const command = `grep -q Slow || exit 0; while [ ! -e "$HOME/seen" ]; do sleep 0.1; done`;
+  const app = await openApp({ settings: { hooks: { UserPromptSubmit: [{ hooks: [{ type: "command", command }] }] } } });
+  const { page } = app;
+  await showProjectSession(app);
+  app.server.reply("Answered.");
+  await say(app, "Slow");
+  await page.see(inTranscript("On its way…"));
+  const place = await page.box(inTranscript("Slow"));
+  await app.screenshots("message-arriving");
+  writeFileSync(join(app.home, "seen"), "");
+  await page.see(inTranscript("Answered."));
+  await page.gone(inTranscript("On its way…"));
+  expect(await page.texts(inTranscript("Slow"))).toHaveLength(1);
+  expect((await page.box(inTranscript("Slow"))).y).toBe(place.y);
 });
 
 test("with two windows, words begun in a panel's own window go back to the one that it came from", async () => {

@@ -51,7 +51,7 @@ export class Recovery {
     shell.on("window-lost", (window) => this.replace(window));
     shell.on("page-created", (page) => {
       page.on("new-document", () => this.drafts.pass(page.id, null));
-      page.on("destroyed", () => this.awaited.has(page.id) || this.handOn(page.id));
+      page.on("destroyed", () => this.awaited.has(page.id) || this.handOn(page.id, options.windows.panelHome(page)));
     });
   }
 
@@ -129,8 +129,8 @@ export class Recovery {
     return this.drafts.pass(pageId, null);
   }
 
-  private handOn(pageId: number): void {
-    for (const sessionId of new Set(this.release(pageId).map((draft) => draft.sessionId))) this.wake(sessionId);
+  private handOn(pageId: number, home?: AppWindow): void {
+    for (const sessionId of new Set(this.release(pageId).map((draft) => draft.sessionId))) this.wake(sessionId, home);
   }
 
   /** A window without the list of sessions would keep the others' drafts from the next one that has it. */
@@ -141,11 +141,12 @@ export class Recovery {
     return only === null || (sessionId !== null && reachable.includes(sessionId));
   }
 
-  /** Has a window ask for what waits: best one that shows the session, and of several the one that has the focus. */
-  private wake(sessionId: string | null): void {
+  /** Has a window ask for what waits: best one that shows the session, and of several `home` or the one with the focus. */
+  private wake(sessionId: string | null, home?: AppWindow): void {
     const { shell, windows, shown } = this.options;
     const open = shell.windows().filter((window) => !windows.isPanelWindow(window));
-    const ordered = open.toSorted((a, b) => Number(b.isFocused()) - Number(a.isFocused()));
+    const rank = (window: AppWindow) => (window === home ? 2 : Number(window.isFocused()));
+    const ordered = open.toSorted((a, b) => rank(b) - rank(a));
     const window =
       ordered.find(({ page }) => sessionId !== null && shown(page.id) === sessionId) ??
       ordered.find((each) => this.canShow(each, sessionId)) ??

@@ -88,6 +88,8 @@ interface WindowStreams {
 export class Windows {
   private readonly streams = new Map<number, WindowStreams>();
   private readonly panels = new Map<string, AppWindow>();
+  /** By its page, the window from which a panel was popped out. */
+  private readonly homes = new WeakMap<AppWindow["page"], AppWindow>();
   /** Oldest first. */
   private readonly mains = new Set<AppWindow>();
 
@@ -170,10 +172,16 @@ export class Windows {
     return [...this.panels.values()].includes(window);
   }
 
+  /** To which the panel of this page goes back. */
+  panelHome(page: AppWindow["page"]): AppWindow | undefined {
+    return this.homes.get(page);
+  }
+
   /** `onClosed` gets the id that the session has by then. */
-  openPanelWindow(sessionId: string, onClosed: (sessionId: string) => void): void {
+  openPanelWindow(sessionId: string, from: AppWindow, onClosed: (sessionId: string) => void): void {
     const window = this.createWindow(PANEL, `panel=${encodeURIComponent(sessionId)}`);
     this.panels.set(sessionId, window);
+    this.homes.set(window.page, from);
     window.on("closed", () => {
       for (const [id, panel] of this.panels) {
         if (panel !== window) continue;

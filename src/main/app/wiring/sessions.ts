@@ -1,6 +1,7 @@
 // The open sessions, the list of all sessions, and the panel windows that follow them.
 import { EventEmitter } from "node:events";
 import { builtInExtensions, createMcpExtension, type ExtensionDescriptor } from "@tolvan-ai/cli";
+import type { AppWindow } from "desktop-shell";
 import type { Decision, RunEnd, WrittenMessage } from "../../../shared/session";
 import type { FileIndex } from "../../files/file-index";
 import type { KeptComment } from "../../frame/draft-store";
@@ -93,7 +94,7 @@ export function wireSessions(
     directory.refreshInBackground();
   });
 
-  function popOut(sessionId: string): void {
+  function popOut(sessionId: string, from: AppWindow): void {
     const open = windows.panelWindow(sessionId);
     if (open) {
       open.focus();
@@ -101,7 +102,7 @@ export function wireSessions(
     }
     if (!host.session(sessionId).panel.setPoppedOut(true).poppedOut)
       throw new Error("The panel has no tab to pop out.");
-    windows.openPanelWindow(sessionId, (id) => host.find(id)?.panel.setPoppedOut(false));
+    windows.openPanelWindow(sessionId, from, (id) => host.find(id)?.panel.setPoppedOut(false));
   }
 
   function followPanel(sessionId: string): void {
