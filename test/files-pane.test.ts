@@ -11,7 +11,7 @@ import { writeFiles } from "../src/testing/folders";
 import { standInProgram, writeScript } from "../src/testing/git";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { editFile, inPanel, panelTab, popOut, showProjectSession } from "../src/testing/panes";
-import { focused, listedSession, NOTICE } from "../src/testing/sidebar";
+import { focused, listedSession, NOTICE, row } from "../src/testing/sidebar";
 
 const REFUND = `import { retry } from "./retry";
 
@@ -362,6 +362,21 @@ test("unsaved edits go with the panel into its own window, and outlive that", as
   await shownLines(app).toBe("typed over there");
   await app.page.click(inPanel("Save"));
   await expect.poll(() => readFileSync(join(folder, "a.txt"), "utf8")).toBe("typed over there");
+});
+
+test("unsaved edits have their tab and mark again when their project comes back to the list", async () => {
+  const app = await openApp();
+  const { sessionId } = await showProjectSession(app, { "a.txt": "disk" });
+  await editFile(app, sessionId, "a.txt", ", typed here");
+  await app.page.click({ label: "Terminal", within: ".session-title" });
+  await app.page.see(".xterm");
+  await app.request("workspace.remove", { workspaceId: (await listedSession(app, sessionId))?.workspaceId ?? "" });
+  await app.page.gone(row("Refunds"));
+  await app.addProject();
+  await app.page.click(row("Refunds"));
+  await app.page.see({ label: "Not saved", within: ".panel-strip" });
+  expect(await app.page.texts(".panel-tab")).toEqual(["a.txt"]);
+  await shownLines(app).toBe("disk, typed here");
 });
 
 test("a link to a folder opens by itself, also one to a parent, and follows the disk", async () => {

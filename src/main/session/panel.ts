@@ -68,6 +68,12 @@ export function popPanel(panel: PanelState, poppedOut: boolean): PanelState {
   return panel.active === null ? panel : { ...panel, shown: true, poppedOut };
 }
 
+/** As it is when the session opens again. The terminals and web pages have ended. */
+export function laidAside(panel: PanelState): PanelState {
+  const none = { ids: [], active: null, unseen: null };
+  return popPanel(syncTabs(syncTabs(panel, "terminal", none), "browser", none), false);
+}
+
 function withTab(panel: PanelState, tab: PanelTab): readonly PanelTab[] {
   return hasTab(panel, tab) ? panel.tabs : [...panel.tabs, tab];
 }

@@ -206,7 +206,8 @@ export class SessionDirectory {
     } finally {
       // A removal that could not be saved holds for this run all the same.
       const removed = !this.store.state.workspaces.some(({ id }) => id === workspaceId);
-      const closing = removed ? open.map(({ id }) => this.host.close(id)) : [];
+      // With its project a session may come back, and with it the files whose edits are not saved.
+      const closing = removed ? open.map(({ id }) => this.host.layAside(this.host.session(id))) : [];
       this.stream.publishAll();
       await Promise.all(closing);
     }

@@ -9,6 +9,7 @@ import type { CacheWarming } from "../../../shared/session-details";
 import { withBackgroundAgentStatus } from "../../conversation/agent-rows";
 import { type DesignToolsHost, designTools } from "../../design/design-tools";
 import { type DesktopToolsHost, desktopTools } from "../desktop-tools";
+import { laidAside } from "../panel";
 import { fullAccessRefused } from "./approval";
 import { HostedSession, type OpenPanes } from "./hosted-session";
 import type { RemoteTarget, SessionHostOptions } from "./options";
@@ -27,7 +28,7 @@ export class SessionHost {
   private readonly busyFiles = new TaskQueues();
   /** The sessions that are not bound yet, and have started their servers and hooks all the same. */
   private readonly starting = new Set<Promise<unknown>>();
-  /** Of the sessions that were closed at rest. */
+  /** Of the sessions that were laid aside. */
   private readonly panes = new Map<string, OpenPanes>();
   private disposed = false;
 
@@ -127,7 +128,7 @@ export class SessionHost {
 
   /** As `close`, but once it opens again its panel is as it was. */
   layAside({ id, snapshot: { panel, files } }: HostedSession): Promise<void> {
-    this.panes.set(id, { panel, files });
+    this.panes.set(id, { panel: laidAside(panel), files });
     return this.close(id);
   }
 
