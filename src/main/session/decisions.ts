@@ -1,8 +1,8 @@
 // The questions that one session waits on. Each closes exactly once: the first ending wins.
 import { MAX_TIMER_MS } from "@tolvan-ai/base";
 import type { DialogOptions } from "@tolvan-ai/cli";
-import type { AppWindow } from "desktop-shell";
 import type { Decision, DecisionAnswer, DecisionRequest, SessionEvent } from "../../shared/session";
+import { Stream, type StreamTarget } from "../base/streams";
 
 type DecisionEnd =
   | { readonly kind: "answered"; readonly answer: DecisionAnswer }
@@ -25,8 +25,8 @@ interface OpenDecision {
   readonly decision: Decision;
   /** Until the user asks for time. */
   hurried: boolean;
-  /** In which the user has begun an answer. */
-  readonly windows: Set<Pick<AppWindow, "isDestroyed">>;
+  /** Followed by the pages in which the user has begun an answer. */
+  readonly answering: Stream<null>;
   answer(answer: DecisionAnswer): void;
   drop(): void;
   explain(language: string): Promise<string> | undefined;
@@ -70,7 +70,7 @@ export class DecisionQueue {
       this.open.set(id, {
         decision,
         hurried: true,
-        windows: new Set(),
+        answering: new Stream("session", id, () => null),
         drop,
         answer: (answer) =>
           close(answer.kind === "dismiss" ? spec.dismissed : spec.settle(answer), { kind: "answered", answer }),
@@ -92,16 +92,17 @@ export class DecisionQueue {
     if (open) open.hurried = false;
   }
 
-  /** An answer that is begun keeps others from answering, until it is erased or goes with its window. */
-  setBegun(id: string, window: Pick<AppWindow, "isDestroyed">, begun: boolean): void {
-    if (begun) this.open.get(id)?.windows.add(window);
-    else this.open.get(id)?.windows.delete(window);
+  /** An answer that is begun keeps others from answering, until it is erased or goes with its page. */
+  setBegun(id: string, page: StreamTarget, begun: boolean): void {
+    const answering = this.open.get(id)?.answering;
+    if (!begun) answering?.unsubscribe(page.id);
+    else if (!answering?.follows(page.id)) answering?.subscribe(page);
   }
 
   /** Whether it may be answered without the user. */
   isHurried(id: string): boolean {
-    const { hurried = false, windows = [] } = this.open.get(id) ?? {};
-    return hurried && [...windows].every((window) => window.isDestroyed());
+    const open = this.open.get(id);
+    return open?.hurried === true && !open.answering.hasSubscribers();
   }
 
   async explain(id: string, language: string): Promise<string> {

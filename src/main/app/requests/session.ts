@@ -46,8 +46,8 @@ export function sessionHandlers(services: Services) {
     "session.answerDecision": ({ sessionId, decisionId, answer }) =>
       session(sessionId).decisions.answer(decisionId, answer),
     "session.takeTime": ({ sessionId, decisionId }) => session(sessionId).decisions.takeTime(decisionId),
-    "session.setBegun": ({ sessionId, decisionId, begun }, window) =>
-      session(sessionId).decisions.setBegun(decisionId, window, begun),
+    "session.setBegun": ({ sessionId, decisionId, begun }, { page }) =>
+      session(sessionId).decisions.setBegun(decisionId, page, begun),
     "session.explainDecision": ({ sessionId, decisionId }) =>
       session(sessionId).decisions.explain(decisionId, t("decision.explainLanguage")),
     "session.openPlanFile": ({ sessionId, planId }) =>

@@ -228,18 +228,23 @@ test("questions that no window shows any more take the recommended options, unle
     await window.until(({ decisions }) => decisions.length > 0);
   }
   patient.session.decisions.takeTime("d1");
-  const answering = { isDestroyed: () => false };
-  const erased = { isDestroyed: () => false };
-  begun.session.decisions.setBegun("d1", answering, true);
-  begun.session.decisions.setBegun("d1", erased, true);
-  begun.session.decisions.setBegun("d1", erased, false);
+  const endings: (() => void)[] = [];
+  const on = (_event: string, end: () => void) => {
+    endings.push(end);
+    return () => {};
+  };
+  const setBegun = (id: number, isBegun: boolean) =>
+    begun.session.decisions.setBegun("d1", { id, on, send() {} }, isBegun);
+  setBegun(1, true);
+  setBegun(2, true);
+  setBegun(2, false);
   server.reply("Done.", "Done.");
   for (const { window } of [patient, begun, left]) window.stop();
   await left.session.agent.waitForIdle();
   expect(server.requests.at(-1)?.lastText).toContain("→ Tax");
   expect(begun.session.snapshot.decisions).toHaveLength(1);
-  // The half answer goes with its window.
-  answering.isDestroyed = () => true;
+  // The half answer goes with its page.
+  for (const end of endings) end();
   await begun.session.agent.waitForIdle();
   // The clock of a second window that shows them.
   const late = () => patient.session.decisions.answer("d1", { kind: "recommended", seconds: 1 });
