@@ -26,7 +26,7 @@ const LONGEST_CODE = 160;
 const OWN_TOOLS: ReadonlyMap<string, StringKey> = new Map([
   ["web_fetch", "approval.call.webFetch"],
   ["web_search", "approval.call.webSearch"],
-  ["task_stop", "approval.call.taskStop"],
+  ["cron_create", "approval.call.cronCreate"],
   ["enter_worktree", "approval.call.enterWorktree"],
   ["design_write", "approval.call.designWrite"],
   ["design_edit", "approval.call.designEdit"],

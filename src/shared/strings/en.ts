@@ -699,7 +699,7 @@ export const en = addSentences({
   "approval.inTerminal": "Types it into the terminal tab {terminal}.",
   "approval.call.webFetch": "Reads a page on the web.",
   "approval.call.webSearch": "Searches the web.",
-  "approval.call.taskStop": "Stops a background command or subagent.",
+  "approval.call.cronCreate": "Schedules a prompt that runs by itself, also while you are away.",
   "approval.call.enterWorktree":
     "Creates this git worktree, or returns to it, and works there instead of in the project's folder.",
   "approval.call.designWrite": "Draws this design on the session's canvas. The project's files stay as they are.",

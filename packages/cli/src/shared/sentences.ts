@@ -65,6 +65,8 @@ export const CLI_SENTENCES = addSentences({
   "notice.noLoops": "No loops are scheduled.",
   "notice.loopCleared": "Ended 1 loop.",
   "notice.loopsCleared": "Ended {count} loops.",
+  "notice.loopsPaused":
+    "You stopped the agent, so what it had scheduled waits until you write again. /loop clear ends it.\n{loops}",
   "notice.loopExpired": "This loop has reached its age limit and ended.",
   "notice.memoryNone": "This project has no memories yet.",
   "notice.memoryNoMatch": "No memory holds “{words}”.",
@@ -127,6 +129,7 @@ export const CLI_SENTENCES = addSentences({
   "loops.autonomous": "keep the session's work moving",
   "loops.next": "next at {time}",
   "loops.running": "running now",
+  "loops.paused": "paused",
   "memory.which": "Which memory is to be deleted?",
   "mcp.statusConnecting": "{names} connecting",
   "mcp.statusSignIn": "{names}: sign-in needed",

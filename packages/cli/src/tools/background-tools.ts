@@ -36,6 +36,8 @@ export function createTaskStopToolDefinition(
     description: "Stop a background command, with all that it started, or a background subagent.",
     parameters: Type.Object({ task_id: Type.String({ description: "The id that starting it gave" }) }),
     companionOf: ["bash", "powershell", "agent"],
+    // It ends only what the session itself has started.
+    annotations: { readOnlyHint: true },
     async execute(_callId, { task_id: id }) {
       if (await background.stop(id)) return textResult(`Stopped ${id}.`);
       for (const stop of taskStoppers()) if ((await stop(id)) !== undefined) return textResult(`Stopped ${id}.`);

@@ -35,7 +35,8 @@ test.each<[string, (left: Awaited<ReturnType<typeof leftSession>>) => unknown]>(
   ["has a terminal", ({ session }) => session.panel.openTerminal(null)],
   [
     "has a loop",
-    async ({ run }) => {
+    async ({ session, run }) => {
+      session.agent.setApprovalMode("yolo");
       await run(toolCall("cron_create", { schedule: "2h", prompt: "Check" }), "Done.");
       later();
     },

@@ -86,6 +86,29 @@ test("a command runs as one when the user scheduled it, never when the agent did
   expect([rig.user.notices.at(-1)?.message, rig.server.requests.length]).toEqual(["Ended 1 loop.", 3]);
 });
 
+test("the agent schedules only what the user allows, and a stop pauses that until the user writes again", async () => {
+  const rig = await testRig();
+  const schedule = toolCall("cron_create", { schedule: "10m", prompt: "Look again." });
+  const hold = createHold();
+  rig.server.respond(({ lastText }) => (lastText.includes("work") ? "Fine." : undefined));
+  rig.server.reply(schedule, { text: "never", hold });
+  await send("/loop 10m work", rig);
+  const running = rig.session.prompt("Watch it");
+  await hold.reached;
+  expect(rig.user.approvals).toMatchObject([{ toolName: "cron_create" }]);
+  await Promise.all([rig.session.abort(), running]);
+  await expect.poll(() => rig.user.notices.at(-1)?.message).toMatch(/^You stopped.*\n.*Look again.* · paused$/);
+  await after(30, rig);
+  const isSent = ({ lastText }: { lastText: string }) => lastText.endsWith("Look again.");
+  expect(rig.server.requests.filter(isSent)).toEqual([]);
+  expect(rig.server.requests.at(-1)?.lastText).toContain("work");
+
+  rig.server.reply("Hello.", "Green.");
+  await send("Hello", rig);
+  await after(12, rig);
+  await expect.poll(() => rig.server.requests.filter(isSent)).toHaveLength(1);
+});
+
 test("with loops off the command says so and the agent has no tools for them", async () => {
   const rig = await testRig({ settings: { experimental: { cron: false } } });
   rig.server.reply("Hello.");

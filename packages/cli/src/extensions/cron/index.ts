@@ -77,6 +77,12 @@ export function cronExtension(api: ExtensionAPI): void {
   api.on("agent_settled", ({ outcome }) => {
     const loop = scheduler.selfPaced();
     if (loop && (outcome === "aborted" || !Number.isFinite(loop.dueAt))) scheduler.remove(loop.id);
+    const paused = outcome === "aborted" ? scheduler.pauseAgents() : [];
+    if (paused.length === 0) return;
+    ctx.ui.notify([{ key: "notice.loopsPaused", values: { loops: describeLoops(paused, ctx.ui.inWords) } }]);
+  });
+  api.on("message_end", ({ message }) => {
+    if (message.role === "user") scheduler.resume();
   });
   api.on("session_shutdown", ({ reason }, ctx) => {
     const loops = scheduler.list();

@@ -32,9 +32,10 @@ export function loopLabel({ pace, prompt }: Loop, inWords: InWords): string {
 
 export function describeLoops(loops: readonly Loop[], inWords: InWords = inEnglish): string {
   if (loops.length === 0) return inWords([{ key: "notice.noLoops" }]);
-  const next = ({ dueAt }: Loop): Sentence =>
-    Number.isFinite(dueAt)
-      ? { key: "loops.next", values: { time: new Date(dueAt).toLocaleString() } }
-      : { key: "loops.running" };
+  const next = ({ dueAt, isPaused }: Loop): Sentence => {
+    if (isPaused) return { key: "loops.paused" };
+    const time = new Date(dueAt).toLocaleString();
+    return Number.isFinite(dueAt) ? { key: "loops.next", values: { time } } : { key: "loops.running" };
+  };
   return loops.map((loop) => `${loop.id} · ${loopLabel(loop, inWords)} · ${inWords([next(loop)])}`).join("\n");
 }

@@ -25,6 +25,8 @@ export interface Loop extends Task {
   readonly pace: Pace;
   /** Infinity while a self-paced loop waits for the agent to name a time. */
   dueAt: number;
+  /** It waits for the user, who has stopped the agent. */
+  isPaused: boolean;
 }
 
 export interface SchedulerOptions {
@@ -63,7 +65,7 @@ export class Scheduler {
     if (replaced) this.loops.delete(replaced.id);
     if (this.loops.size >= MAX_LOOPS)
       throw new UserError({ key: "failure.tooManyLoops", values: { count: MAX_LOOPS } });
-    const loop = { ...task, id: `loop-${randomBytes(3).toString("hex")}`, pace, dueAt };
+    const loop = { ...task, id: `loop-${randomBytes(3).toString("hex")}`, pace, dueAt, isPaused: false };
     this.loops.set(loop.id, loop);
     this.wait();
     return loop;
@@ -71,6 +73,22 @@ export class Scheduler {
 
   setDue(loop: Loop, dueAt: number): void {
     loop.dueAt = dueAt;
+    this.wait();
+  }
+
+  /** Those that the agent made wait until `resume`. Gives them, but for those that did so already. */
+  pauseAgents(): Loop[] {
+    const loops = this.list().filter((loop) => !loop.typedByUser && !loop.isPaused);
+    for (const loop of loops) loop.isPaused = true;
+    return loops;
+  }
+
+  resume(): void {
+    for (const loop of this.list().filter(({ isPaused }) => isPaused)) {
+      loop.isPaused = false;
+      // Else all would run at once.
+      if (loop.pace.kind === "recurring") loop.dueAt = nextStart(loop.pace.schedule);
+    }
     this.wait();
   }
 
@@ -83,10 +101,14 @@ export class Scheduler {
     clearTimeout(this.timer);
   }
 
+  private awake(): Loop[] {
+    return this.list().filter(({ isPaused }) => !isPaused);
+  }
+
   private wait(): void {
     clearTimeout(this.timer);
     if (this.loops.size === 0) return;
-    const untilDue = Math.min(...this.list().map((loop) => loop.dueAt)) - Date.now();
+    const untilDue = Math.min(...this.awake().map((loop) => loop.dueAt)) - Date.now();
     const delay = untilDue > 0 ? Math.min(untilDue, LONGEST_WAIT_MS) : BUSY_WAIT_MS;
     this.timer = setTimeout(() => this.look(), delay).unref();
   }
@@ -98,7 +120,7 @@ export class Scheduler {
       this.loops.delete(loop.id);
       this.options.expired(loop);
     }
-    const [first] = this.list().sort((a, b) => a.dueAt - b.dueAt);
+    const [first] = this.awake().sort((a, b) => a.dueAt - b.dueAt);
     const due = first && first.dueAt <= now && this.options.isIdle() ? first : undefined;
     if (due?.pace.kind === "once") this.loops.delete(due.id);
     else if (due) due.dueAt = due.pace.kind === "recurring" ? nextStart(due.pace.schedule) : Number.POSITIVE_INFINITY;

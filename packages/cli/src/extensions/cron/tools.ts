@@ -23,7 +23,6 @@ function createTool(scheduler: Scheduler): ToolDefinition {
       prompt: Type.String({ minLength: 1, maxLength: 10_000, description: "What to do then, complete in itself" }),
       recurring: Type.Optional(Type.Boolean({ description: "False to run once only" })),
     }),
-    annotations: { readOnlyHint: true },
     reservedFor: "session",
     async execute(_callId, args, _signal, _onUpdate, ctx) {
       const schedule = readSchedule(args.schedule, Date.now());
