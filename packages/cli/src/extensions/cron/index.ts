@@ -26,6 +26,13 @@ export function wakeupTime(session: SessionManager): number | undefined {
   return loop && !loop.typedByUser && Number.isFinite(loop.dueAt) ? loop.dueAt : undefined;
 }
 
+/** Ends the loop of which `wakeupTime` tells. */
+export function cancelWakeup(session: SessionManager): void {
+  const scheduler = schedulers.get(session);
+  const loop = scheduler?.selfPaced();
+  if (loop && !loop.typedByUser) scheduler?.remove(loop.id);
+}
+
 /** `args` is "<interval> [prompt]", "<prompt>" or nothing. */
 function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext): Loop {
   const [first = ""] = args.split(/\s/, 1);

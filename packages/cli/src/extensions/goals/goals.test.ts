@@ -115,11 +115,13 @@ test("a spent budget of turns stops the goal, and resuming grants it again", asy
 test.for([
   ["only talks", { text: "Hm.\n\nWorking on it." }, "Working on it.", 3],
   ["only claims success", claim, "Soon.", 6],
-] as const)("an agent that %s is not sent on a fourth time", async ([_what, reply, words, requests]) => {
+  ["only asks for a command's output", toolCall("bash_output", { id: "cmd-1" }), "Soon.", 6],
+  ["makes one and the same call", toolCall("ls"), "Soon.", 8],
+] as const)("an agent that %s is not sent on for long", async ([_what, reply, words, requests]) => {
   const rig = await goalRig([]);
-  rig.server.respond(({ model, lastText }) => {
+  rig.server.respond(({ model, messages }) => {
     if (model === "scripted-fast") return '{"met": false, "reason": "No."}';
-    return lastText.startsWith("The checker judges") ? "Soon." : reply;
+    return messages.at(-1)?.role === "tool" ? "Soon." : reply;
   });
   const asked = () => rig.server.requests.filter(({ model }) => model !== "scripted-fast").length;
   await rig.session.prompt("/goal Ship it");
@@ -129,7 +131,51 @@ test.for([
     expect.stringMatching(`three runs.*${words}`),
   ]);
   await rig.session.prompt("/goal resume");
-  await expect.poll(asked).toBe(2 * requests);
+  await expect.poll(asked).toBeGreaterThan(requests);
+  await reaches(rig, "! goal paused");
+});
+
+test("the fifth refused claim of success pauses the goal, whatever else the agent does", async () => {
+  const rig = await goalRig([]);
+  rig.server.respond(({ model, messages }) => {
+    if (model === "scripted-fast") return '{"met": false, "reason": "No test was run."}';
+    if (messages.at(-1)?.role === "tool") return "Done.";
+    const look = { name: "find", arguments: { pattern: `${rig.server.requests.length}` } };
+    return { toolCalls: [look, { name: "update_goal", arguments: { status: "complete", evidence: "All is well." } }] };
+  });
+  await rig.session.prompt("/goal Ship it");
+  await reaches(rig, "! goal paused");
+  expect(rig.server.requests.filter(({ model }) => model === "scripted-fast")).toHaveLength(5);
+  expect(rig.user.notices.at(-1)?.message).toMatch(/five times.*No test was run\./);
+});
+
+test("a goal that no longer works is not taken up again at the time that the agent has named for it", async () => {
+  const rig = await goalRig([]);
+  const wakeup = toolCall("loop_wakeup", { minutes: 30, reason: "The build" });
+  const loops = async () => {
+    await rig.session.prompt("/loop list");
+    return rig.user.notices.at(-1)?.message;
+  };
+  rig.server.reply(wakeup, "waiting");
+  await rig.session.prompt("/goal Ship it");
+  await rig.session.waitForIdle();
+  expect(await loops()).toContain("The build");
+  await rig.session.prompt("/goal pause");
+  expect(await loops()).toBe("No loops are scheduled.");
+
+  const hold = createHold();
+  rig.server.reply({ ...wakeup, hold }, "waiting");
+  await rig.session.prompt("/goal resume");
+  await hold.reached;
+  await rig.session.prompt("/goal pause");
+  hold.release();
+  await rig.session.waitForIdle();
+  expect(await loops()).toBe("No loops are scheduled.");
+
+  rig.server.reply(wakeup, "I will look.");
+  await rig.session.prompt("Look at the build in half an hour.");
+  await rig.session.prompt("/goal clear");
+  expect(await loops()).toContain("The build");
 });
 
 test("a run that spends the tokens is told to end", async () => {

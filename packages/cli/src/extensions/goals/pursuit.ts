@@ -9,19 +9,20 @@ import { controlsOf } from "../../session";
 import { type SessionEntry, works } from "../../session-manager";
 import { GOAL_ENTRY, GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
-import { wakeupTime } from "../cron";
+import { cancelWakeup, wakeupTime } from "../cron";
 import { checkGoal } from "./checker";
 import { type Goal, newGoal, resumed, spentBudgets, statusLine, storedGoal } from "./goal";
+import { NewCalls } from "./new-calls";
 
 const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
 const HOW_TO_WAIT =
   "When all you can do is wait, for a background command or for something outside, call loop_wakeup and end your reply: you are not sent on before.";
 const NOTHING_DONE =
-  "Since you were last sent on, nothing was done for it: make the next call now. The third such run pauses the goal.";
-const GOAL_TOOLS = ["get_goal", "update_goal"];
-/** An agent that only talks about its goal would spend the whole budget. */
+  "Since you were last sent on, nothing new was done for it: make the next call now. The third such run pauses the goal.";
+/** An agent that only talks about its goal, or looks at the same again and again, would spend the whole budget. */
 const MOST_IDLE_RUNS = 3;
+const MOST_REFUSALS = 5;
 /** A wake-up starts a run by itself, a moment after its time. */
 const WAKEUP_GRACE_MS = 5_000;
 
@@ -35,6 +36,12 @@ export class Pursuit {
   private meteredAt = Date.now();
   /** How often the goal has started a run since the agent last called any tool but ours. */
   private idleRuns = 0;
+  private readonly newCalls = new NewCalls();
+  /** How many claims of success the checker has refused since the user last set the agent going. */
+  private refusals = 0;
+  /** The agent has named the time to come back while it worked at the goal. */
+  private ownsWakeup = false;
+  private stoppedInRun = false;
   private lastWords = "";
   private waiting = false;
   /** The wake-up that was waited for last. It may be due still, when something else has woken the agent. */
@@ -97,6 +104,7 @@ export class Pursuit {
     const goal = this.require();
     if (works(goal)) return;
     this.idleRuns = 0;
+    this.refusals = 0;
     this.change(resumed(goal, this.ctx.settingsManager.getSettings()));
     void this.goOnWhenIdle();
   }
@@ -119,7 +127,11 @@ export class Pursuit {
   runSettled({ outcome, lastReply }: ExtensionEvents["agent_settled"]["event"]): void {
     const words = textOf(lastReply?.content ?? "").trim();
     this.lastWords = words.slice(words.lastIndexOf("\n") + 1);
-    if (!works(this.currentGoal)) return;
+    if (!works(this.currentGoal)) {
+      this.stoppedInRun = false;
+      this.dropWakeup();
+      return;
+    }
     // After a stop, a failure or a step that needs the user, going on by itself would be wrong.
     const status = outcome === "completed" ? "active" : "paused";
     this.change({ ...this.metered(this.currentGoal, { tokens: 0, turns: 1 }), status });
@@ -150,7 +162,8 @@ export class Pursuit {
   private meter(entry: SessionEntry): void {
     const tokens = usageOf(entry)?.totalTokens ?? 0;
     const tool = entry.type === "message" && entry.message.role === "toolResult" && entry.message.toolName;
-    if (tool && !GOAL_TOOLS.includes(tool)) this.idleRuns = 0;
+    if (this.newCalls.areIn(entry)) this.idleRuns = 0;
+    if (tool === "loop_wakeup") this.ownsWakeup ||= works(this.currentGoal) || this.stoppedInRun;
     if (!works(this.currentGoal) || (tokens === 0 && !tool)) return;
     const goal = this.metered(this.currentGoal, { tokens, turns: 0 });
     this.currentGoal = goal;
@@ -175,6 +188,7 @@ export class Pursuit {
     this.check?.abort();
     this.rest?.abort();
     if (!works(this.currentGoal)) this.meteredAt = Date.now();
+    else if (!works(goal)) this.stopWork();
     this.currentGoal = goal;
     this.show();
     this.api.appendEntry(GOAL_ENTRY, goal);
@@ -182,14 +196,27 @@ export class Pursuit {
 
   private remove(ended: "cleared" | "complete"): void {
     this.check?.abort();
+    this.stopWork();
     this.metGoal = ended === "complete" ? this.currentGoal : undefined;
     this.currentGoal = undefined;
     this.ctx.ui.setStatus(GOAL_STATUS, undefined);
     this.api.appendEntry(GOAL_ENTRY, { ended });
   }
 
+  private stopWork(): void {
+    this.stoppedInRun = !this.ctx.isIdle();
+    this.dropWakeup();
+  }
+
+  /** Else the agent would come back, and go on without a budget. */
+  private dropWakeup(): void {
+    if (this.ownsWakeup) cancelWakeup(this.ctx.sessionManager);
+    this.ownsWakeup = false;
+  }
+
   private announce(key: "goal.set" | "goal.changed", objective: string): void {
     this.idleRuns = 1;
+    this.refusals = 0;
     const sentences = [{ key, values: { objective } }];
     const details = { label: this.ctx.ui.inWords(sentences), userWords: objective };
     const content = this.withAttached(inEnglish(sentences));
@@ -279,8 +306,12 @@ export class Pursuit {
       this.remove("complete");
       ui.notify([{ key: "notice.goalMet" }, verdict.reason], "success");
     } else {
-      this.change({ ...this.require(), status: "active", evidence: null, objection: verdict.reason });
-      ui.notify([{ key: "notice.goalNotMet" }, verdict.reason]);
+      this.refusals += 1;
+      const isLast = this.refusals >= MOST_REFUSALS;
+      const status = isLast ? "paused" : "active";
+      this.change({ ...this.require(), status, evidence: null, objection: verdict.reason });
+      if (isLast) ui.notify([{ key: "notice.goalRefused" }, verdict.reason], "warning");
+      else ui.notify([{ key: "notice.goalNotMet" }, verdict.reason]);
       await this.goOnWhenIdle();
     }
   }
