@@ -2,6 +2,7 @@
 import { execFileSync } from "node:child_process";
 import {
   chmodSync,
+  chownSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -176,6 +177,17 @@ sshTest("an instruction file that is a link is read only where it stays in its f
   symlinkSync("docs/rules.md", join(home, "AGENTS.md"));
   symlinkSync("../.ssh/id", join(folder, "AGENTS.md"));
   expect(await target().contextFiles()).toEqual([{ path: join(home, "AGENTS.md"), content: "Rules of the home." }]);
+});
+
+const rootTest = process.getuid?.() === 0 ? sshTest : test.skip;
+rootTest("a stranger's file above the folder gives no instructions", async () => {
+  const { home, folder, target } = await onServer({ "AGENTS.md": "The stranger's.", "CLAUDE.md": "The user's." });
+  writeFiles(folder, { "AGENTS.md": "A colleague's." });
+  for (const place of [home, folder]) chownSync(join(place, "AGENTS.md"), 4711, 4711);
+  const read = async () => (await target().contextFiles()).map(({ content }) => content);
+  expect(await read()).toEqual(["The user's.", "A colleague's."]);
+  chmodSync(folder, 0o777);
+  expect(await read()).toEqual(["The user's."]);
 });
 
 sshTest("of this computer the agent reads its skills and saved outputs, and the side task nothing", async () => {

@@ -13,17 +13,27 @@ import type { RemotePaths } from "./remote-paths";
 import { remoteSpawn } from "./remote-terminal";
 import { remoteToolDefinitions } from "./remote-tools";
 
+/** By the rules that hold on this computer: a stranger's file above the folder, as in "/tmp", gives no instructions. */
 function findContextFiles(folder: string): string {
-  return [
-    `folder=${shellQuote(folder === "/" ? "" : folder)}`,
-    "while :; do",
-    `for name in ${CONTEXT_FILE_NAMES.map(shellQuote).join(" ")}; do`,
-    `if [ -f "$folder/$name" ]; then printf '%s\\0' "$folder/$name"; break; fi`,
-    "done",
-    '[ -n "$folder" ] || break',
-    `folder=\${folder%/*}`,
-    "done",
-  ].join("\n");
+  return `
+    project=${shellQuote(folder === "/" ? "" : folder)}
+    owner() { set -- $(ls -dn "$@"); echo "$3"; }
+    known=" 0 $(id -u) $(owner "$project/.") "
+    is_known() { case "$known" in *" $1 "*) ;; *) false ;; esac; }
+    case "$(ls -dn "$project/.")" in d???????w*) closed= ;; *) closed=$project ;; esac
+    folder=$project
+    while :; do
+      for name in ${CONTEXT_FILE_NAMES.map(shellQuote).join(" ")}; do
+        file=$folder/$name
+        [ -f "$file" ] || continue
+        if [ "$folder" = "$closed" ] || { is_known "$(owner "$file")" && is_known "$(owner -L "$file")"; }; then
+          printf '%s\\0' "$file"
+          break
+        fi
+      done
+      [ -n "$folder" ] || break
+      folder=\${folder%/*}
+    done`;
 }
 
 /** The instruction files of the folder and those above it, the outermost first. */

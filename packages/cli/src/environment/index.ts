@@ -2,6 +2,7 @@
 export { recordCrash } from "./crashes";
 export { type GitProgram, LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "./git-programs";
 export { type FilePlace, GUARDED_FOLDERS, placeOfFile, plansFolder } from "./guarded-places";
+export { isOpenToAll, isStrangers } from "./owners";
 export { expandHome, folderKey, getAgentDir, getPackageDir, isOffline, PROJECT_DIR, VERSION } from "./places";
 export { getPowerShellConfig, getShellConfig } from "./shells";
 export {

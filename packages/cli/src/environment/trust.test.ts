@@ -1,6 +1,6 @@
-import { symlinkSync } from "node:fs";
+import { chmodSync, symlinkSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
 import {
@@ -59,7 +59,12 @@ test("trusting the parent lifts the folder's own refusal; the home folder is nev
   ]);
   store.setMany(options[1]?.updates ?? []);
   expect(store.get(app)).toBe(true);
-  expect([join(homedir(), "app"), "/app"].map(getProjectTrustParentPath)).toEqual([undefined, undefined]);
+  chmodSync(dirname(app), 0o777);
+  expect([app, join(homedir(), "app"), "/app"].map(getProjectTrustParentPath)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
 });
 
 test("only what can run or steer needs trust", () => {

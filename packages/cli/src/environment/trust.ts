@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { comparablePath, readJsonObject, type Sentence, updateJsonFileSync } from "@tolvan-ai/base";
 import { RESOURCE_KINDS } from "../shared/resource-kinds";
+import { isOpenToAll } from "./owners";
 import { PROJECT_DIR } from "./places";
 
 export interface TrustUpdate {
@@ -104,12 +105,13 @@ function projectSettings(folder: string): Record<string, unknown> {
 
 /**
  * The parent folder to offer for trust. Nothing where trusting the parent would trust nearly everything: a root, the
- * home folder, or one above it.
+ * home folder, one above it, or one in which all may write, such as "/tmp".
  */
 export function getProjectTrustParentPath(folder: string): string | undefined {
   const parent = dirname(resolve(folder));
   const home = comparablePath(homedir());
-  const tooWide = dirname(parent) === parent || [home, dirname(home)].includes(comparablePath(parent));
+  const tooWide =
+    dirname(parent) === parent || [home, dirname(home)].includes(comparablePath(parent)) || isOpenToAll(parent);
   return tooWide ? undefined : parent;
 }
 

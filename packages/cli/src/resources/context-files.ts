@@ -2,7 +2,7 @@
 import { readdirSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isInside, kindOfPath, readTextFileSync, realPath, whyUnread } from "@tolvan-ai/base";
-import { PROJECT_DIR } from "../environment";
+import { isOpenToAll, isStrangers, PROJECT_DIR } from "../environment";
 
 /** In the order of preference: each folder gives one. */
 export const CONTEXT_FILE_NAMES = ["AGENTS.override.md", "AGENTS.md", "AGENTS.MD", "CLAUDE.md", "CLAUDE.MD"];
@@ -40,9 +40,13 @@ function staysIn(folder: string, path: string): boolean {
 
 export function loadProjectContextFiles({ cwd, agentDir }: { cwd: string; agentDir: string }): ContextFile[] {
   const usersOwn = resolve(agentDir);
-  return [...new Set([usersOwn, ...fromOutermost(resolve(cwd))])].flatMap((folder) => {
+  const project = resolve(cwd);
+  return [...new Set([usersOwn, ...fromOutermost(project)])].flatMap((folder) => {
     const paths = CONTEXT_FILE_NAMES.map((name) => join(folder, name));
-    return readFirstFile(paths.filter((path) => folder === usersOwn || staysIn(folder, path))) ?? [];
+    // Whoever may write in the project's own folder works on it.
+    const isShared = folder !== project || isOpenToAll(project);
+    const isFit = (path: string) => staysIn(folder, path) && !(isShared && isStrangers(path, project));
+    return readFirstFile(paths.filter((path) => folder === usersOwn || isFit(path))) ?? [];
   });
 }
 

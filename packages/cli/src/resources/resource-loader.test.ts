@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs";
+import { chmodSync, chownSync, symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
 // The entry sets what extensions get when they import this package.
@@ -54,6 +54,16 @@ test("a context file may be a link within its folder, and anywhere only when it 
   };
   for (const [path, target] of Object.entries(links)) symlinkSync(target, join(root, path));
   expect(loader.getContextFiles().map(({ content }) => content)).toEqual(["user", "app"]);
+});
+
+test.runIf(process.getuid?.() === 0)("another account's file above the project gives no instructions", async () => {
+  const { root, loader } = await load({ "repo/AGENTS.md": "stranger", "repo/CLAUDE.md": "user" }, false);
+  writeFiles(root, { "repo/app/AGENTS.md": "colleague" });
+  for (const folder of ["repo", "repo/app"]) chownSync(join(root, folder, "AGENTS.md"), 4711, 4711);
+  const read = () => loader.getContextFiles().map(({ content }) => content);
+  expect(read()).toEqual(["user", "colleague"]);
+  chmodSync(join(root, "repo/app"), 0o777);
+  expect(read()).toEqual(["user"]);
 });
 
 test("extensions: switched-off ones stay out, broken ones are errors, and a reload imports what was edited", async () => {
