@@ -143,8 +143,11 @@ describe.each(APIS)("%s", (api) => {
 
   test("arguments too deep for what reads them later are refused", async () => {
     const { server, ask } = await scriptedRuntime({ api });
-    server.reply(toolCall("ls", `${'{"a":'.repeat(20_000)}1${"}".repeat(20_000)}`));
-    expect((await ask()).content).toMatchObject([{ arguments: {}, argumentsFault: /nested more than/ }]);
+    const nested = (levels: number) => toolCall("ls", `${'{"a":'.repeat(levels)}1${"}".repeat(levels)}`);
+    server.reply(nested(1_000), nested(1_001), nested(20_000));
+    expect((await ask()).content).toMatchObject([{ arguments: { a: { a: {} } } }]);
+    for (const _deeper of [1_001, 20_000])
+      expect((await ask()).content).toMatchObject([{ arguments: {}, argumentsFault: /nested more than/ }]);
   });
 
   test("the output limit leaves room for the context", async () => {

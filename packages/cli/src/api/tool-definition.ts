@@ -31,7 +31,7 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   parameters: Schema;
   /**
    * `readOnlyHint` lets calls run unasked in every mode: they change nothing, or only the session itself. It counts only
-   * for the application's own tools.
+   * for the application's own tools. False says that each call does something, though its result may be the same.
    */
   annotations?: { readOnlyHint?: boolean };
   /**

@@ -4,8 +4,9 @@ import type { ToolCallPart } from "@tolvan-ai/ai";
 import type { ToolResult } from "../api/records";
 import type { UIContext } from "../api/ui-context";
 
-const TOLD_FROM = 5;
 const MOST_REPEATS = 10;
+/** A click on "Next" gives the same result each time, though something comes of it. */
+const MOST_ACTS = 50;
 /** After a wait as long as this one, it makes sense to look again. */
 const WAIT_MS = 5_000;
 /** A long output is saved under another name each time. */
@@ -15,17 +16,16 @@ export class Repeats {
   private readonly seen = new Set<string>();
   private readonly counts = new Map<string, number>();
 
-  constructor(private readonly ui: UIContext) {}
+  constructor(private readonly ui: Pick<UIContext, "notify">) {}
 
   /** Gives the result as the agent reads it. The last of many that are the same ends the run. */
-  mark(call: ToolCallPart, result: ToolResult, durationMs = 0): ToolResult {
+  mark(call: ToolCallPart, result: ToolResult, { durationMs = 0, acts = false }): ToolResult {
     const count = this.count(call, result, durationMs);
-    if (count < TOLD_FROM) return result;
-    const isLast = count === MOST_REPEATS;
+    const most = acts && !result.isError ? MOST_ACTS : MOST_REPEATS;
+    if (count < most / 2) return result;
+    const isLast = count === most;
     if (isLast) this.ui.notify([{ key: "notice.sameCall", values: { count } }], "warning");
-    const next = isLast
-      ? "The run ends here."
-      : `Do something else, or say what is in your way: ${MOST_REPEATS} end the run.`;
+    const next = isLast ? "The run ends here." : `Do something else, or say what is in your way: ${most} end the run.`;
     const text = `[This call has given the same result ${count} times. ${next}]`;
     return { ...result, content: [...result.content, { type: "text", text }], ...(isLast && { terminate: true }) };
   }

@@ -151,10 +151,12 @@ export class ToolCalls {
     const { result: given, ...timing }: Ending = skipped
       ? { result: failure("This call was not run: an earlier one ended the run.") }
       : await this.attempt(scope, { ...call, id: toolCallId }, signal, onUpdate);
+    const tool = scope.tools().find(({ definition }) => definition.name === toolName);
+    const acts = tool?.definition.annotations?.readOnlyHint === false;
     // No model pays for what a script repeats.
     const result = scope.context.inScript
       ? given
-      : this.repeatsOf(signal, scope.context).mark(call, given, timing.durationMs);
+      : this.repeatsOf(signal, scope.context).mark(call, given, { ...timing, acts });
     const { content, details, usage } = result;
     const output = { content, ...(details === undefined ? {} : { details }) };
     const isError = result.isError === true;

@@ -57,7 +57,7 @@ const NATURES = {
   looks: { annotations: { readOnlyHint: true } },
   moves: { annotations: { readOnlyHint: true }, executionMode: "sequential" },
   stirs: { annotations: { readOnlyHint: true }, executionMode: "sequential" },
-  acts: { executionMode: "sequential" },
+  acts: { annotations: { readOnlyHint: false }, executionMode: "sequential" },
 } as const;
 
 interface BrowserTool<Fields extends TProperties> {

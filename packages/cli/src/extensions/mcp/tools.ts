@@ -39,6 +39,7 @@ function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, call: C
     description: tool.description ?? tool.title ?? tool.name,
     parameters: { properties: {}, ...schema },
     namespace,
+    ...(tool.annotations?.readOnlyHint === false && { annotations: { readOnlyHint: false } }),
     exposure: exposureOf(isRecord(toolExposure) && ownValue(toolExposure, tool.name)) ?? server.exposure,
     execute: async (_callId, args, signal, onUpdate, { inScript = false }) =>
       toToolResult(await call(tool.name, args, signal, (progress) => onUpdate(textResult(progress))), inScript),
