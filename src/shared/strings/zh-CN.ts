@@ -2589,7 +2589,7 @@ export const zhCN: typeof en = {
   "notice.goalSpent.turns": "目标已停止：轮数预算已用完。",
   "notice.goalSpent.minutes": "目标已停止：时间预算已用完。",
   "notice.goalIdle": "目标已暂停：连续三次运行都没有新的操作。最后一次的结束语：",
-  "notice.goalRefused": "目标已暂停：智能体五次声称目标已达成，但都没有达成。最后一次的原因：",
+  "notice.goalRefused": "目标已暂停：智能体五次声称目标已达成，检查都未通过。最后一次的原因：",
   "notice.goalStuck": "目标无法继续：",
   "notice.goalUnchecked": "无法检查目标，已将它暂停。",
   "notice.goalMet": "目标已达成。",

@@ -37,7 +37,7 @@ export const CLI_SENTENCES = addSentences({
   "notice.goalSpent.minutes": "The goal stopped: its budget of minutes is used up.",
   "notice.goalIdle": "The goal is paused: nothing new was done for it in three runs. The last one ended with:",
   "notice.goalRefused":
-    "The goal is paused: five times the agent said that it is met, and it was not. Of the last time:",
+    "The goal is paused: the agent said five times that it is met, and each check disagreed. The last reason:",
   "notice.goalStuck": "The goal cannot go on:",
   "notice.goalUnchecked": "The goal could not be checked, so it is paused.",
   "notice.goalMet": "The goal is complete.",

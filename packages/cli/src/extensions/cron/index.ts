@@ -81,7 +81,7 @@ export function cronExtension(api: ExtensionAPI): void {
     schedulers.set(ctx.sessionManager, scheduler);
     if (loopsAreOff(ctx)) for (const { name } of tools) api.unregisterTool(name);
   });
-  api.on("agent_settled", ({ outcome }) => {
+  api.on("agent_settled", ({ outcome }, ctx) => {
     const loop = scheduler.selfPaced();
     if (loop && (outcome === "aborted" || !Number.isFinite(loop.dueAt))) scheduler.remove(loop.id);
     const paused = outcome === "aborted" ? scheduler.pauseAgents() : [];

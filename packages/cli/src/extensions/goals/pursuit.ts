@@ -34,7 +34,7 @@ export class Pursuit {
   private metGoal: Goal | undefined;
   private check: AbortController | undefined;
   private meteredAt = Date.now();
-  /** How often the goal has started a run since the agent last called any tool but ours. */
+  /** How often the goal has started a run since the agent last made a call that was new. */
   private idleRuns = 0;
   private readonly newCalls = new NewCalls();
   /** How many claims of success the checker has refused since the user last set the agent going. */
