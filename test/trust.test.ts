@@ -23,6 +23,11 @@ const PROJECT = {
 
 async function sendFirstMessage(app: RunningApp) {
   const project = await app.addProject(PROJECT);
+  for (const args of [
+    ["init", "-q"],
+    ["config", "core.fsmonitor", "./watch"],
+  ])
+    execFileSync("git", args, { cwd: project.folder });
   await app.page.see({ label: "Workspace: project" });
   app.server.reply("Done.");
   await say(app, "Hello");
@@ -42,7 +47,9 @@ test("asks before a project's first session, and loads nothing of it after a no"
   const app = await openApp();
   const { page } = app;
   const { folder, workspaceId } = await sendFirstMessage(app);
-  await page.see({ text: /^It has \.tolvan\/settings\.json, \.tolvan\/extensions\./ });
+  await page.see({
+    text: /^It has \.tolvan\/settings\.json, \.tolvan\/extensions, programs that git runs \(core\.fsmonitor=\.\/watch\)\./,
+  });
   await app.screenshots("trust");
   // An Enter meant for the message trusts nothing.
   await page.press("Enter");

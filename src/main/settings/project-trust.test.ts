@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { tempFolder, writeFiles } from "../../testing/folders";
 import { stubEnv, tempRepository } from "../../testing/git";
-import { ProjectTrust } from "./project-trust";
+import { ProjectTrust, programsOfRepository } from "./project-trust";
 
 const RESOURCES = { ".tolvan/settings.json": "{}" };
 
@@ -97,4 +97,22 @@ test("our own write saves a folder's trust, but not where that would vouch for m
   for (const wide of [home, repo.root])
     await expect(trust.keepThroughWrite(wide)).rejects.toThrow(`${wide} is trusted only because it holds nothing`);
   expect(trust.overview(null).decisions).toEqual([{ path: plain, trusted: true }]);
+});
+
+test("a repository's programs run only where the user has vouched for it, and its hooks where nothing needs trust", async () => {
+  const { trust, parent, folder } = setUp();
+  const plain = join(parent, "plain");
+  expect([trust.gitPrograms(plain), trust.gitPrograms(folder)]).toEqual(["hooks-only", "none"]);
+  trust.decide(folder, "session");
+  trust.save(plain, false);
+  expect([trust.gitPrograms(plain), trust.gitPrograms(folder)]).toEqual(["none", "all"]);
+});
+
+test("the question about a folder names the programs that its repository has git run", async () => {
+  const { root, git } = tempRepository();
+  expect(await programsOfRepository(root)).toEqual([]);
+  git("config", "core.sshCommand", `./connect${" ".repeat(90)}`);
+  git("config", "filter.lock.clean", "./a\nb");
+  const programs = "core.sshcommand=./connect \\u0020{89}, filter.lock.clean=./a\\u000ab";
+  expect(await programsOfRepository(root)).toEqual([{ key: "trust.gitPrograms", values: { programs } }]);
 });

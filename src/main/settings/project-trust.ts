@@ -1,14 +1,17 @@
 // Whether a folder may load its own settings, hooks and extensions, and the user's answers about that.
 import { join, resolve } from "node:path";
-import { readJsonObject, samePath, sentencesOf, UserError } from "@tolvan-ai/base";
+import { readJsonObject, runProgram, type Sentence, samePath, sentencesOf, UserError } from "@tolvan-ai/base";
 import {
   findTrustRequiringProjectResources,
   getProjectTrustOptions,
   getProjectTrustParentPath,
+  LIST_GIT_SETTINGS,
   ProjectTrustStore,
+  parseGitPrograms,
   repositoryNamesPrograms,
   type TrustOption,
 } from "@tolvan-ai/cli";
+import { revealedPath } from "../../shared/revealed";
 import type {
   DefaultTrust,
   FolderTrust,
@@ -92,7 +95,7 @@ export class ProjectTrust {
     return this.saved(folder) !== null;
   }
 
-  overview(folder: string | null): TrustOverview {
+  overview(folder: string | null): Omit<TrustOverview, "gitPrograms"> {
     const file = join(this.agentDir, "trust.json");
     const current = folder === null ? null : this.folderTrust(folder);
     const overview = { current, defaultTrust: this.defaultTrust(), decisions: [], file, error: null };
@@ -146,6 +149,24 @@ export class ProjectTrust {
   private store(): ProjectTrustStore {
     return new ProjectTrustStore(this.agentDir);
   }
+}
+
+const CONFIG_LIMITS = { timeoutMs: 5_000, maxBytes: 16 * 1024 * 1024 };
+const MOST_NAMED = 5;
+const LONGEST_NAME = 80;
+
+/** What git runs once the user vouches for a folder: its repository names those programs itself. */
+export async function programsOfRepository(folder: string): Promise<Sentence[]> {
+  const run = await runProgram("git", LIST_GIT_SETTINGS, { cwd: folder, ...CONFIG_LIMITS });
+  const all = run.kind === "exited" && run.code === 0 ? parseGitPrograms(run.stdout.toString()) : [];
+  const own = all.filter((program) => program.own).map(({ key, value }) => revealedPath(`${key}=${value}`));
+  const named = own
+    .slice(0, MOST_NAMED)
+    .map((text) => (text.length > LONGEST_NAME ? `${text.slice(0, LONGEST_NAME)}…` : text));
+  if (own.length > MOST_NAMED) named.push("…");
+  // They can also stand in a hook or in a submodule.
+  if (own.length === 0 && (await repositoryNamesPrograms(folder))) named.push(".git");
+  return named.length === 0 ? [] : [{ key: "trust.gitPrograms", values: { programs: named.join(", ") } }];
 }
 
 function parentToOffer(folder: string): string | null {

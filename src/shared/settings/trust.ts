@@ -41,6 +41,8 @@ export interface FolderTrust {
 
 export interface TrustOverview {
   readonly current: FolderTrust | null;
+  /** Of the current folder: they run only for whoever has vouched for it. */
+  readonly gitPrograms: readonly Sentence[];
   readonly defaultTrust: DefaultTrust;
   readonly decisions: readonly TrustDecision[];
   readonly file: string;

@@ -272,6 +272,7 @@ export const en = addSentences({
   "trust.title": "Trust this folder?",
   "trust.body":
     "It has {resources}. Trusting lets Tolvan load them and install missing project packages; extensions run with your permissions.",
+  "trust.gitPrograms": "programs that git runs ({programs})",
   "trust.trust": "Trust",
   "trust.trustParent": "Trust the parent folder",
   "trust.session": "Only this session",

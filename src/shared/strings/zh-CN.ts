@@ -272,6 +272,7 @@ export const zhCN: typeof en = {
   "workspace.remoteName": "{folder}（{server}）",
   "trust.title": "信任此文件夹？",
   "trust.body": "其中包含：{resources}。信任后，Tolvan 会加载它们并安装缺少的项目软件包；扩展将以你的权限运行。",
+  "trust.gitPrograms": "由 git 运行的程序（{programs}）",
   "trust.trust": "信任",
   "trust.trustParent": "信任上级文件夹",
   "trust.session": "仅限此会话",

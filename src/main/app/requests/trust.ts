@@ -1,6 +1,7 @@
 // The requests about which folders are trusted.
 import { existsSync } from "node:fs";
 import type { RequestHandlers } from "../../frame/requests";
+import { programsOfRepository } from "../../settings/project-trust";
 import type { Services } from "../wiring";
 
 export function trustHandlers(services: Services) {
@@ -12,9 +13,15 @@ export function trustHandlers(services: Services) {
       store.state.workspaces
         .filter(({ remote, folder }) => !remote && existsSync(folder) && !trust.trusted(folder))
         .map(({ id }) => id),
-    "trust.check": ({ folder }) => (remoteAt(folder) ? null : trust.prompt(folder)),
+    "trust.check": async ({ folder }) => {
+      const prompt = remoteAt(folder) ? null : trust.prompt(folder);
+      return prompt && { ...prompt, resources: [...prompt.resources, ...(await programsOfRepository(folder))] };
+    },
     "trust.decide": ({ folder, choice }) => trust.decide(folder, choice),
-    "trust.overview": ({ folder }) => trust.overview(projectOf(folder)?.folder ?? null),
+    "trust.overview": async ({ folder }) => {
+      const project = projectOf(folder)?.folder ?? null;
+      return { ...trust.overview(project), gitPrograms: project ? await programsOfRepository(project) : [] };
+    },
     "trust.save": ({ folder, trusted }) => {
       // A saved decision can be changed also when its folder is no longer a workspace.
       if (!trust.overview(null).decisions.some(({ path }) => path === folder)) requireLocation(folder);

@@ -1,6 +1,6 @@
 // Whether the project's folder is trusted and why, and every decision that was saved.
 import { useCallback } from "react";
-import { DEFAULT_TRUST, type DefaultTrust, type FolderTrust, type TrustDecision } from "../../../shared/settings";
+import { DEFAULT_TRUST, type FolderTrust, type TrustDecision, type TrustOverview } from "../../../shared/settings";
 import type { SettingsProject } from "../../../shared/settings-project";
 import { inWords, listInWords } from "../../../shared/strings";
 import { useT } from "../../i18n";
@@ -34,7 +34,7 @@ export function TrustPage({ project, field }: SettingsPageProps) {
       {data && (
         <>
           {project && data.current && (
-            <ProjectFolder project={project} state={data.current} defaultTrust={data.defaultTrust} save={save} />
+            <ProjectFolder project={project} state={data.current} overview={data} save={save} />
           )}
           <div className="trust-page-default">
             <SettingRow id="default-trust" label={t("trust.defaultLabel")} help={t("trust.defaultHelp")}>
@@ -61,13 +61,14 @@ export function TrustPage({ project, field }: SettingsPageProps) {
 interface ProjectFolderProps {
   readonly project: SettingsProject;
   readonly state: FolderTrust;
-  readonly defaultTrust: DefaultTrust;
+  readonly overview: TrustOverview;
   readonly save: Save;
 }
 
-function ProjectFolder({ project, state, defaultTrust, save }: ProjectFolderProps) {
+function ProjectFolder({ project, state, overview, save }: ProjectFolderProps) {
   const t = useT();
-  const { folder, trusted, resources } = state;
+  const { folder, trusted } = state;
+  const resources = [...state.resources, ...overview.gitPrograms];
   const own = savedHere(state);
   return (
     <SettingsSection
@@ -82,7 +83,7 @@ function ProjectFolder({ project, state, defaultTrust, save }: ProjectFolderProp
         <div className="gap">
           <p className="mono small">{folder}</p>
           <p className="small dim" role="status">
-            {stateText(state, defaultTrust, t)}
+            {stateText(state, overview.defaultTrust, t)}
           </p>
           {resources.length > 0 && <p className="help">{t("trust.resources", { list: listInWords(resources, t) })}</p>}
         </div>
