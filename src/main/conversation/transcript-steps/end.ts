@@ -20,8 +20,11 @@ export function endStep(step: TranscriptStep, details: unknown, output: string):
       const patch = stringField(details, "patch");
       return { ...step, path: path ?? step.path, change: patch === undefined ? null : countUnifiedDiff(patch) };
     }
-    case "command":
-      return { ...step, outcome: commandOutcome(output) };
+    case "command": {
+      const ended = { ...step, outcome: commandOutcome(output) };
+      // One that took too long goes on in the background, and has its id from there.
+      return stringField(details, "id") === undefined ? ended : { ...ended, background: true };
+    }
     case "terminal-run":
       return { ...step, tab: stringField(details, "tab") ?? step.tab };
     case "browser":

@@ -66,6 +66,7 @@ describe("the step once its call returned", () => {
   test.each([
     ["edit", {}, { patch: "@@ -1 +1,2 @@\n-a\n+b\n+c" }, { change: { added: 2, removed: 1 } }],
     ["read", { path: "a.ts" }, { pathFromSession: "other/a.ts" }, { path: "other/a.ts" }],
+    ["bash", { command: "make" }, { id: "cmd-1" }, { background: true }],
     ["terminal_run", { tab: "one" }, { tab: "two" }, { tab: "two" }],
     ["browser_click", { ref: "e1" }, { target: "button Save" }, { target: "button Save" }],
     ["browser_click", { ref: "e1" }, { url: "https://a.b" }, { target: "e1" }],
