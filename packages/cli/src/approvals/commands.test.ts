@@ -1,4 +1,6 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
+import { existsSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { findProgram } from "@tolvan-ai/base";
 import { expect, test } from "vitest";
 import { tempFolder } from "../../../../src/testing/folders";
@@ -62,6 +64,37 @@ test.for([
   expect(commandRoots(command)).toEqual([]);
   expect(isReadOnlyCommand(command)).toBe(false);
 });
+
+test.runIf(process.platform === "linux")(
+  "no program that only an argument or another folder names is remembered",
+  () => {
+    const folder = tempFolder({ a: "a", "sub/run": "touch ../M" });
+    const run = (line: string) => spawnSync("sh", ["-c", line], { cwd: folder });
+    run(`chmod +x sub/run; git init -q; git config user.name Ada; git config user.email a@b.c; git config alias.s '!touch M'
+    git add .; git commit -qm one; git commit -qm two --allow-empty; tar cf a.tar a; echo b >> a`);
+    const lines = [
+      "git s",
+      "/usr/bin/git -c 'alias.x=!touch M' x",
+      "git -c core.fsmonitor='touch M' status",
+      "git grep -O'touch M' a",
+      "git difftool -yx 'touch M'",
+      "git fetch --upload-pack='touch M' .",
+      "git stash; git rebase -x 'touch M' HEAD~1",
+      "tar cf b.tar a --checkpoint=1 --checkpoint-action=exec='touch M'",
+      "tar -xf a.tar --to-command='touch M'",
+      "tar cIf 'touch M' b.tar a",
+      "split --filter='touch M' a",
+      "cd sub; ./run",
+    ];
+    const starting = lines.filter((line) => {
+      rmSync(join(folder, "M"), { force: true });
+      run(line);
+      return existsSync(join(folder, "M"));
+    });
+    expect(starting).toEqual(lines);
+    expect(lines.filter((line) => commandRoots(line).length > 0)).toEqual([]);
+  },
+);
 
 test("a command that is endless, or not understood at its end, is read in no time", () => {
   expect(commandRoots("ls;".repeat(1_300_000))).toEqual([]);

@@ -43,6 +43,8 @@ const SURPRISING_ARGUMENTS = new Map([
   ["uniq", /^[^-]/],
   ["awk", /^-(?![Fv])|^(?!-F).*(system|[|>@])/s],
   ["sed", /^-(?![nErsuz]+$)/],
+  ["split", /^--f/],
+  ["tar", /^-?[a-z]*[FI]|^--(?:ch|in|ne|rs|to|us)/],
 ]);
 /** Of sed's scripts, which can run commands and write files, only those like "10,20p" and "s/a/b/g" are understood. */
 const PLAIN_SED = /^(?:[\d$]+(?:,[\d$]+)?[pdq]|s([/|,#])(?:(?!\1).)*\1(?:(?!\1).)*\1[gp\d]*)$/;
@@ -96,9 +98,31 @@ export function simpleCommands(command: string): SimpleCommand[] {
   return commands.every((simple) => simple !== undefined) ? commands : [];
 }
 
-/** The program of each simple command; none when any part of the command is not understood. */
+/** What git does itself. Any other word may be an alias of the repository's, and that may be any command. */
+const OWN_GIT = new Set(
+  `add am apply blame branch checkout cherry-pick clean commit describe diff fetch grep log ls-files merge mv pull push
+  rebase reflog remote reset restore rev-list rev-parse revert rm shortlog show stash status switch tag worktree`.split(
+    /\s+/,
+  ),
+);
+
+/** Whether the words name another program to start than the first of them. */
+function startsAnother({ program, args: [verb = "", ...args] }: SimpleCommand): boolean {
+  if (!/(?:^|\/)git(?:\.exe)?$/i.test(program)) return false;
+  const naming = verb === "rebase" ? /^(?:-[^-]*x|--ex)/ : /^(?:-O|--(?:ex|op|rec|up))/;
+  return !OWN_GIT.has(verb) || args.some((arg) => naming.test(arg));
+}
+
+/**
+ * The program of each simple command, for an "always" that covers all that it does. None when any part of the command is
+ * not understood, or starts a program that the list would not name.
+ */
 export function commandRoots(command: string): string[] {
-  return [...new Set(simpleCommands(command).map((simple) => simple.program))];
+  const commands = simpleCommands(command);
+  const programs = commands.map(({ program }) => program);
+  // From another folder, "./run" is another program.
+  const isElsewhere = programs.includes("cd") && programs.some((program) => /^[^/]+\//.test(program));
+  return isElsewhere || runsGitElsewhere(command) || commands.some(startsAnother) ? [] : [...new Set(programs)];
 }
 
 const ALWAYS_READING = new Set(
