@@ -131,7 +131,7 @@ test.for([
     "~/.zshenv": guarded,
     "~/bin/ls": guarded,
     ".envrc": guarded,
-    ".vscode/tasks.json": guarded,
+    ".vſcode/launch.json": guarded,
     "lefthook-local.yaml": guarded,
     "scripts/hooks/pre-commit": guarded,
     "scripts/hooks/reference-transaction": guarded,

@@ -65,7 +65,8 @@ export function placeOfFile(
   const isPartOf = (folder: string, ...inner: string[]) =>
     isInside(folder, target) && !inner.some((each) => isInside(folder, each) && isInside(each, target));
   // Only what lies below the project counts, since a worktree itself lies in such a folder.
-  const path = (inProject ? relative(root, target) : target).toLowerCase();
+  // Where names ignore case, some signs that are in lower case are one with another: "ſ" with "s".
+  const path = (inProject ? relative(root, target) : target).toUpperCase().toLowerCase();
   // On Windows the name of a stream may follow that of the file.
   const names = path.split(sep).map((name) => name.replace(/:.*/, ""));
   const wayFromHome = isInside(home, target) ? relative(home, target).replaceAll(sep, "/") : "";
