@@ -29,6 +29,8 @@ test.each([
   ["www.co.uk.", "www.co.uk."],
   ["www.github.io", "www.github.io"],
   ["www.intranet", "www.intranet"],
+  ["192.168.0.2", "192.168.0.2"],
+  ["surge.sh", "surge.sh/"],
 ])("the site of %s is %s", async (host, site) => {
   expect(await siteOf(webAddress(host))).toBe(site);
 });
@@ -45,6 +47,9 @@ test.each([
   ["localhost.evil.net", true],
   ["127.0.0.1.evil.net", true],
   ["0.0.0.0", true],
-])("with example.com allowed, %s asks: %s", (typed, asks) => {
-  expect(needsApproval(webAddress(typed), ["example.com"])).toBe(asks);
+  ["surge.sh/a", false],
+  ["evil.surge.sh", true],
+])("with example.com and surge.sh allowed, %s asks: %s", async (typed, asks) => {
+  const allowed = await Promise.all(["example.com", "surge.sh"].map((site) => siteOf(webAddress(site))));
+  expect(needsApproval(webAddress(typed), allowed)).toBe(asks);
 });

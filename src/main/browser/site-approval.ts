@@ -23,15 +23,17 @@ export function isLocalPage({ hostname }: URL): boolean {
 }
 
 /**
- * What "Always" allows, with every host below it: the host without a leading "www.". That stays where the rest is a
- * name under which anybody can have a site, such as "com", "co.uk" or "github.io".
+ * What "Always" allows, with every host below it: the host without a leading "www.". Where that is a name under which
+ * anybody can have a site, such as "co.uk" or "github.io", it is the host alone, which a slash then ends.
  */
 export async function siteOf({ hostname }: URL): Promise<string> {
-  if (!hostname.startsWith("www.")) return hostname;
-  const rest = hostname.slice("www.".length);
   // The list of public suffixes is large, and most starts never need it.
-  const { getDomain } = await import("tldts");
-  return getDomain(rest, { allowPrivateDomains: true }) === null ? hostname : rest;
+  const { parse } = await import("tldts");
+  const read = (host: string) => parse(host, { allowPrivateDomains: true });
+  const { domain, isIcann, isPrivate } = read(hostname);
+  if (domain === null && (isIcann || isPrivate)) return `${hostname}/`;
+  const rest = hostname.replace(/^www\./, "");
+  return read(rest).domain === null ? hostname : rest;
 }
 
 /** Fails where the user, asked about the address, could take it for another site's. */
@@ -41,7 +43,7 @@ export function requireNoUser(url: URL): void {
 
 /** Such an address cannot be allowed either. */
 export function needsApproval(url: URL, allowed: readonly string[]): boolean {
-  const isAllowed = allowed.some((site) => url.hostname === site || url.hostname.endsWith(`.${site}`));
+  const isAllowed = allowed.some((site) => `.${url.hostname}`.endsWith(`.${site}`) || `${url.hostname}/` === site);
   return namesUser(url) || !(isLocalPage(url) || isAllowed);
 }
 
