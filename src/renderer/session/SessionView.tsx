@@ -99,6 +99,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
                 items={snapshot.items}
                 running={snapshot.running}
                 activity={snapshot.runActivity}
+                arriving={snapshot.queue.arriving}
                 detail={detail}
                 reader={reader}
               />

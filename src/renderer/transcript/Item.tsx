@@ -1,4 +1,5 @@
 // The items that are words alone: messages, replies, notices and summaries.
+import { withoutFiles } from "@tolvan-ai/cli/attached-files";
 import { FoldVertical, GitBranch } from "lucide-react";
 import { type ComponentProps, memo, type ReactNode } from "react";
 import { lastSegment } from "../../shared/last-segment";
@@ -10,7 +11,7 @@ import { Thumbnails } from "../content/Images";
 import { Markdown } from "../content/Markdown";
 import { useT } from "../i18n";
 import { contextText } from "../models/model-text";
-import { Badge, Button, classes, Dot, Fold, Mark } from "../ui";
+import { Badge, Busy, Button, classes, Dot, Fold, Mark } from "../ui";
 import { UserActions } from "./MessageActions";
 import "./Item.css";
 
@@ -88,6 +89,18 @@ export function Said({ text }: { text: string }) {
     <article className="item-said">
       <p>{text}</p>
     </article>
+  );
+}
+
+/** A message that is still on its way to the agent, at the place where it will stand. */
+export function Arriving({ message }: { message: string }) {
+  const t = useT();
+  const { text, files } = withoutFiles(message);
+  return (
+    <>
+      <Said text={[text.trim(), ...files.map(({ name }) => name)].filter(Boolean).join("\n")} />
+      <Busy className="item-arriving small faint">{t("transcript.arriving")}</Busy>
+    </>
   );
 }
 

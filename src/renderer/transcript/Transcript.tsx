@@ -10,7 +10,7 @@ import { Boundary } from "../ui";
 import { ActivityLine } from "./ActivityLine";
 import { AgentRow } from "./AgentRow";
 import { type BlockList, blockAt, kindOf, sameBlock, type TranscriptBlock } from "./blocks";
-import { Item } from "./Item";
+import { Arriving, Item } from "./Item";
 import { MessageActions } from "./MessageActions";
 import { PlanCard } from "./PlanCard";
 import { QuestionsCard } from "./QuestionsCard";
@@ -27,12 +27,15 @@ interface TranscriptProps {
   readonly plan: Plan;
   readonly running: boolean;
   readonly activity: RunActivity;
+  /** The messages that the agent does not have yet. */
+  readonly arriving: readonly string[];
   readonly detail: TranscriptDetail;
   readonly listRef: Ref<HTMLDivElement>;
 }
 
 export function Transcript(props: TranscriptProps) {
-  const { sessionId, blocks, plan, running, activity, detail, listRef } = props;
+  const { sessionId, blocks, plan, running, activity, arriving, detail, listRef } = props;
+  const last = blockAt(blocks, blocks.length - 1);
   const t = useT();
   // Rows that are drawn because the reader scrolls to them are no news for a screen reader.
   const reading = use(Reading);
@@ -63,6 +66,11 @@ export function Transcript(props: TranscriptProps) {
           <Space height={plan.space} />
         </div>
       </ConversationImages>
+      {arriving.map((message, place) => (
+        <TranscriptRow key={place} kind="user" after={place > 0 ? "user" : last ? kindOf(last) : null}>
+          <Arriving message={message} />
+        </TranscriptRow>
+      ))}
       <div className="transcript-end">
         <ActivityLine activity={activity} detail={detail} />
       </div>

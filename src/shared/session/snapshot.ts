@@ -19,6 +19,8 @@ import type { ItemEvent, ItemList, OlderItems } from "./item-list";
 export const COMMAND_OUTPUT_LIMIT = 65_536;
 
 export interface QueueState {
+  /** On their way to the agent, which can take long: a hook may look at them first. */
+  readonly arriving: readonly string[];
   readonly steering: readonly string[];
   /** Ends with the messages that are held while the agent compacts. */
   readonly followUp: readonly string[];

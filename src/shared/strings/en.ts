@@ -224,6 +224,7 @@ export const en = addSentences({
   "transcript.filesRead": "Files read",
   "transcript.filesModified": "Files modified",
   "transcript.listSeparator": ", ",
+  "transcript.arriving": "On its way…",
   "transcript.jump": "Jump to the end",
   "transcript.jumpNew": "Jump to the end · {count} new",
   "transcript.pinned": "Go to your message: {text}",

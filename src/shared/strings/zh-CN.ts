@@ -226,6 +226,7 @@ export const zhCN: typeof en = {
   "transcript.filesRead": "读取的文件",
   "transcript.filesModified": "修改的文件",
   "transcript.listSeparator": "，",
+  "transcript.arriving": "正在送达…",
   "transcript.jump": "跳到末尾",
   "transcript.jumpNew": "跳到末尾 · {count} 条新内容",
   "transcript.pinned": "转到你的消息：{text}",

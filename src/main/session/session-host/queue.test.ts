@@ -99,7 +99,7 @@ describe("during a run", () => {
     expect(session.queue.take({ kind: "take-all" })).toEqual(
       [PIXEL, other].map((image) => ({ text: "Look", attachments: [{ kind: "image", name: "image.png", image }] })),
     );
-    expect(window.snapshot.queue).toEqual({ steering: [], followUp: [] });
+    expect(window.snapshot.queue).toEqual({ arriving: [], steering: [], followUp: [] });
   });
 
   test("sends a queued message now, with its images", async () => {
@@ -186,7 +186,7 @@ describe("during a compaction", () => {
     hold.release();
     const snapshot = await end;
     expect(itemsOf(snapshot, "user").slice(2)).toMatchObject([{ text: "Three", images: [{}] }, { text: "Four" }]);
-    expect(snapshot.queue).toEqual({ steering: [], followUp: [] });
+    expect(snapshot.queue).toEqual({ arriving: [], steering: [], followUp: [] });
   });
 
   test("sends nothing that was taken back", async () => {

@@ -1,5 +1,6 @@
 // The way of a message to the agent: held while the context is compacted, queued during a run, taken back on request.
 import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { sentencesOf, UserError } from "@tolvan-ai/base";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
@@ -55,6 +56,7 @@ export class SessionQueue {
   state(): QueueState {
     const { steering, followUp } = this.session.agent.getQueue();
     return {
+      arriving: this.waiting().arriving.map(({ text }) => text),
       steering: steering.map(({ text }) => text),
       followUp: [...followUp, ...this.held].map(({ text }) => text),
     };
@@ -172,9 +174,12 @@ export class SessionQueue {
     // A command is never stored, and may work for as long as a run.
     if (this.isCommand(message)) this.goals.expect(text);
     else this.unsent = [...this.unsent, message];
+    // Most have arrived by then, and show as what they have become.
+    void setImmediate().then(() => this.showArriving());
     const images = imageParts(attachments);
     const onStored = () => {
       this.forget([message]);
+      this.showArriving();
       // Messages that left the queue together are stored in one go; the others' turn is yet to come.
       queueMicrotask(() => this.keep(true));
     };
@@ -188,9 +193,16 @@ export class SessionQueue {
       // Neither queued nor stored: it was refused, or a hook has dealt with it.
       if (!this.isQuitting && this.waiting().arriving.includes(message)) {
         this.forget([message]);
+        this.showArriving();
         this.keep(false);
       }
     }
+  }
+
+  private showArriving(): void {
+    const queue = this.state();
+    if (!isDeepStrictEqual(queue.arriving, this.session.snapshot.queue.arriving))
+      this.session.publish({ kind: "queue", queue });
   }
 
   private keep(atOnce: boolean): void {

@@ -44,6 +44,7 @@ interface ConversationProps {
   readonly items: ItemList;
   readonly running: boolean;
   readonly activity: RunActivity;
+  readonly arriving: readonly string[];
   readonly detail: TranscriptDetail;
   readonly reader: Reader;
 }
