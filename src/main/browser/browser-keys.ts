@@ -79,7 +79,8 @@ export function keyEvents(chord: KeyChord, platform: NodeJS.Platform): KeyEvent[
   const facts = keyFacts(chord.key, held.includes("Shift"));
   const text = held.every((modifier) => modifier === "Shift") ? facts.text : undefined;
   const named = NAMED.has(chord.key);
-  const value = named ? chord.key.replace("Space", " ") : (text ?? chord.key);
+  const plain = held.includes("Shift") ? chord.key.toUpperCase() : chord.key.toLowerCase();
+  const value = named ? chord.key.replace("Space", " ") : (text ?? plain);
   const key = { key: value, code: facts.code, windowsVirtualKeyCode: facts.keyCode, modifiers: bitsOf(held) };
   const command = platform === "darwin" && MAC_COMMANDS[[...held, named ? chord.key : value.toLowerCase()].join("+")];
   const modifierEvent = (type: KeyEvent["type"], modifier: Modifier, stillHeld: number): KeyEvent => ({
