@@ -133,6 +133,63 @@ test("keys, the pointer, lists, files and sizes reach the page as a user's would
   await expect.poll(() => value("innerWidth")).toBe(paneWidth);
 });
 
+test("a click is what the pointer does at the middle of the very element that it names, or says what is in the way", async () => {
+  const { call, refs, value } = await agentAt({
+    "/": `<style>.moving li { pointer-events: none } p { font: 16px/20px monospace; width: 20ch }</style>
+      <script>const seen = [], see = (what) => seen.push(what); let over = "nothing"</script>
+      <ul onclick="see(over)"><li role=menuitem onmouseenter="over = 'Rename'">Rename<li role=menuitem onmouseenter="over = 'Delete'">Delete</ul>
+      <ul><li role=tab style="width: min-content"><a tabindex=-1 onclick="see('Notes')">Notes</a></ul>
+      <div role=option style="position: relative" onclick="see(event.target.role)">
+        Bill<button aria-label=Remove style="position: absolute; inset: 0"></button></div>
+      <p>Do ask about <a href="#ann" onclick="see('Ann')">Ann’s own</a> <a href="#bob" onclick="see('Bob')">Bob’s way</a></p>
+      <span style="position: relative"><input type=checkbox aria-label=Gift onclick="see('Gift')"><i style="position: absolute; inset: 0"></i></span>
+      <ol onmousedown="this.className = 'moving'" onmouseup="this.className = ''; see('moved')"><li role=button>One<li role=button>Two</ol>
+      <button onclick="veil.hidden = false">Open</button><input role=combobox autocomplete=new-password aria-label=City>
+      <div id=veil role=dialog aria-label=Offer hidden style="position: fixed; inset: 0"></div>`,
+  });
+  const ref = await refs();
+  for (const name of ["Rename", "Notes", "Bill", "Ann’s own", "Gift", "Open"])
+    expect(await call("browser_click", { ref: ref(name) })).toContain(`“${name}`);
+  await value("veil.hidden = true");
+  expect(await call("browser_drag", { from: ref("One"), to: ref("Two") })).toContain("Dragged button “One” onto");
+  await call("browser_click", { ref: ref("Open") });
+  for (const name of ["Delete", "Gift"])
+    expect(await call("browser_click", { ref: ref(name) })).toMatch(/^dialog “Offer” covers the middle of /);
+  expect(await value("seen")).toEqual(["Rename", "Notes", "option", "Ann", "Gift", "moved"]);
+});
+
+test("editors get a text as real keys, in any tab, and no other field does", async () => {
+  const { call, local, refs, value } = await agentAt({
+    "/editors": `<script>
+      const texts = { Note: "old", Code: "old" }, all = {};
+      const press = ({ target, key, isTrusted }) => all[target.ariaLabel] ||= isTrusted && key === "a";
+      function take({ target, isTrusted }, text) {
+        if (isTrusted) texts[target.ariaLabel] = (all[target.ariaLabel] ? "" : texts[target.ariaLabel]) + text;
+      }</script>
+      <div contenteditable aria-label=Note onkeydown="press(event)"
+        onbeforeinput="event.preventDefault(); take(event, event.data); textContent = texts.Note">old</div>
+      <textarea aria-label=Code style="opacity: 0; position: absolute; z-index: -1" onkeydown="press(event)"
+        oninput="take(event, value); value = ''"></textarea><pre style="height: 90px; background: white"></pre>
+      <div contenteditable aria-label=Title oninput="textContent = textContent.slice(0, 3)"></div>
+      <div contenteditable aria-label=Trap onkeydown="pin.focus()"></div><input id=pin type=text aria-label=Other>
+      <div contenteditable aria-label=Cage onkeydown="cell.contentDocument.links[0].focus()"></div>
+      <iframe id=cell srcdoc="<a href=# contenteditable></a>"></iframe>
+      <form action="/sent"><textarea aria-label=Reply></textarea></form>`,
+  });
+  await call("browser_open", { url: `${local}/editors`, new_tab: true });
+  const ref = await refs();
+  const type = (name: string, text: string, submit = false) => call("browser_type", { ref: ref(name), text, submit });
+  expect(await type("Note", "new")).toMatch(/^Typed into textbox “Note”\. The page is/);
+  expect(await type("Code", "a = 1")).toMatch(/^Typed into textbox “Code”\. The page is/);
+  expect(await value("texts")).toEqual({ Note: "new", Code: "a = 1" });
+  expect(await type("Title", "Plums")).toContain("The page made “Plu” of the text.");
+  expect(await type("Reply", "Yes", true)).toMatch(
+    /^Typed into textbox “Reply” and pressed Enter\. The page is.+editors/,
+  );
+  for (const name of ["Trap", "Cage"]) expect(await type(name, "mine")).toContain(`“${name}” lost the focus`);
+  expect(await value("pin.value + cell.contentDocument.body.innerText")).toBe("");
+});
+
 test("a text is submitted once the page has taken it in, and counts as shown as it is drawn or written", async () => {
   const { call, refs, value } = await agentAt({
     "/": `<script>let held</script><form onsubmit="event.preventDefault(); out.textContent = 'Found ' + held">

@@ -40,10 +40,10 @@ function linkTarget(file: string, cwd: string): string | undefined {
 }
 
 /** The call with the arguments that it will run with. Everything that decides on it reads these, and so does the tool. */
-async function settled(call: CallPermit): Promise<CallPermit> {
+async function settled(call: CallPermit, shown?: CallPermit["args"]): Promise<CallPermit> {
   const { tool, args, context } = call;
   if (tool.origin === "foreign" || !tool.definition.settle) return call;
-  return { ...call, args: await tool.definition.settle(args, context) };
+  return { ...call, args: await tool.definition.settle(args, context, shown) };
 }
 
 /** Undefined for a call that needs no approval in any mode. */
@@ -109,7 +109,7 @@ function plainly({ args }: CallPermit): ApprovalSubject {
 
 /** Whether the call would by now do anything else than what was shown. */
 async function isOutdated(shown: ApprovalSubject, call: CallPermit, asGiven: CallPermit): Promise<boolean> {
-  const now = await settled(asGiven);
+  const now = await settled(asGiven, call.args);
   const subject = (await subjectOf(now)) ?? plainly(now);
   const hasDiff = shown.kind === "edit" && shown.diff !== undefined;
   return !isDeepStrictEqual([now.args, hasDiff ? await withDiff(subject, now) : subject], [call.args, shown]);

@@ -6,15 +6,17 @@ import type { Point, Size } from "desktop-shell";
 import type { Translate } from "../../../shared/strings";
 import { field, stringField } from "../../base/fields";
 import type { KeyEvent } from "../browser-keys";
-import { elementText, isSignInPage, markedInputScript } from "../page-agent";
+import { elementText, isSignInPage, markedInputScript, readsAs } from "../page-agent";
 import { isLocalPage, webPage } from "../site-approval";
 import {
   agent,
   cdp,
   goneElsewhere,
+  movePointer,
   pageState,
   refused,
   SilentPage,
+  sendKeys,
   settle,
   stillLoading,
   use,
@@ -54,7 +56,7 @@ export class InputOperations {
     requireApproval(tab, call);
     const answer = await agent(tab, "point", ref, this.t("browser.mark.hover"));
     if (answer.kind !== "point") return refused(tab, answer);
-    await cdp(tab, "Input.dispatchMouseEvent", { type: "mouseMoved", x: answer.x, y: answer.y });
+    await movePointer(tab, answer);
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
   }
 
@@ -63,16 +65,11 @@ export class InputOperations {
     this.requireOnScreen(tab, "key presses");
     const answer = await agent(tab, "keys", ref, this.t("browser.mark.press"));
     if (answer.kind !== "ready") return refused(tab, answer);
-    let blocked = false;
-    try {
-      const focus = answer.target && elementText(answer.target);
-      if (call.focus !== undefined && focus !== call.focus)
-        throw new Error(`The focus is on ${focus ?? "no element"} by now. Read the page again with browser_read.`);
-      for (const event of events) await cdp(tab, "Input.dispatchKeyEvent", event);
-    } finally {
-      // The keys may have sent the page elsewhere, and its guard with it.
-      ({ blocked } = await agent(tab, "keysDone").catch(() => ({ blocked: false })));
-    }
+    const focus = answer.target && elementText(answer.target);
+    const moved = call.focus !== undefined && !readsAs(call.focus, focus);
+    const blocked = await sendKeys(tab, moved ? [] : events);
+    if (moved)
+      throw new Error(`The focus is on ${focus ?? "no element"} by now. Read the page again with browser_read.`);
     return { kind: "pressed", tab: tab.id, target: answer.target, blocked, page: await settle(tab) };
   }
 

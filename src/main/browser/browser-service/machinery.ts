@@ -1,6 +1,8 @@
 // What all of the agent's operations share: taking a tab, talking to its page, and telling what the page is afterwards.
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, within } from "@tolvan-ai/base";
+import type { Point } from "desktop-shell";
+import type { KeyEvent } from "../browser-keys";
 import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
 import { notAllowed, webPage } from "../site-approval";
 import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
@@ -119,6 +121,23 @@ export async function cdp(tab: BrowserTab, method: string, params?: object): Pro
       `The debugger of tab ${tab.id} let go of its page (${tab.detached}), so Tolvan cannot send it key presses, drags, code or a viewport. Open the page again with browser_open and new_tab.`,
     );
   return withTimeout(tab, session.send(method, params));
+}
+
+/** After the page's agent has been told to guard them. Gives whether it had to stop any. */
+export async function sendKeys(tab: BrowserTab, events: readonly KeyEvent[], text = ""): Promise<boolean> {
+  let blocked = false;
+  try {
+    for (const event of events) await cdp(tab, "Input.dispatchKeyEvent", event);
+    if (text) await cdp(tab, "Input.insertText", { text });
+  } finally {
+    // The keys may have sent the page elsewhere, and its guard with it.
+    ({ blocked } = await agent(tab, "keysDone").catch(() => ({ blocked: false })));
+  }
+  return blocked;
+}
+
+export function movePointer(tab: BrowserTab, { x, y }: Point): Promise<unknown> {
+  return cdp(tab, "Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
 }
 
 /** The page once a navigation that an action may have begun is over. */

@@ -65,7 +65,11 @@ export type OpenPageOutcome =
 export type ActOutcome = Done<"done", { target: ElementTarget }> | Refused;
 /** `changed`: what the page made of the text, where that is something else. `obstacle`: why its form was not sent. */
 export type TypeOutcome =
-  Done<"done", { target: ElementTarget; changed: string | null; obstacle: string | null }> | Refused;
+  | Done<
+      "done",
+      { target: ElementTarget; changed: string | null; sent: "submitted" | "pressed" | null; obstacle: string | null }
+    >
+  | Refused;
 export type NavigateOutcome = Done<"done"> | InTab<"no-history"> | InTab<"denied", { url: string }>;
 export type PressOutcome = Done<"pressed", { target: ElementTarget | null; blocked: boolean }> | Refused;
 export type SelectOutcome = Done<"selected", { target: ElementTarget; chosen: readonly string[] }> | Refused;

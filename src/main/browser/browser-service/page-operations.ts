@@ -3,18 +3,21 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { within } from "@tolvan-ai/base";
 import type { DevServerState } from "../../../shared/dev-servers";
 import { stringField } from "../../base/fields";
+import { type KeyEvent, keyEvents, parseKeys } from "../browser-keys";
 import type { ConsoleEntry, NetworkEntry } from "../browser-log";
 import { SERVER_TIMEOUT_SECONDS } from "../dev-servers";
-import { bareReference, elementText, isSignInPage, type PageAgent, referenceText } from "../page-agent";
+import { bareReference, elementText, isSignInPage, type PageAgent, readsAs, referenceText } from "../page-agent";
 import { isLocalPage, requireNoUser, webAddress, webPage, withoutUser } from "../site-approval";
 import {
   agent,
   agentsInFrames,
+  movePointer,
   NAVIGATION_TIMEOUT_MS,
   pageState,
   refused,
   requireTab,
   SilentPage,
+  sendKeys,
   settle,
   use,
   usePage,
@@ -52,10 +55,17 @@ export class PageOperations {
     private readonly context: BrowserSessionContext,
   ) {}
 
-  /** The arguments of a call that acts on a page, with that page, and with what its references stand for. */
-  async settle<Args extends object>(args: Args, subagentId: string | undefined): Promise<Args & CallFacts> {
+  /**
+   * The arguments of a call that acts on a page, with that page, and with what its references stand for. Each reads as
+   * it was `shown` while it is the same.
+   */
+  async settle<Args extends object>(
+    args: Args,
+    subagentId: string | undefined,
+    shown?: object,
+  ): Promise<Args & CallFacts> {
     const tab = requireTab(this.tabs, { tab: stringField(args, "tab"), subagentId });
-    const named: Record<string, string | null> = {};
+    const named: Record<string, string | null> = { page: this.tabs.pageOf(tab) };
     for (const name of REFERENCES) {
       const ref = stringField(args, name);
       const answer = ref ? await ask(tab, "target", ref) : undefined;
@@ -65,7 +75,11 @@ export class PageOperations {
       const focus = await ask(tab, "focus");
       if (focus !== undefined) named["focus"] = focus && elementText(focus);
     }
-    return { ...args, ...named, tab: tab.id, page: this.tabs.pageOf(tab) };
+    for (const [name, now] of Object.entries(named)) {
+      const before = stringField(shown, name);
+      if (before !== undefined && readsAs(before, now)) named[name] = before;
+    }
+    return { ...args, ...named, tab: tab.id };
   }
 
   /** Whether the call is about a page that is not of this computer. */
@@ -101,7 +115,13 @@ export class PageOperations {
   async click(call: AgentCall, ref: string): Promise<ActOutcome> {
     const { t } = this.context;
     const tab = await usePage(this.tabs, call, t("browser.activity.click"));
-    const answer = await agent(tab, "click", ref, t("browser.mark.click"));
+    const at = await agent(tab, "point", ref, t("browser.mark.hover"));
+    // What has no size can still be clicked.
+    if (at.kind !== "point" && at.kind !== "hidden") return refused(tab, at);
+    // Many menus and lists choose what the pointer was last over, whatever is clicked.
+    if (at.kind === "point" && tab.detached === undefined) await movePointer(tab, at);
+    // Its name may change as the pointer comes.
+    const answer = await agent(tab, "click", bareReference(ref), t("browser.mark.click"));
     if (answer.kind !== "clicked") return refused(tab, answer);
     tab.control.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
     return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
@@ -111,25 +131,28 @@ export class PageOperations {
     const { t } = this.context;
     const tab = await usePage(this.tabs, call, t("browser.activity.type"));
     const answer = await agent(tab, "type", ref, text, t("browser.mark.type"));
-    if (answer.kind !== "typed") return refused(tab, answer);
+    if (answer.kind === "awaits-keys") {
+      await sleep(REDRAW_MS); // Editors take in only then that they have the focus.
+      const keys = [...press("ControlOrMeta+A"), ...(text === "" ? press("Backspace") : [])];
+      if (await sendKeys(tab, keys, text)) return refused(tab, { kind: "lost-focus", target: answer.target });
+    } else if (answer.kind !== "typed") return refused(tab, answer);
     // The text may be the name of what it was typed into.
     const field = bareReference(ref);
     const activity = t("browser.activity.typed", { target: elementText(answer.target) });
     tab.control.showActivity(activity);
     await sleep(REDRAW_MS);
-    const compared =
-      tab.standsStill || tab.leaving ? null : await agent(tab, "changedText", field, text).catch(() => null);
-    const changed = compared?.kind === "compared" ? compared.changed : null;
-    let obstacle: string | null = null;
-    if (submit) {
-      // The user may have taken the tab or ended the run while the page was busy with the text.
-      await tab.control.take(activity, call.signal);
-      const submitted = await agent(tab, "submit", field);
-      if (submitted.kind !== "submitted") return refused(tab, submitted);
-      obstacle = submitted.obstacle;
-    }
-    const page = await (submit ? settle(tab) : pageState(tab, true));
-    return { kind: "done", tab: tab.id, target: answer.target, page, changed, obstacle };
+    const ended = tab.standsStill || tab.leaving ? null : await agent(tab, "endTyping", field, text).catch(() => null);
+    const typed = { target: answer.target, changed: ended?.kind === "ended" ? ended.changed : null };
+    if (!submit)
+      return { kind: "done", tab: tab.id, ...typed, sent: null, obstacle: null, page: await pageState(tab, true) };
+    // The user may have taken the tab or ended the run while the page was busy with the text.
+    await tab.control.take(activity, call.signal);
+    const sent = await agent(tab, "submit", field);
+    if (sent.kind === "awaits-keys") {
+      if (await sendKeys(tab, press("Enter"))) return refused(tab, { kind: "lost-focus", target: sent.target });
+    } else if (sent.kind !== "submitted" && sent.kind !== "pressed") return refused(tab, sent);
+    const how = sent.kind === "submitted" ? sent : ({ kind: "pressed", obstacle: null } as const);
+    return { kind: "done", tab: tab.id, ...typed, sent: how.kind, obstacle: how.obstacle, page: await settle(tab) };
   }
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {
@@ -201,6 +224,10 @@ async function ask<Method extends "target" | "focus">(
   ...args: Parameters<PageAgent[Method]>
 ): Promise<ReturnType<PageAgent[Method]> | undefined> {
   return within(NAMING_PATIENCE_MS, agent(tab, method, ...args)).catch(() => undefined);
+}
+
+function press(keys: string): KeyEvent[] {
+  return keyEvents(parseKeys(keys, process.platform), process.platform);
 }
 
 /** A frame that hangs or waits for its server keeps the picture back only where it may hold what the user typed. */

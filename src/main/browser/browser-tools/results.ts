@@ -18,6 +18,7 @@ import type {
   ResizeOutcome,
   ScreenshotOutcome,
   SelectOutcome,
+  TypeOutcome,
   WaitCondition,
   WaitOutcome,
 } from "../browser-service";
@@ -29,7 +30,7 @@ export const LOG_LINES = 100;
 const SIGN_IN_STOP =
   "This is a sign-in page: it asks for a password or a one-time code. Stop here and ask the user to sign in in the Browser pane and then tell you to go on. Never ask for their password or code.";
 const KEYS_BLOCKED =
-  "The page moved the focus to a password or one-time-code field while the keys arrived; Tolvan stopped them there. The user types into those.";
+  "The page moved the focus to a password or one-time-code field, or into a frame, while the keys arrived; Tolvan stopped them there. The user types into those.";
 const WENT = { back: "Went back.", forward: "Went forward.", reload: "Reloaded the page." };
 
 /** What follows the element's text. */
@@ -40,6 +41,7 @@ const REFUSALS = {
   "not-editable": "takes no typing.",
   hidden: "has no size on the page: it is hidden. Read the page again with browser_read.",
   "not-focusable": "takes no keyboard focus. Press keys on a field, or on the page without a reference.",
+  "lost-focus": "lost the focus while the keys arrived, so Tolvan stopped them. Read the page again with browser_read.",
   "not-select": "is not a <select>: click it with browser_click, then click its option.",
   "one-option": "takes one option only.",
   "not-file": "is not a file input.",
@@ -83,6 +85,18 @@ export function readResult({ tab, url, read: { title, text, more }, signIn }: Re
 export function actResult(outcome: ActOutcome, done: (element: string) => string): ToolResult {
   if (outcome.kind === "refused") return refusedResult(outcome);
   return doneResult(done(elementText(outcome.target)), outcome, { target: stepTarget(outcome.target) });
+}
+
+export function typeResult(outcome: TypeOutcome): ToolResult {
+  if (outcome.kind === "refused") return refusedResult(outcome);
+  const { changed, sent, obstacle } = outcome;
+  const then = sent === "submitted" ? " and submitted it" : " and pressed Enter";
+  const notes = [
+    changed !== null && ` The page made “${changed}” of the text.`,
+    obstacle !== null && ` Its form was not submitted: ${obstacle}`,
+  ];
+  const done = `${sent && obstacle === null ? then : ""}.${notes.filter(Boolean).join("")}`;
+  return actResult(outcome, (element) => `Typed into ${element}${done}`);
 }
 
 export function screenshotResult({ tab, png }: ScreenshotOutcome): ToolResult {

@@ -29,6 +29,7 @@ import {
   resizeResult,
   screenshotResult,
   selectResult,
+  typeResult,
   waitResult,
 } from "./results";
 
@@ -81,10 +82,10 @@ function browserTool<Fields extends TProperties>(tool: BrowserTool<Fields>) {
       ...NATURES[nature],
       label: "Browser",
       parameters: Type.Object(parameters),
-      async settle(args, ctx) {
+      async settle(args, ctx, shown) {
         const browser = browserOf(ctx);
         const settled: Settled<Fields> = settle ? await settle(browser, args, ctx.cwd) : args;
-        return nature === "acts" || nature === "stirs" ? browser.pages.settle(settled, ctx.subagentId) : settled;
+        return nature === "acts" || nature === "stirs" ? browser.pages.settle(settled, ctx.subagentId, shown) : settled;
       },
       approvalSubject(args, ctx) {
         const browser = browserOf(ctx);
@@ -163,16 +164,7 @@ const type = browserTool({
     submit: flag("Submit the field's form, or press Enter, after typing"),
     tab,
   },
-  async run({ pages }, call, { ref, text, submit = false }) {
-    const outcome = await pages.type(call, ref, text, submit);
-    const { changed, obstacle } = outcome.kind === "done" ? outcome : { changed: null, obstacle: null };
-    const submitted = submit && obstacle === null ? " and submitted it" : "";
-    const notes = [
-      changed !== null && ` The page made “${changed}” of the text.`,
-      obstacle !== null && ` Its form was not submitted: ${obstacle}`,
-    ];
-    return actResult(outcome, (element) => `Typed into ${element}${submitted}.${notes.filter(Boolean).join("")}`);
-  },
+  run: async ({ pages }, call, { ref, text, submit = false }) => typeResult(await pages.type(call, ref, text, submit)),
 });
 
 const screenshot = browserTool({

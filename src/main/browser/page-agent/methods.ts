@@ -21,6 +21,20 @@ export function referenceText(target: ElementTarget, ref: string): string {
   return `${elementText(target)} (${ref})`;
 }
 
+/** Seconds that are counted, a clock, or a time in milliseconds, as addresses hold it. */
+const TIMES = /\d+(?::\d\d)+|\d{1,3}(?=\s?(?:s|secs?|seconds?|秒)(?![\p{L}\p{N}]))|(?<!\d)\d{13}(?!\d)/giu;
+/** Of the numbers that could be a time in milliseconds, those are. */
+const PRESENT_MS = 3_600_000;
+
+/** Whether a name or an address is still the one that was shown. "Resend (59s)" ticks on while the user reads it. */
+export function readsAs(shown: string | null, now: string | null): boolean {
+  const still = (text: string | null) =>
+    text?.replace(TIMES, (time) =>
+      time.length === 13 && Math.abs(Number(time) - Date.now()) > PRESENT_MS ? time : "…",
+    );
+  return still(shown) === still(now);
+}
+
 /** The reference alone. The read shows it in brackets, and many models copy those too. */
 export function bareReference(ref: string): string {
   return /^.* \((e\d+)\)$/s.exec(ref)?.[1] ?? ref.replace(/^\[|]$/g, "");
@@ -42,7 +56,7 @@ type About<Kind extends string, More = unknown> = { readonly kind: Kind; readonl
 
 export type Refusal =
   | { readonly kind: "missing"; readonly ref: string }
-  | About<"disabled" | "secret" | "not-editable" | "hidden" | "not-focusable" | "frame">
+  | About<"disabled" | "secret" | "not-editable" | "hidden" | "not-focusable" | "lost-focus" | "frame">
   | About<"not-select" | "one-option" | "not-file" | "one-file">
   | About<"exchanged", { readonly ref: string }>
   | About<"covered", { readonly by: ElementTarget }>
@@ -67,11 +81,14 @@ export interface PageAgent {
   /** Settles once those dots have been drawn; never in a frame that is out of sight. */
   masksDrawn(): Promise<void>;
   click(ref: string, mark: string): About<"clicked"> | Refusal;
-  type(ref: string, text: string, mark: string): About<"typed"> | Refusal;
-  /** What the field holds, where that is not the text that was typed. */
-  changedText(ref: string, typed: string): About<"compared", { readonly changed: string | null }> | Refusal;
-  /** Sends the field's form, or presses Enter in it. `obstacle`: why the form was not sent. */
-  submit(ref: string): About<"submitted", { readonly obstacle: string | null }> | Refusal;
+  /** "awaits-keys": until `keysDone`, the element alone gets what is typed. */
+  type(ref: string, text: string, mark: string): About<"typed"> | About<"awaits-keys"> | Refusal;
+  /** Tells the page that the text is whole. `changed`: what the field holds, where that is something else. */
+  endTyping(ref: string, text: string): About<"ended", { readonly changed: string | null }> | Refusal;
+  /** Sends the field's form, or presses Enter where there is none. `obstacle`: why the form was not sent. */
+  submit(
+    ref: string,
+  ): About<"submitted", { readonly obstacle: string | null }> | About<"pressed"> | About<"awaits-keys"> | Refusal;
   /** Where in the viewport the pointer reaches the element. */
   point(ref: string, mark: string): About<"point", { readonly x: number; readonly y: number }> | Refusal;
   /** Until `keysDone`, no key reaches a secret field. */

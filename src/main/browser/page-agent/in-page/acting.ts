@@ -1,10 +1,11 @@
 // What the agent does to one element. Each action tells how it went; a refusal changes nothing on the page.
 import { elementText, UPLOAD_MARKER } from "../methods";
-import { clean, focused, isControl, isEditable, isSecret, short, takesText, targetOf } from "./elements";
+import { ACTIONABLE, clean, focused, isControl, isEditable, isSecret, short, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
 const NO_TYPING = /^(checkbox|radio|submit|button|reset|file|image|range|color)$/;
 const LISTED_OPTIONS = 30;
+const DRAWN_END = 40;
 /** For the inputs that take text of one form only, and lose what they hold to any other. */
 const EXAMPLES = new Map([
   ["date", "2024-05-31"],
@@ -15,21 +16,28 @@ const EXAMPLES = new Map([
   ["number", "12.5"],
 ]);
 
-const ENTER = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true };
-
-export function click(element: Element, mark: string): "disabled" | "clicked" {
-  if (element.matches(':disabled, [aria-disabled="true"]')) return "disabled";
-  bringIntoView(element);
-  markElement(element, mark);
-  // Many menus and lists open as the button goes down, and never listen for the click.
-  const mayFocus = mouse(element, "down");
-  if (element instanceof HTMLElement && mayFocus) element.focus({ preventScroll: true });
-  mouse(element, "up");
-  if (element instanceof HTMLElement) element.click();
-  else element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, view: window }));
-  return "clicked";
+interface Point {
+  readonly x: number;
+  readonly y: number;
 }
 
+const ENTER = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true };
+
+export function click(element: Element, mark: string) {
+  if (element.matches(':disabled, [aria-disabled="true"]')) return { kind: "disabled" } as const;
+  const middle = middleOf(element);
+  const hit = middle && hitAt(middle);
+  if (hit && isCovered(element, hit)) return { kind: "covered", by: targetOf(hit) } as const;
+  markElement(element, mark);
+  const inner = hit && isPartOf(element, hit) ? hit : element;
+  // Many menus and lists open as the button goes down, and never listen for the click.
+  if (mouse(inner, "down", middle)) takeFocus(inner);
+  mouse(inner, "up", middle);
+  inner.dispatchEvent(new PointerEvent("click", pointerAt(middle)));
+  return { kind: "clicked" } as const;
+}
+
+/** An input has the text at once. Anything else may be an editor, which hears only of real keys. */
 export function type(element: Element, text: string, mark: string) {
   if (isSecret(element)) return { kind: "secret" } as const;
   if (!takesTyping(element)) return { kind: "not-editable" } as const;
@@ -40,27 +48,51 @@ export function type(element: Element, text: string, mark: string) {
   if (isSecret(element)) return { kind: "secret" } as const;
   const example = neededForm(element, text);
   if (example) return { kind: "other-form", example } as const;
-  replaceText(element, text);
-  fire(element, "change");
-  if (takesText(element)) dropRepeatedChange(element);
   markElement(element, mark);
+  if (!(element instanceof HTMLInputElement)) return { kind: "awaits-keys" } as const;
+  element.select();
+  // Frameworks take this for the user's typing. Fields for dates and times do not run it.
+  if (!document.execCommand("insertText", false, text)) {
+    element.value = text;
+    fire(element, "input");
+  }
   return { kind: "typed" } as const;
 }
 
-/** What a field holds in place of the text that was typed into it: a mask or a limit may have changed that. */
-export function changedText(element: Element, typed: string): string | null {
-  const changed = takesText(element) && !isSecret(element) && clean(element.value) !== clean(typed);
-  return changed ? short(element.value) : null;
+/** Gives what the element shows in place of the text: a mask or a limit may have changed that. */
+export function endTyping(element: Element, text: string): string | null {
+  if (isSecret(element)) return null;
+  const wanted = clean(text);
+  if (takesText(element)) {
+    fire(element, "change");
+    dropRepeatedChange(element);
+    return clean(element.value) === wanted || isHelper(element) ? null : short(element.value);
+  }
+  if (!(element instanceof HTMLElement && element.isContentEditable)) return null;
+  // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor have no blanks between them
+  const shown = clean(element.innerText);
+  // Of a long text, editors draw only what is near its end.
+  return shown.includes(wanted.slice(-DRAWN_END)) ? null : short(shown);
+}
+
+/** Code editors take the keys with a text area that nobody sees, and empty it at once. */
+function isHelper(field: Element): boolean {
+  const middle = middleOf(field);
+  return field instanceof HTMLTextAreaElement && (!middle || hitAt(middle) !== field);
 }
 
 export function submit(element: Element) {
   if (isSecret(element)) return { kind: "secret" } as const;
+  if (!(element instanceof HTMLInputElement)) {
+    if (isEditable(element) || takesText(element)) element.focus({ preventScroll: true });
+    return { kind: "awaits-keys" } as const;
+  }
   const press = (type: string) => element.dispatchEvent(new KeyboardEvent(type, ENTER));
   const passed = press("keydown") && press("keypress");
-  const form = element instanceof HTMLInputElement ? element.form : null;
+  const { form } = element;
   const obstacle = form && (passed ? submitForm(form) : "the page took the Enter key for itself.");
   press("keyup");
-  return { kind: "submitted", obstacle } as const;
+  return form ? ({ kind: "submitted", obstacle } as const) : ({ kind: "pressed" } as const);
 }
 
 /** As the user's Enter does it: by its first submit button, for whose click alone some pages listen. */
@@ -85,13 +117,12 @@ function submitForm(form: HTMLFormElement): string | null {
 
 export function point(element: Element, mark: string) {
   bringIntoView(element, "center");
-  const { left, top, width, height } = element.getBoundingClientRect();
-  if (width === 0 || height === 0) return { kind: "hidden" } as const;
-  const [x, y] = [left + width / 2, top + height / 2];
-  const hit = hitAt(x, y);
-  if (hit && !reaches(hit, element)) return { kind: "covered", by: targetOf(hit) } as const;
+  const middle = middleOf(element);
+  if (!middle) return { kind: "hidden" } as const;
+  const hit = hitAt(middle);
+  if (hit && isCovered(element, hit)) return { kind: "covered", by: targetOf(hit) } as const;
   markElement(element, mark);
-  return { kind: "point", x, y } as const;
+  return { kind: "point", ...middle } as const;
 }
 
 export function select(element: Element, values: readonly string[], mark: string) {
@@ -130,16 +161,30 @@ export function markFileInput(
   return "marked";
 }
 
-/** The main button at the element's middle. False when the page has cancelled it, and so sees to the focus itself. */
-function mouse(element: Element, way: "down" | "up"): boolean {
-  const { left, top, width, height } = element.getBoundingClientRect();
-  const at = { clientX: left + width / 2, clientY: top + height / 2, buttons: way === "down" ? 1 : 0 };
-  const event = { ...at, bubbles: true, cancelable: true, composed: true, view: window };
-  const pointer = { ...event, pointerId: 1, pointerType: "mouse", isPrimary: true };
+function pointerAt(point: Point | null) {
+  const at = point && { clientX: point.x, clientY: point.y };
+  const pointer = { pointerId: 1, pointerType: "mouse", isPrimary: true, detail: 1 };
+  return { ...at, ...pointer, bubbles: true, cancelable: true, composed: true, view: window };
+}
+
+/** The main button. False when the page has cancelled it, and so sees to the focus itself. */
+function mouse(element: Element, way: "down" | "up", point: Point | null): boolean {
+  const event = { ...pointerAt(point), buttons: way === "down" ? 1 : 0 };
   return (
-    element.dispatchEvent(new PointerEvent(`pointer${way}`, pointer)) &&
-    element.dispatchEvent(new MouseEvent(`mouse${way}`, { ...event, detail: 1 }))
+    element.dispatchEvent(new PointerEvent(`pointer${way}`, { ...event, detail: 0 })) &&
+    element.dispatchEvent(new MouseEvent(`mouse${way}`, event))
   );
+}
+
+/** As the button does that goes down there: the nearest that takes the focus has it, or nothing. */
+function takeFocus(element: Element): void {
+  for (let node: Node | null = element; node; node = drawnParent(node)) {
+    if (!(node instanceof HTMLElement)) continue;
+    node.focus({ preventScroll: true });
+    if (node.matches(":focus")) return;
+  }
+  const held = focused();
+  if (held instanceof HTMLElement) held.blur();
 }
 
 function fire(element: Element, type: "input" | "change"): void {
@@ -160,16 +205,6 @@ function neededForm(element: Element, text: string): string | undefined {
   return probe.value === "" ? EXAMPLES.get(element.type) : undefined;
 }
 
-function replaceText(element: HTMLElement, text: string): void {
-  if (takesText(element)) element.select();
-  else getSelection()?.selectAllChildren(element);
-  // Editors and frameworks take this for the user's typing. Fields for dates and times do not run it.
-  if (document.execCommand("insertText", false, text)) return;
-  if (takesText(element)) element.value = text;
-  else element.textContent = text;
-  fire(element, "input");
-}
-
 /** The engine tells of it once more when the field loses the focus, and a page may send its form each time. */
 function dropRepeatedChange(field: Element): void {
   const over = new AbortController();
@@ -184,7 +219,14 @@ function dropRepeatedChange(field: Element): void {
   field.addEventListener("input", () => over.abort(), options);
 }
 
-function hitAt(x: number, y: number): Element | null {
+/** The middle of its largest piece: other links may stand between the lines of one that breaks. */
+function middleOf(element: Element): Point | null {
+  const [largest] = [...element.getClientRects()].sort((a, b) => b.width * b.height - a.width * a.height);
+  if (!largest?.width || !largest.height) return null;
+  return { x: largest.left + largest.width / 2, y: largest.top + largest.height / 2 };
+}
+
+function hitAt({ x, y }: Point): Element | null {
   let hit = document.elementFromPoint(x, y);
   while (hit?.shadowRoot) {
     const inner = hit.shadowRoot.elementFromPoint(x, y);
@@ -194,10 +236,30 @@ function hitAt(x: number, y: number): Element | null {
   return hit;
 }
 
-/** Whether an event at `hit` passes the element on its way up, through slots and shadow roots. */
-function reaches(hit: Element, element: Element): boolean {
+/** Whether the pointer would meet something else there. What lies around an element lets the pointer through to it. */
+function isCovered(element: Element, hit: Element): boolean {
+  if (reaches(hit, element) || reaches(element, hit)) return false;
+  if (!isControl(element)) return true;
+  // What a library draws over a control stands for it, unless that lies over the whole page.
+  for (let node: Node | null = hit; node && !reaches(element, node); node = drawnParent(node))
+    if (node instanceof Element && getComputedStyle(node).position === "fixed") return true;
+  return false;
+}
+
+/** Not so a control inside it that has another name, such as a button in a list's row. */
+function isPartOf(element: Element, hit: Element): boolean {
+  for (let node: Node | null = hit; node !== element; node = drawnParent(node)) {
+    if (!node) return false;
+    if (node instanceof Element && node.matches(ACTIONABLE) && targetOf(node).name !== targetOf(element).name)
+      return false;
+  }
+  return true;
+}
+
+/** Whether an event at `hit` passes the node on its way up, through slots and shadow roots. */
+function reaches(hit: Element, element: Node): boolean {
   // A hit on a slot's bare text names the component, not the element around the slot.
-  if (hit.shadowRoot?.contains(element) && element.querySelector("slot")) return true;
+  if (element instanceof Element && hit.shadowRoot?.contains(element) && element.querySelector("slot")) return true;
   for (let node: Node | null = hit; node; node = drawnParent(node)) if (node === element) return true;
   return false;
 }

@@ -12,6 +12,15 @@ const TAG_ROLES = new Map([
   ...["iframe", "frame", "object", "embed"].map((tag) => [tag, "frame"] as const),
 ]);
 
+const ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "menuitem", "option", "textbox"];
+export const ACTIONABLE = [
+  'a[href], button, input:not([type="hidden" i]), select, textarea, summary',
+  '[contenteditable=""], [contenteditable="true"]',
+  ...ROLES.map((role) => `[role="${role}"]`),
+  // Some libraries give the role to the box around the field.
+  '[role="combobox"]:not(:has(input))',
+].join(", ");
+
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /** While many controls are named, the labels of each. */
@@ -35,7 +44,9 @@ export function isControl(element: Element): element is Control {
 }
 
 export function isEditable(element: unknown): element is HTMLElement {
-  return element instanceof HTMLElement && element.isContentEditable;
+  // Some code editors take their text from the system themselves.
+  const listens = (one: HTMLElement) => "editContext" in one && one.editContext !== null;
+  return element instanceof HTMLElement && (element.isContentEditable || listens(element));
 }
 
 export function isVisible(element: Element): boolean {
@@ -102,10 +113,12 @@ function wholeText(node: Node | null): string {
 }
 
 function factsOf(element: Element, label: string): FieldFacts {
+  // Some libraries ask for a new password in the search field of a list, to keep the browser's own suggestions away.
+  const inList = element.getAttribute("role") === "combobox";
   return {
     tag: element.localName,
     type: element.hasAttribute(REVEALED_MARKER) ? "password" : inputType(element),
-    autocomplete: element.getAttribute("autocomplete") ?? "",
+    autocomplete: (!inList && element.getAttribute("autocomplete")) || "",
     name: element.getAttribute("name") ?? "",
     id: element.getAttribute("id") ?? "",
     label,

@@ -1,6 +1,6 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
-import { bareReference, type ElementTarget, type PageAgent, referenceText } from "../methods";
-import { changedText, click, markFileInput, point, select, submit, type } from "./acting";
+import { bareReference, type ElementTarget, type PageAgent, readsAs, referenceText } from "../methods";
+import { click, endTyping, markFileInput, point, select, submit, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { focusedTarget, KeyGuard } from "./key-guard";
 import { check, readPage } from "./reading";
@@ -15,8 +15,14 @@ function createAgent(): PageAgent {
     const element = references.get(ref);
     if (!element?.isConnected) return { kind: "missing", ref } as const;
     const target = targetOf(element);
-    if (given.endsWith(")") && given !== referenceText(target, ref)) return { kind: "exchanged", ref, target } as const;
+    if (given.endsWith(")") && !readsAs(given, referenceText(target, ref)))
+      return { kind: "exchanged", ref, target } as const;
     return act(element, target, ref);
+  }
+
+  function guarded<Outcome extends { kind: string }>(element: Element, outcome: Outcome): Outcome {
+    if (outcome.kind === "awaits-keys") guard.listen(element);
+    return outcome;
   }
 
   return {
@@ -31,11 +37,12 @@ function createAgent(): PageAgent {
     maskSecrets,
     masksDrawn,
     check,
-    click: (ref, mark) => actOn(ref, (element, target) => ({ kind: click(element, mark), target })),
-    type: (ref, text, mark) => actOn(ref, (element, target) => ({ ...type(element, text, mark), target })),
-    changedText: (ref, typed) =>
-      actOn(ref, (element, target) => ({ kind: "compared", changed: changedText(element, typed), target })),
-    submit: (ref) => actOn(ref, (element, target) => ({ ...submit(element), target })),
+    click: (ref, mark) => actOn(ref, (element, target) => ({ ...click(element, mark), target })),
+    type: (ref, text, mark) =>
+      actOn(ref, (element, target) => guarded(element, { ...type(element, text, mark), target })),
+    endTyping: (ref, text) =>
+      actOn(ref, (element, target) => ({ kind: "ended", changed: endTyping(element, text), target })),
+    submit: (ref) => actOn(ref, (element, target) => guarded(element, { ...submit(element), target })),
     point: (ref, mark) => actOn(ref, (element, target) => ({ ...point(element, mark), target })),
     select: (ref, values, mark) => actOn(ref, (element, target) => ({ ...select(element, values, mark), target })),
     fileInput: (ref, files, nonce, mark) =>

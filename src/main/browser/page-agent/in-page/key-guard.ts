@@ -1,4 +1,5 @@
-// Keeps the agent's key presses from secret fields, also when the page moves the focus while they arrive.
+// Keeps the agent's key presses from secret fields, and its texts from all but the field that they are for, also when the
+// page moves the focus while they arrive.
 import type { ElementTarget, PageAgent } from "../methods";
 import { focused, isEditable, isSecret, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
@@ -38,11 +39,36 @@ export class KeyGuard {
     const target = focusedTarget();
     if (target && takesSecret(element)) return { kind: "secret", target };
     if (target && element?.matches(FRAMES)) return { kind: "frame", target };
+    this.listen();
+    return { kind: "ready", target };
+  }
+
+  /** With `only`, nothing else gets the keys. */
+  listen(only?: Element): void {
     this.end();
     this.listening = new AbortController();
-    for (const type of GUARDED)
-      addEventListener(type, (event) => this.stop(event), { capture: true, signal: this.listening.signal });
-    return { kind: "ready", target };
+    const options = { capture: true, signal: this.listening.signal };
+    let lastKey = "";
+    const stop = (event: Event) => {
+      if (event instanceof KeyboardEvent) lastKey = event.key;
+      const path = event.composedPath();
+      const secret = takesSecret(path[0]);
+      if (!secret && (!only || path.includes(only))) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      // A key may well come up elsewhere than it went down.
+      this.blocked ||= secret || event.type !== "keyup";
+    };
+    for (const type of GUARDED) addEventListener(type, stop, options);
+    const leave = () => {
+      const frame = focused();
+      // Tab goes there as the user's does, and the next key is refused.
+      if (lastKey === "Tab" || !(frame instanceof HTMLElement && frame.matches(FRAMES))) return;
+      // At this moment the focus is still on its way.
+      queueMicrotask(() => frame.blur());
+      this.blocked = true;
+    };
+    addEventListener("blur", leave, options);
   }
 
   end(): { blocked: boolean } {
@@ -50,12 +76,5 @@ export class KeyGuard {
     this.listening?.abort();
     this.blocked = false;
     return { blocked };
-  }
-
-  private stop(event: Event): void {
-    if (!takesSecret(event.composedPath()[0])) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    this.blocked = true;
   }
 }

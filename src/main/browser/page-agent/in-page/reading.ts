@@ -1,6 +1,7 @@
 // The page as lines of text, in which everything that can be acted on carries a reference.
 import { elementText, type PageAgent, type PageCondition, type PageRead } from "../methods";
 import {
+  ACTIONABLE,
   type Control,
   clean,
   drawnChildren,
@@ -15,15 +16,6 @@ import {
 } from "./elements";
 
 const SKIPPED = new Set(["script", "style", "noscript", "template", "head", "iframe", "svg", "canvas"]);
-const ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "menuitem", "option", "textbox"];
-const ACTIONABLE = [
-  'a[href], button, input:not([type="hidden" i]), select, textarea, summary',
-  '[contenteditable=""], [contenteditable="true"]',
-  ...ROLES.map((role) => `[role="${role}"]`),
-  // Some libraries give the role to the box around the field.
-  '[role="combobox"]:not(:has(input))',
-].join(", ");
-
 /** Fills `references` with every element that can be acted on, also those past the limit. */
 export function readPage(references: Map<string, Element>, limit: number): PageRead {
   const lines = namingMany(() => pageLines(references));
