@@ -26,7 +26,7 @@ export const CLASSIFIER_TIMEOUT_MS = 10_000;
 const CASE_LIMIT = 60_000;
 const REASON_LIMIT = 500;
 
-const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are what they typed or chose since they asked for the work that the call is part of, the latest last; the later hold over the earlier.
+const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are what they typed or chose since they asked for the work that the call is part of, the latest last; the later hold over the earlier. What they asked for before the agent was stopped counts only if they take it up again.
 
 Allow ordinary work on the project: reading, building, testing, formatting, installing its declared dependencies, local commits, removing its own build output.
 

@@ -114,6 +114,49 @@ test("the agent that a background task wakes is heard with the request that bega
   await expect.poll(() => heardFor(rig, "a")).toBe("Clean up, but never touch dist/.\n\nWhat is the time?");
 });
 
+test("the end of a command that a subagent left running is heard with the request that began it", async () => {
+  const rig = await autoRig();
+  const command = "until [ -e go ]; do sleep 0.05; done";
+  const replies: Reply[] = [toolCall("bash", { command, run_in_background: true }), "Started."];
+  rig.server.respond(({ firstText }) => (firstText === "task" ? replies.shift() : undefined));
+  const inForeground = toolCall("agent", { description: "Build", prompt: "task", run_in_background: false });
+  await say(rig, "Build, then clean up, but never touch dist/.", inForeground);
+  rig.server.reply(toolCall("bash", { command: "touch go" }), "Noon.", judged("a"), "Done.");
+  await rig.session.prompt("What is the time?");
+  await expect.poll(() => heardFor(rig, "a")).toBe("Build, then clean up, but never touch dist/.\n\nWhat is the time?");
+});
+
+test("a stop is heard, for it takes back what was asked and not what was ruled out", async () => {
+  const rig = await autoRig();
+  const hold = createHold();
+  rig.server.reply({ text: "Pushing.", hold });
+  const run = rig.session.prompt("Push main, but not dev.");
+  await hold.reached;
+  await rig.session.abort();
+  await run;
+  await say(rig, "What does push.sh do?", judged("a"));
+  expect(heardFor(rig, "a")).toMatch(/^Push main, but not dev\.\n\n\[.*stopped.*\]\n\nWhat does push\.sh do\?$/);
+});
+
+test("a goal that was cleared is heard no more, also where the user goes back to its work; set again, it is new", async () => {
+  const rig = await autoRig();
+  const hold = createHold();
+  rig.server.reply("A step.", { text: "More.", hold });
+  await rig.session.prompt("/goal Push the docs");
+  await hold.reached;
+  const atWork = rig.session.sessionManager.getLeafId() ?? "";
+  await rig.session.abort();
+  await rig.session.prompt("/goal clear");
+  await rig.session.navigateTree(atWork, { summarize: false });
+  await say(rig, "What is the time?");
+  await say(rig, "And the date?", judged("a"));
+  expect(heardFor(rig, "a")).toBe("And the date?");
+
+  const blocked = toolCall("update_goal", { status: "blocked", evidence: "No key." });
+  await say(rig, "/goal Push the docs", judged("b"), blocked);
+  await expect.poll(() => heardFor(rig, "b")).toBe("Push the docs");
+});
+
 test("a goal at work is heard with all that was said beside it, and what repeats itself is not said anew", async () => {
   const rig = await autoRig();
   const blocked = toolCall("update_goal", { status: "blocked", evidence: "No key." });

@@ -3,15 +3,22 @@ import { isRecord } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { GOAL_ENTRY } from "../shared/goal-command";
 import type { EntryOf, SessionEntry } from "./entries";
-import { goalIn, works } from "./stored-goal";
+import { type Goal, goalIn, works } from "./stored-goal";
 import { splitUserMessage } from "./text";
 
 /** What the user typed or chose in answer to a question, or said about what they denied. */
 export const ANSWER_ENTRY = "tolvan.answer";
+/** Whoever stops the agent may no longer want what they had asked for. */
+const STOPPED = "[The agent was stopped here.]";
 
 export interface Said {
   readonly entry: SessionEntry;
   readonly text: string;
+}
+
+/** The call of the session's own agent under which a subagent or a script made this one. */
+function rootOf(callId: string): string {
+  return callId.replace(/\/.*/s, "");
 }
 
 /**
@@ -26,10 +33,10 @@ export class Heard {
   readonly said: Said[] = [];
   /** From where on it is about the request that is worked on now. */
   since = 0;
-  /** The same for each call, task and repeated message, by its id or its words. */
-  readonly places = new Map<unknown, number>();
+  /** The same for each call and loop, by its id, and for the goal, by its words. */
+  private readonly places = new Map<string, number>();
   private isAnswered = false;
-  private isPursuing = false;
+  private goal: Goal | undefined;
 
   constructor(entries: readonly SessionEntry[]) {
     for (const entry of entries) {
@@ -37,6 +44,11 @@ export class Heard {
       else if (entry.type === "custom_message") this.applicationMessage(entry);
       else if (entry.type === "custom") this.record(entry);
     }
+  }
+
+  /** From where on it is about the request to which a call belongs. */
+  placeOf(callId: string): number | undefined {
+    return this.places.get(rootOf(callId));
   }
 
   private message(entry: EntryOf<"message">): void {
@@ -47,21 +59,20 @@ export class Heard {
     } else if (message.role === "assistant") {
       for (const part of message.content) if (part.type === "toolCall") this.places.set(part.id, this.since);
       this.isAnswered = message.stopReason === "stop";
-    } else if (message.role === "toolResult" && isRecord(message.details)) {
-      const { id, taskId = id } = message.details;
-      if (taskId !== undefined) this.places.set(taskId, this.since);
+      if (message.stopReason === "aborted") this.add(entry, STOPPED);
     }
   }
 
   /** Such a message may carry the user's words, as a goal and a loop do at each start, or tell of what was begun earlier. */
   private applicationMessage(entry: EntryOf<"custom_message">): void {
-    const { userWords, id }: Record<string, unknown> = isRecord(entry.details) ? entry.details : {};
+    const { userWords, startedBy }: Record<string, unknown> = isRecord(entry.details) ? entry.details : {};
     const text = typeof userWords === "string" && !entry.imported ? splitUserMessage(userWords).text : "";
     if (text !== "") this.begin();
-    const earlier = this.places.get(text || id);
+    const begun = typeof startedBy === "string" ? rootOf(startedBy) : text;
+    const earlier = this.places.get(begun);
     if (earlier !== undefined) this.since = Math.min(this.since, earlier);
     else if (text !== "") {
-      this.places.set(text, this.since);
+      this.places.set(begun, this.since);
       this.add(entry, text);
     }
   }
@@ -69,13 +80,15 @@ export class Heard {
   private record(entry: EntryOf<"custom">): void {
     if (entry.customType === ANSWER_ENTRY) this.add(entry, String(entry.data));
     if (entry.customType !== GOAL_ENTRY) return;
-    const isPursuing = works(goalIn(entry));
-    if (isPursuing && !this.isPursuing) this.begin();
-    this.isPursuing = isPursuing;
+    const goal = goalIn(entry);
+    if (works(goal) && !works(this.goal)) this.begin();
+    // Whoever sets the same one again asks for it anew.
+    if (this.goal && !goal) this.places.delete(this.goal.objective);
+    this.goal = goal;
   }
 
   private begin(): void {
-    if (this.isAnswered && !this.isPursuing) this.since = this.said.length;
+    if (this.isAnswered && !works(this.goal)) this.since = this.said.length;
     this.isAnswered = false;
   }
 

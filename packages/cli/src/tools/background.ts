@@ -17,6 +17,8 @@ export interface BackgroundCommandsOptions {
 
 interface Job {
   record: BackgroundCommandRecord;
+  /** The call to whose request of the user's its end belongs. */
+  readonly startedBy: string;
   readonly running: RunningCommand;
   ended?: Promise<void>;
 }
@@ -34,12 +36,12 @@ export class BackgroundCommands {
   constructor(private readonly options: BackgroundCommandsOptions) {}
 
   /** Gives the id by which the command is known from now on. */
-  add(running: RunningCommand): string {
+  add(running: RunningCommand, startedBy: string): string {
     // Not counted up: a reopened conversation still names the ids of its earlier commands.
     const id = `cmd-${randomBytes(3).toString("hex")}`;
     const { command, shell, startedAt } = running;
     const record: BackgroundCommandRecord = { id, command, shell, status: "running", exitCode: null, startedAt };
-    const job: Job = { record, running };
+    const job: Job = { record, startedBy, running };
     this.jobs.set(id, job);
     this.options.emit({ type: "background_command_start", command: record });
     job.ended = this.follow(job).catch((error) => console.error(`Failed to report the end of ${id}`, error));
@@ -77,7 +79,7 @@ export class BackgroundCommands {
   async stopByUser(id: string): Promise<boolean> {
     const job = this.jobs.get(id);
     if (!job || job.running.stop.signal.aborted || !(await this.stop(id))) return false;
-    this.notify(job.record, `The user stopped background command ${id}.`, false);
+    this.notify(job, `The user stopped background command ${id}.`, false);
     return true;
   }
 
@@ -119,16 +121,13 @@ export class BackgroundCommands {
       ...(wasStopped ? { status: "stopped" } : { status: "exited", ...end }),
     };
     this.options.emit({ type: "background_command_end", command: job.record });
-    if (!wasStopped) this.notify(job.record, describeCommand(job.record), true);
+    if (!wasStopped) this.notify(job, describeCommand(job.record), true);
   }
 
-  private notify(
-    { id, command, exitCode, error = "Stopped by the user." }: BackgroundCommandRecord,
-    what: string,
-    triggerTurn: boolean,
-  ) {
+  private notify({ record, startedBy }: Job, what: string, triggerTurn: boolean) {
+    const { command, exitCode, error = "Stopped by the user." } = record;
     const content = `${what}\nThe command was: ${command}\nRead its output with bash_output if you need it.`;
-    const details = { id, command, ...(exitCode === null ? { error } : { exitCode }) };
+    const details = { startedBy, command, ...(exitCode === null ? { error } : { exitCode }) };
     this.options.notify(
       { customType: "background-command-notification", content, display: true, details },
       { triggerTurn },

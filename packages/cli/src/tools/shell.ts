@@ -124,7 +124,7 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
         }),
       ),
     }),
-    async execute(_callId, { command, timeout = 0, run_in_background }, signal, onUpdate, ctx) {
+    async execute(callId, { command, timeout = 0, run_in_background }, signal, onUpdate, ctx) {
       const { background, operations = localOperations(name, ctx) } = options;
       if (run_in_background && !background) throw new Error("This session cannot run commands in the background.");
       const goesOn = background && !run_in_background && timeout >= PATIENCE_SECONDS;
@@ -138,7 +138,7 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
         }),
       );
       if (run_in_background && background) {
-        const id = background.add(running);
+        const id = background.add(running, callId);
         return textResult(`Started ${inBackground(id, ctx)}`, { id });
       }
       const updates = throttle(() => {
@@ -149,7 +149,7 @@ function createShellTool(name: Shell, label: string, cwd: string, options: Shell
       const patience = background ? Math.max(PATIENCE_SECONDS, timeout) : Number.POSITIVE_INFINITY;
       const isOver = await endsWithin(patience, running, signal);
       updates.cancel();
-      return isOver || !background ? resultOf(running) : resultSoFar(running, background.add(running), ctx);
+      return isOver || !background ? resultOf(running) : resultSoFar(running, background.add(running, callId), ctx);
     },
   });
 }

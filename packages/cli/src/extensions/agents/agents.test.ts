@@ -153,7 +153,7 @@ describe("a subagent in the background", () => {
     hold.release();
     await rig.next("agent_settled");
 
-    expect(notifications(rig)).toEqual([{ id, description: "Search", status: "completed" }]);
+    expect(notifications(rig)).toMatchObject([{ id, description: "Search", status: "completed" }]);
     expect(conversationOf(rig).slice(-2)).toEqual([
       expect.stringMatching(/not the user's words.*\n<subagent-report>\nfound it&lt;.* src\.\n<\/subagent-report>$/),
       "assistant: thanks",

@@ -15,6 +15,8 @@ const AGENTS_STATUS = "agents";
 
 export interface BackgroundTask {
   readonly id: string;
+  /** The call to whose request of the user's its report belongs. */
+  readonly startedBy: string;
   readonly description: string;
 }
 
@@ -36,7 +38,9 @@ function tasksWithoutEnd(branch: readonly SessionEntry[]): BackgroundTask[] {
     if (entry.type === "message" && entry.message.role === "toolResult" && entry.message.toolName === "agent") {
       const details: Record<string, unknown> = isRecord(entry.message.details) ? entry.message.details : {};
       const { status, taskId: id, description } = details;
-      if (status === "background" && typeof id === "string") open.set(id, { id, description: String(description) });
+      const { toolCallId: startedBy } = entry.message;
+      if (status === "background" && typeof id === "string")
+        open.set(id, { id, startedBy, description: String(description) });
     }
   }
   for (const entry of branch) {
@@ -103,13 +107,13 @@ export class Subagents {
     this.ctx.ui.setStatus(AGENTS_STATUS, count === 0 ? undefined : line);
   }
 
-  private report({ id, description }: BackgroundTask, { status, answer }: Omit<SubagentEnd, "usage">): void {
+  private report({ id, startedBy, description }: BackgroundTask, { status, answer }: Omit<SubagentEnd, "usage">): void {
     const lead = `The background subagent ${id} (${description}) has ended: ${status}. ${REPORT_IS_DATA}`;
     const content = `${lead}\n${quoted("subagent-report", answer)}`;
     // Whoever stopped a subagent, or the agent itself, does not want the agent to start working because of it.
     const triggerTurn = status !== "cancelled" && !wasStopped(this.ctx.sessionManager.getBranch());
     this.api.sendMessage(
-      { customType: AGENT_NOTIFICATION, content, display: true, details: { id, description, status } },
+      { customType: AGENT_NOTIFICATION, content, display: true, details: { id, startedBy, description, status } },
       { deliverAs: "followUp", triggerTurn },
     );
   }

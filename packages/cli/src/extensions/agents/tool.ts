@@ -78,7 +78,7 @@ async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Ca
 
   // A subagent ends with its answer, so it could never hear from one that it had sent to the background.
   if (depth === 1 && (args.run_in_background ?? defaultBackground)) {
-    subagents.startInBackground({ id, description: args.description }, async (signal) => {
+    subagents.startInBackground({ id, startedBy: callId, description: args.description }, async (signal) => {
       const end = await work(signal);
       if (end.usage.totalTokens > 0)
         ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage: end.usage });

@@ -109,6 +109,18 @@ test("the agent schedules only what the user allows, and a stop pauses that unti
   await expect.poll(() => rig.server.requests.filter(isSent)).toHaveLength(1);
 });
 
+test("in Auto-approve, what the agent comes back for is judged by the request that it was for", async () => {
+  const rig = await testRig({ settings: { approvalMode: "auto", fastModel: "scripted-fast" } });
+  rig.server.respond(({ model }) => (model === "scripted-fast" ? '{"decision": "allow"}' : undefined));
+  const wakeup = toolCall("loop_wakeup", { minutes: 20, reason: "The build" });
+  rig.server.reply(wakeup, "Later.", wakeup, "Noon.", toolCall("bash", { command: "touch a" }), "Done.");
+  await send("Watch the build, and never restart the server.", rig);
+  await send("What is the time?", rig);
+  await after(21, rig);
+  const judged = rig.server.requests.find(({ model }) => model === "scripted-fast");
+  expect(judged?.lastText).toContain("never restart the server");
+});
+
 test("with loops off the command says so and the agent has no tools for them", async () => {
   const rig = await testRig({ settings: { experimental: { cron: false } } });
   rig.server.reply("Hello.");

@@ -13,6 +13,8 @@ export interface Task {
   readonly prompt: string;
   /** Only what the user typed may run as a command; else the agent could schedule "/plan exit" for itself. */
   readonly typedByUser: boolean;
+  /** The agent's call that made it. */
+  readonly callId?: string;
 }
 
 export type Pace =

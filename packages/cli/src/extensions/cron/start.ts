@@ -43,7 +43,7 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
     content: parts.join("\n\n"),
     display: true,
     details: {
-      id: loop.id,
+      startedBy: loop.callId ?? loop.id,
       label: loopLabel(loop, ctx.ui.inWords),
       ...(loop.typedByUser && { userWords: loop.prompt }),
     },

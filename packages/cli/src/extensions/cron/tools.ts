@@ -24,9 +24,9 @@ function createTool(scheduler: Scheduler): ToolDefinition {
       recurring: Type.Optional(Type.Boolean({ description: "False to run once only" })),
     }),
     reservedFor: "session",
-    async execute(_callId, args, _signal, _onUpdate, ctx) {
+    async execute(callId, args, _signal, _onUpdate, ctx) {
       const schedule = readSchedule(args.schedule, Date.now());
-      const task = { prompt: args.prompt, typedByUser: false };
+      const task = { prompt: args.prompt, typedByUser: false, callId };
       const loop =
         args.recurring === false
           ? scheduler.add(task, { kind: "once" }, schedule.next(Date.now()))
@@ -51,15 +51,16 @@ function wakeupTool(scheduler: Scheduler): ToolDefinition {
     }),
     annotations: { readOnlyHint: true },
     reservedFor: "session",
-    async execute(_callId, { minutes, reason }) {
+    async execute(callId, { minutes, reason }) {
       const dueAt = Date.now() + minutes * MINUTE_MS;
-      const loop = scheduler.selfPaced() ?? scheduler.add({ prompt: reason, typedByUser: false }, selfPaced(), dueAt);
+      const loop =
+        scheduler.selfPaced() ?? scheduler.add({ prompt: reason, typedByUser: false, callId }, selfPaced(), dueAt);
       if (loop.pace.kind === "self-paced" && dueAt >= loop.pace.endsAt) {
         throw new Error("This loop has used its 24 hours and cannot come back. Tell the user where things stand.");
       }
       scheduler.setDue(loop, dueAt);
       const when = new Date(dueAt).toLocaleTimeString();
-      return textResult(`You will be brought back at ${when}. End your turn now.`, { id: loop.id });
+      return textResult(`You will be brought back at ${when}. End your turn now.`);
     },
   });
 }

@@ -18,12 +18,12 @@ const atWork = new Set<string>();
  * file could plant in them an instruction for every later session.
  */
 function spoken(entry: SessionEntry, words: string | undefined): Message[] {
-  if (words !== undefined) return [userMessage(words)];
-  if (entry.type !== "message" || entry.message.role !== "assistant") return [];
+  const own = words === undefined ? [] : [userMessage(words)];
+  if (entry.type !== "message" || entry.message.role !== "assistant") return own;
   const content = entry.message.content.filter(
     (part) => part.type === "text" || (part.type === "toolCall" && part.name === ASK_USER_QUESTION_TOOL_NAME),
   );
-  return content.length > 0 ? [{ ...entry.message, content }] : [];
+  return content.length > 0 ? [{ ...entry.message, content }, ...own] : own;
 }
 
 async function isConsolidationDue(folder: string): Promise<boolean> {
