@@ -51,6 +51,10 @@ function isMissing({ programs }) {
   return !programs.some((program) => folders.some((folder) => existsSync(join(folder, program))));
 }
 
+function isUbuntu() {
+  return existsSync("/etc/os-release") && /^ID=ubuntu$/m.test(readFileSync("/etc/os-release", "utf8"));
+}
+
 /** @param {boolean} forTests */
 function installPrograms(forTests) {
   const debian = existsSync("/etc/debian_version");
@@ -61,6 +65,9 @@ function installPrograms(forTests) {
     ...(forTests && mayInstall ? TEST_PROGRAMS : []),
   ].filter(isMissing);
   if (missing.length === 0) return;
+  // Its Chromium is no Debian package, and a snap cannot be installed in a container.
+  if (missing.includes(BROWSER) && isUbuntu())
+    fail(`Tolvan needs ${BROWSER.what}: install Google Chrome, or run "sudo snap install chromium", and try again.`);
 
   // Elsewhere only the programs themselves go by the same names, and one unknown name has "dnf" install nothing.
   const packages = missing.flatMap((need) => (debian ? need.debian : need.debian.slice(0, 1)));

@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, readFileSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { isProgram } from "@tolvan-ai/base";
 import { allowErrors } from "@tolvan-ai/base/testing";
@@ -15,6 +15,11 @@ import { installed, processesWith } from "./testing/system";
 import { settlesWithin } from "./time-limit";
 
 const linux = process.platform === "linux";
+
+function browser(): string | undefined {
+  const setting = { name: "", title: "", appId: "", environment: process.env, command: [] };
+  return process.env["TOLVAN_BROWSER"] || currentPlatform(setting).browsers().find(isProgram);
+}
 
 describe("the engine", () => {
   test.runIf(linux && installed("ss"))(
@@ -41,13 +46,11 @@ describe("the engine", () => {
   );
 
   test.runIf(linux)("leaves to the user's own browser what the system takes it for that for", async () => {
-    const setting = { name: "", title: "", appId: "", environment: process.env, command: [] };
-    const program = process.env["TOLVAN_BROWSER"] || currentPlatform(setting).browsers().find(isProgram);
-    const script = `#!/bin/sh\n[ $# -gt 1 ] && exec "${program}" "$@"\necho "$1" >> "$0.visits"`;
+    const script = `#!/bin/sh\n[ $# -gt 1 ] && exec "${browser()}" "$@"\necho "$1" >> "$0.visits"`;
     const { folder } = sampleApp({ browser: script, "browser.visits": "" });
-    const browser = join(folder, "browser");
-    chmodSync(browser, 0o700);
-    const app = sampleApp({}, { environment: { TOLVAN_BROWSER: browser } });
+    const standIn = join(folder, "browser");
+    chmodSync(standIn, 0o700);
+    const app = sampleApp({}, { environment: { TOLVAN_BROWSER: standIn } });
     const activated = vi.fn();
     app.shell.on("activated", activated);
 
@@ -60,7 +63,7 @@ describe("the engine", () => {
     const engine = app.shell.browsing.viewOf(view).page.tab?.engine;
     for (const url of [`${site}/linked`, "chrome://newtab/"])
       await engine?.browser.send("Target.createTarget", { url });
-    await expect.poll(() => readFileSync(`${browser}.visits`, "utf8")).toBe(`${site}/linked\n`);
+    await expect.poll(() => readFileSync(`${standIn}.visits`, "utf8")).toBe(`${site}/linked\n`);
     await expect.poll(() => activated).toHaveBeenCalledOnce();
   });
 
@@ -99,6 +102,23 @@ describe("the engine", () => {
     [{ TOLVAN_BROWSER: "/bin/false" }, /ended while it started.*sample\/engine/],
   ])("that cannot start says why: %j", async (environment, sentence) => {
     await expect(sampleApp({}, { environment }).shell.ready()).rejects.toThrow(sentence);
+  });
+
+  test.runIf(linux)("keeps a snap's files where it may touch them, also behind Ubuntu's script", async () => {
+    const { folder: home } = sampleApp({
+      "snap/bin/chromium": `#!/bin/sh
+for value; do case "$value" in *="$HOME"/.*) exit 1;; esac; done
+exec "${browser()}" "$@"`,
+      chromium: `#!/bin/sh\nexec "$HOME/snap/bin/chromium" "$@"`,
+    });
+    for (const name of ["snap/bin/chromium", "chromium"]) chmodSync(join(home, name), 0o700);
+    const environment = { HOME: home, TOLVAN_BROWSER: join(home, "chromium") };
+    const app = sampleApp({}, { environment });
+    const { site } = await sampleSite({ "/": "<p>Here" });
+    const { tab } = await showSite(app, site);
+    await tab.see({ text: "Here" });
+    expect(readdirSync(join(home, "snap/chromium/common"))).toHaveLength(2);
+    expect(existsSync(app.shell.dataFolder)).toBe(false);
   });
 
   test.runIf(linux)("closes its windows when it dies and starts again at need, but not for ever", async () => {

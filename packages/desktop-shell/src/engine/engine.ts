@@ -181,7 +181,7 @@ export class Engine {
     const program = this.child.spawnfile;
     if (this.spawnFailure) return `The browser ${program} cannot be started: ${this.spawnFailure.message}`;
     if (error instanceof GoneError)
-      return `The browser ${program} ended while it started; it must be allowed to use the folder ${this.options.profile}.`;
+      return `The browser ${program} ended while it started. It may not be allowed to use the folder ${this.options.profile}: install Google Chrome, or name another browser in TOLVAN_BROWSER.`;
     if (/wasn't found/.test(errorMessage(error)))
       return `The browser ${program} is too old: install a current Chromium, Chrome or Edge.`;
     return `The browser ${program} cannot be used: ${errorMessage(error)}`;

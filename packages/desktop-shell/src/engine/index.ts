@@ -7,6 +7,7 @@ import { chooseProfile } from "./profile";
 export { describeException, type Session } from "./connection";
 export { AUTO_ATTACH, BLANK, type Engine, type EngineOptions, type OpenedWindow } from "./engine";
 export { HELPER_FILES, type Helper } from "./helper";
+export { browserFolder } from "./launch";
 export type {
   ExecutionContext,
   FrameTree,

@@ -1,9 +1,11 @@
 // Finds the browser, prepares its profile and starts its process.
 
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
-import { isProgram, type Program, startIndependentProgram, startProgram } from "@tolvan-ai/base";
+import { isProgram, type Program, readTextFileSync, startIndependentProgram, startProgram } from "@tolvan-ai/base";
 import { logAs } from "../failures";
+import { lockName } from "../lock";
 import { removeBrowserLock } from "./profile";
 
 export interface LaunchOptions {
@@ -87,6 +89,8 @@ const OPENERS = ["xdg-email", "xdg-open"];
 
 const BLOCK = 2;
 
+const LONGEST_SCRIPT = 16_384;
+
 const PREFERENCES = {
   browser: { enable_spellchecking: false },
   spellcheck: { dictionaries: [], use_spelling_service: false },
@@ -153,8 +157,32 @@ function withoutDesktop({ environment, profile }: LaunchOptions): NodeJS.Process
   return { ...undisplayed, PATH: `${idle}:${environment["PATH"] ?? "/usr/bin:/bin"}` };
 }
 
-function findBrowser({ programs, environment, title }: LaunchOptions): string {
-  const program = environment["TOLVAN_BROWSER"] || programs.find(isProgram);
+type Choice = Pick<LaunchOptions, "programs" | "environment">;
+
+function browserIn({ programs, environment }: Choice): string | undefined {
+  return environment["TOLVAN_BROWSER"] || programs.find(isProgram);
+}
+
+/** The snap package that a program starts: by its own command, or as the small script that Ubuntu has for Chromium. */
+function snapOf(program: string): string | undefined {
+  const command = /\/snap\/bin\/([\w-]+)/;
+  try {
+    return (command.exec(program) ?? command.exec(readTextFileSync(program, LONGEST_SCRIPT)))?.[1];
+  } catch {
+    return undefined;
+  }
+}
+
+/** Where the browser may keep what it would keep in the folder: a snap may touch no hidden folder of the home. */
+export function browserFolder(folder: string, app: string, choice: Choice): string {
+  const snap = snapOf(browserIn(choice) ?? "");
+  if (!snap) return folder;
+  return join(choice.environment["HOME"] ?? homedir(), "snap", snap, "common", lockName(app, folder));
+}
+
+function findBrowser(options: LaunchOptions): string {
+  const program = browserIn(options);
+  const { title } = options;
   if (!program) throw new Error(`${title} needs a browser to draw its windows: install Chromium, Chrome or Edge.`);
   return program;
 }
