@@ -38,8 +38,9 @@ const TEST_PROGRAMS = [
 /** @param {{ forTests?: boolean }} [options] */
 export function setUp({ forTests = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
-  if (major < 20 || (major === 20 && minor < 19))
-    fail(`Tolvan needs Node.js 20.19 or later; this is ${process.version}.`);
+  // Also "engines" in package.json. The build tools use what no version 21 and only later ones of 22 have.
+  const isTooOld = major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12);
+  if (isTooOld) fail(`Tolvan needs Node.js 20 (from 20.19 on), or 22.12 or later; this is ${process.version}.`);
   if (process.platform === "linux") installPrograms(forTests);
   installPackages(forTests);
   if (forTests) unpackSshd();

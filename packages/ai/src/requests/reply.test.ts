@@ -362,7 +362,8 @@ test.each([
   expect(textOf(await stream.result())).toBe("one two");
 });
 
-const endless = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`.repeat(1000);
+/** Large enough to fill the buffers of every version of Node.js, which else tell of no "drain". */
+const endless = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`.repeat(5000);
 
 test.each([
   ["an event", "x".repeat(1_000_000)],
