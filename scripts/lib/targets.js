@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { ROOT } from "./project.js";
 
 /**
@@ -13,6 +14,7 @@ import { ROOT } from "./project.js";
  */
 
 const STAMP = ".built-from";
+const LONGEST_SCAN_MS = 10_000;
 const ALWAYS = ["package.json", "package-lock.json", "scripts/lib"];
 
 /**
@@ -114,6 +116,22 @@ export function isFresh({ out, sources }, wanted = fingerprint(sources)) {
   return existsSync(stamp) && readFileSync(stamp, "utf8") === wanted;
 }
 
+/**
+ * Windows moves no folder while a program has a file in it open, as a virus scanner has each new one for a while.
+ * @param {string} from
+ * @param {string} to
+ */
+export async function move(from, to, platform = process.platform) {
+  for (const end = Date.now() + LONGEST_SCAN_MS; ; await sleep(100)) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const isInUse = error instanceof Error && /^(EPERM|EACCES|EBUSY)\b/.test(error.message);
+      if (platform !== "win32" || !isInUse || Date.now() > end) throw error;
+    }
+  }
+}
+
 /** @param {Target} target */
 export async function ensureBuilt({ name, out, sources, build }) {
   const dir = join(ROOT, out);
@@ -130,13 +148,13 @@ export async function ensureBuilt({ name, out, sources, build }) {
     mkdirSync(join(dir, ".."), { recursive: true });
     if (isFresh({ out, sources }, wanted)) return;
     // Moved away whole: another build may put its own there while this one is deleted.
-    if (existsSync(dir)) renameSync(dir, replaced);
-    renameSync(aside, dir);
+    if (existsSync(dir)) await move(dir, replaced);
+    await move(aside, dir);
   } catch (error) {
     // Otherwise another build of the same sources was quicker.
     if (!isFresh({ out, sources }, wanted)) throw error;
   } finally {
-    for (const folder of [aside, replaced]) rmSync(folder, { recursive: true, force: true });
+    for (const folder of [aside, replaced]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
