@@ -67,10 +67,11 @@ test("the folders of earlier sessions are offered, and a failure keeps the step 
   await page.click({ text: "Create a workspace", within: STEPS });
   await page.see({ text: "git · main" });
 
-  vi.spyOn(app.shell.dialogs, "pickFolder").mockResolvedValue(`${app.home}/gone`);
-  allowRefusal("workspace.create", "gone");
+  // Longer than a name may be.
+  vi.spyOn(app.shell.dialogs, "pickFolder").mockResolvedValue(`${app.home}/gone${" far away".repeat(9)}`);
+  allowRefusal("workspace.create", "does not exist");
   await pressButton(page, "Choose another folder…");
-  await page.see({ text: "gone" });
+  await page.see({ text: /^gone far/ });
   await app.screenshots("setup-workspace");
   await pressButton(page, "Continue");
   await page.see({ text: /^workspace.create failed/ });

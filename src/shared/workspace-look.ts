@@ -1,4 +1,8 @@
 // How a workspace is shown: its name, icon and colour.
+import { startOf } from "@tolvan-ai/base/portable";
+import { lastSegment } from "./last-segment";
+
+export const WORKSPACE_NAME_LIMIT = 80;
 
 export interface WorkspaceLook {
   readonly name: string;
@@ -10,6 +14,11 @@ export const WORKSPACE_COLORS = ["#7C3AED", "#0E7490", "#BE185D", "#15803D", "#A
 
 /** Offered as an icon besides the first letter of the name. */
 export const WORKSPACE_SYMBOLS = ["▤", "⎇", "✦", "◎"] as const;
+
+/** The name of a workspace for which none was chosen yet. */
+export function nameOfFolder(folder: string): string {
+  return startOf(lastSegment(folder), WORKSPACE_NAME_LIMIT);
+}
 
 /** The icon of a workspace for which none was chosen: the name's first character, never half of one. */
 export function initialOf(name: string): string {

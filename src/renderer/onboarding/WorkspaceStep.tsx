@@ -1,7 +1,7 @@
 // The setup's step that picks the first folder to work in.
 import { useEffect, useId, useState } from "react";
-import { lastSegment } from "../../shared/last-segment";
 import { type FolderChoice, workspaceLook } from "../../shared/onboarding";
+import { nameOfFolder, WORKSPACE_NAME_LIMIT } from "../../shared/workspace-look";
 import { useT } from "../i18n";
 import { isEnter } from "../keys";
 import { WorkspaceIcon } from "../projects/WorkspaceIcon";
@@ -28,7 +28,7 @@ export function WorkspaceStep({ workspaceId }: { workspaceId: string | null }) {
   async function pickFolder(): Promise<void> {
     const folder = await request("workspace.pickFolder", {});
     if (folder === null) return;
-    const choice = { folder, name: lastSegment(folder), workspaceId: null, branch: null };
+    const choice = { folder, name: nameOfFolder(folder), workspaceId: null, branch: null };
     setPicked([...picked.filter((earlier) => earlier.folder !== folder), choice]);
     select(choice);
   }
@@ -50,7 +50,7 @@ export function WorkspaceStep({ workspaceId }: { workspaceId: string | null }) {
           <Beside>
             <WorkspaceIcon workspace={workspaceLook(name)} />
             <Input
-              maxLength={80}
+              maxLength={WORKSPACE_NAME_LIMIT}
               value={name}
               onValue={(typed) => setSelection({ choice: selected, name: typed })}
               onKeyDown={(event) => isEnter(event) && ready && pass(create)}

@@ -1,6 +1,12 @@
+import { startOf } from "@tolvan-ai/base/portable";
 import { useState } from "react";
-import { lastSegment } from "../../shared/last-segment";
-import { initialOf, WORKSPACE_COLORS, WORKSPACE_SYMBOLS } from "../../shared/workspace-look";
+import {
+  initialOf,
+  nameOfFolder,
+  WORKSPACE_COLORS,
+  WORKSPACE_NAME_LIMIT,
+  WORKSPACE_SYMBOLS,
+} from "../../shared/workspace-look";
 import type { WorkspaceView } from "../../shared/workspaces";
 import { useActions } from "../actions";
 import { useT } from "../i18n";
@@ -8,8 +14,6 @@ import { request } from "../request";
 import { type RemotePick, remoteLabel, useRemoteMachine } from "../servers/remote-place";
 import { Beside, Button, Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction } from "../ui";
 import "./WorkspaceDialog.css";
-
-const NAME_LIMIT = 80;
 
 interface WorkspaceDialogProps {
   readonly folder: string;
@@ -26,9 +30,9 @@ export function WorkspaceDialog({ folder: given, workspace, remote, onClose }: W
   const { run, busy, error } = useAction();
   const [folder, setFolder] = useState(given);
   const proposed = remote
-    ? t("workspace.remoteName", { folder: nameFor(given) || "/", server: remote.name })
-    : nameFor(given);
-  const [name, setName] = useState(workspace?.name ?? proposed.slice(0, NAME_LIMIT));
+    ? t("workspace.remoteName", { folder: nameOfFolder(given) || "/", server: remote.name })
+    : nameOfFolder(given);
+  const [name, setName] = useState(workspace?.name ?? startOf(proposed, WORKSPACE_NAME_LIMIT));
   // Null while the icon follows the name's first letter.
   const [icon, setIcon] = useState(workspace?.icon ?? null);
   const [color, setColor] = useState(workspace?.color ?? WORKSPACE_COLORS[0]);
@@ -42,7 +46,7 @@ export function WorkspaceDialog({ folder: given, workspace, remote, onClose }: W
     const picked = await request("workspace.pickFolder", {});
     if (picked === null) return;
     setFolder(picked);
-    setName(nameFor(picked));
+    setName(nameOfFolder(picked));
   }
 
   function create(): Promise<WorkspaceView> {
@@ -77,7 +81,7 @@ export function WorkspaceDialog({ folder: given, workspace, remote, onClose }: W
         </Beside>
       </Field>
       <Field label={t("workspace.name")}>
-        <Input data-autofocus="select" maxLength={NAME_LIMIT} value={name} onValue={setName} />
+        <Input data-autofocus="select" maxLength={WORKSPACE_NAME_LIMIT} value={name} onValue={setName} />
       </Field>
       <FieldGroup label={t("workspace.icon")}>
         <Beside>
@@ -112,8 +116,4 @@ export function WorkspaceDialog({ folder: given, workspace, remote, onClose }: W
       <ErrorLine text={error} />
     </Dialog>
   );
-}
-
-function nameFor(folder: string): string {
-  return lastSegment(folder).slice(0, NAME_LIMIT);
 }

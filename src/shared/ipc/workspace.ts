@@ -6,9 +6,10 @@ import type { WorkspaceGit } from "../changes";
 import { Id, matching, oneOf, orNull, ProjectFolder, request, text, WorkspaceId, YesNo } from "../schema";
 import type { SlashCommand } from "../session";
 import { DEFAULT_TRUST, TRUST_CHOICES, type TrustOverview, type TrustPrompt } from "../settings";
+import { WORKSPACE_NAME_LIMIT } from "../workspace-look";
 import type { SearchResults, WorkspaceView } from "../workspaces";
 
-const WorkspaceLook = { name: text(1, 80), icon: text(1, 2), color: matching("^#[0-9A-Fa-f]{6}$") };
+const WorkspaceLook = { name: text(1, WORKSPACE_NAME_LIMIT), icon: text(1, 2), color: matching("^#[0-9A-Fa-f]{6}$") };
 const WorkspaceFlagsSchema = Type.Partial(Type.Object({ pinned: YesNo, archived: YesNo }));
 const RemotePathSchema = text(1, 4096, "^/");
 const TrustChoiceSchema = oneOf(TRUST_CHOICES);

@@ -1,10 +1,11 @@
 // The requests of the first-run setup and of the About and Report pages.
 import { mkdir } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { readTextFile, samePath } from "@tolvan-ai/base";
 import { getPackageDir, isOffline, VERSION } from "@tolvan-ai/cli";
 import type { FolderChoice } from "../../../shared/onboarding";
 import { type AboutInfo, parseChangelog } from "../../../shared/support";
+import { nameOfFolder } from "../../../shared/workspace-look";
 import type { RequestHandlers } from "../../frame/requests";
 import { readWorkspaceGit } from "../../git/git";
 import { isDefaultFolder } from "../../projects/workspaces";
@@ -61,7 +62,7 @@ async function folderChoices(services: Services): Promise<FolderChoice[]> {
   const others = (await recentFolders(await sessionsDir(services), RECENT_FOLDERS))
     .filter((folder) => !isDefaultFolder(services.store, folder))
     .filter((folder) => !projects.some((project) => samePath(project.folder, folder)))
-    .map((folder) => ({ folder, name: basename(folder) || folder, workspaceId: null }));
+    .map((folder) => ({ folder, name: nameOfFolder(folder), workspaceId: null }));
   return Promise.all(
     [...projects, ...others].map(async (choice) => ({
       ...choice,
