@@ -335,7 +335,7 @@ export const en = addSentences({
   "recovery.stateNewer":
     "Your list of projects and your preferences are from a newer Tolvan. Update Tolvan to use them; until then, changes to them are not saved.",
   "recovery.pointer":
-    "{file}, which says where your data was moved to, could not be read, so the default folder is in use. Correct or delete that file, then start Tolvan again.",
+    "{file}, which says where your data was moved to, could not be read, so the default folder is in use. {error} Put that right, then start Tolvan again.",
   "recovery.dataFolder":
     "Your data folder {folder} is missing or cannot be written to, so the default folder is in use. What it shows may be older, and what you do now stays there. Make your data folder available and start Tolvan again, or delete {file} to stop using it.",
   "recovery.dataNotCopied":

@@ -329,7 +329,7 @@ export const zhCN: typeof en = {
   "recovery.stateNewer":
     "你的项目列表和偏好设置来自更新版本的 Tolvan。请更新 Tolvan 后再使用；在此之前，对它们的更改不会保存。",
   "recovery.pointer":
-    "无法读取记录数据迁移位置的 {file}，当前使用的是默认文件夹。请修正或删除该文件，然后重新启动 Tolvan。",
+    "无法读取记录数据迁移位置的 {file}，当前使用的是默认文件夹。{error}请解决该问题，然后重新启动 Tolvan。",
   "recovery.dataFolder":
     "数据文件夹 {folder} 不存在或无法写入，当前使用的是默认文件夹：其中显示的内容可能较旧，你现在所做的工作也只会保存在那里。请恢复数据文件夹后重新启动 Tolvan；如不再使用它，请删除 {file}。",
   "recovery.dataNotCopied":

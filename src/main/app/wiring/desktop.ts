@@ -70,6 +70,9 @@ export function wireDesktop(frame: Frame, { host, events }: Sessions, onStopped:
 }
 
 async function confirmQuit({ shell, windows, t }: Frame, question: QuitQuestion): Promise<boolean> {
+  // To whoever pressed Ctrl+C in the terminal in front of it, nothing would seem to happen.
+  if (!shell.focusedWindow())
+    console.log("Tolvan asks in its window whether to quit. To quit at once, press Ctrl+C again.");
   const chosen = await shell.dialogs.message(shell.focusedWindow() ?? windows.main, {
     title: "Tolvan",
     message: t("quit.title"),
