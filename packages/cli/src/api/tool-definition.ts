@@ -49,9 +49,10 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   /**
    * Gives the arguments with each file, address, program and element as the call will really use it: the model's own
    * spelling can read as another one. The user and the classifier see these, and `execute` gets them. A call whose
-   * arguments settle otherwise once it has been approved is judged anew. Only the application is believed.
+   * arguments settle otherwise once it has been approved is judged anew; those that were `shown` are given by then, for
+   * what only ticks on to stay as it was. Only the application is believed.
    */
-  settle?(args: Args, ctx: ToolContext): Settled | Promise<Settled>;
+  settle?(args: Args, ctx: ToolContext, shown?: object): Settled | Promise<Settled>;
   /** What the user is asked to approve for this call. A subject overrides `readOnlyHint`. */
   approvalSubject?(args: Settled, ctx: ToolContext): StatedSubject | undefined | Promise<StatedSubject | undefined>;
   /** Tells where the path of a tool that edits another machine's files lands. Only the application is believed. */

@@ -11,6 +11,7 @@ export {
   type PageCondition,
   type PageRead,
   type Refusal,
+  readsAs,
   referenceText,
 } from "./methods";
 export { isSignInPage, withoutSecrets } from "./secret-field";
