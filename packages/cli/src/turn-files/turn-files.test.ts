@@ -103,6 +103,21 @@ test("a turn is recorded from its first change to its end, and undone whole afte
   expect(new TurnFiles(SessionManager.open(file)).list()).toEqual([{ ...record, undone: true }]);
 });
 
+test("a turn that edited through links is undone in the files behind them, and stays undone on every branch", async () => {
+  const { folder, session, turns, turn, read } = project({ "AGENTS.md": "old" });
+  symlinkSync("AGENTS.md", join(folder, "CLAUDE.md"));
+  symlinkSync("later.md", join(folder, "new.md"));
+  expect(await turn("t1", { "CLAUDE.md": "new", "new.md": "made" })).toMatchObject({
+    files: [{ path: join(folder, "AGENTS.md") }, { path: join(folder, "later.md"), kind: "added" }],
+  });
+  const recorded = session.getLeafId();
+  expect(await turns.undo("t1")).toMatchObject({ kind: "undone" });
+  expect([read("CLAUDE.md"), readdirSync(folder)]).toEqual(["old", ["AGENTS.md", "CLAUDE.md", "new.md"]]);
+
+  session.moveLeaf(recorded);
+  expect(turns.list()).toMatchObject([{ undone: true }]);
+});
+
 test("a run that was killed can be undone, unless others have changed its files since", async () => {
   const { folder, file, session, turns, read } = project({ a: "a0", b: "b0", same: "same" });
   const turnId = session.append({ type: "message", message: { role: "user", content: "Go", timestamp: 1 } }).id;

@@ -1,6 +1,7 @@
 // Keeps what each turn of a session changed on disk, and takes it back.
 
-import { comparablePath, isInside, kindOfPath, TaskQueue, withPathLock } from "@tolvan-ai/base";
+import { lstat } from "node:fs/promises";
+import { comparablePath, isInside, kindOfPath, realPath, TaskQueue, withPathLock } from "@tolvan-ai/base";
 import type { FileVersion, TurnFile, TurnFileRecord, UndoRefusal } from "../api/records";
 import type { SessionManager } from "../session-manager";
 import { countChangedLines } from "../tools";
@@ -65,6 +66,15 @@ function refusal(reason: UndoRefusal, files: readonly { path: string }[] = []): 
   return { kind: "refused", reason, paths: files.map((file) => file.path) };
 }
 
+/** Through a link, such as one from "CLAUDE.md" to "AGENTS.md", it is the file behind it that changes. */
+async function changedThrough(path: string): Promise<string> {
+  const isLink = await lstat(path).then(
+    (facts) => facts.isSymbolicLink(),
+    () => false,
+  );
+  return isLink ? realPath(path) : path;
+}
+
 export class TurnFiles {
   /** The files touched since the last record, as they were before. */
   private readonly touched = new Map<string, TouchedFile>();
@@ -80,8 +90,9 @@ export class TurnFiles {
   }
 
   /** Gives what to call once the file is changed. */
-  async beforeChange(path: string): Promise<() => Promise<void>> {
+  async beforeChange(named: string): Promise<() => Promise<void>> {
     const { turnId } = this;
+    const path = await changedThrough(named);
     const key = comparablePath(path);
     const known = this.touched.get(key);
     const before = known?.before ?? (await readFileState(path));
@@ -194,9 +205,10 @@ export class TurnFiles {
   }
 
   private turns(): Turn[] {
-    const entries = this.session.getBranch().filter((entry) => entry.type === "custom");
-    const undone = new Set(entries.map(readUndoneTurnId));
-    return entries
+    // On the disk it stays undone, whichever branch the conversation goes on from.
+    const undone = new Set(this.session.getEntries().map(readUndoneTurnId));
+    return this.session
+      .getBranch()
       .flatMap((entry) => readTurnRecord(entry) ?? [])
       .map((record) => ({ ...record, undone: undone.has(record.turnId) }));
   }
