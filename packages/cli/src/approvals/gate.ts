@@ -132,6 +132,13 @@ function requireConsent(answer: ApprovalAnswer | undefined): void {
   throw new Error(`The user denied this call.${answer?.feedback ? ` They said: ${answer.feedback}` : ""}`);
 }
 
+/** What an "always" lets run, for the session to go on with when it was closed and opens again. */
+export interface Allowances {
+  readonly roots: readonly string[];
+  /** Each tool with what it was when the user allowed it. */
+  readonly tools: readonly (readonly [name: string, declaration: string])[];
+}
+
 export class ApprovalGate {
   private readonly allowedRoots = new Set<string>();
   /** By name, what each was when the user allowed it. */
@@ -142,9 +149,13 @@ export class ApprovalGate {
 
   constructor(private readonly options: GateOptions) {}
 
-  /** Whether an "always" still lets calls run. */
-  get remembersAny(): boolean {
-    return this.allowedRoots.size + this.allowedTools.size > 0;
+  get allowances(): Allowances {
+    return { roots: [...this.allowedRoots], tools: [...this.allowedTools] };
+  }
+
+  allow({ roots, tools }: Allowances): void {
+    for (const root of roots) this.allowedRoots.add(root);
+    for (const [name, declaration] of tools) this.allowedTools.set(name, declaration);
   }
 
   /** Gives the arguments to run the call with, or throws the sentence for the model when it may not run. */

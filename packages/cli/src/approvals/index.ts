@@ -1,3 +1,3 @@
 export { CLASSIFIER_TIMEOUT_MS } from "./classifier";
-export { ApprovalGate } from "./gate";
+export { type Allowances, ApprovalGate } from "./gate";
 export { type RepositoryHost, repositoryNamesPrograms } from "./repository-programs";

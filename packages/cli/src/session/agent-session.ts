@@ -19,6 +19,7 @@ import type {
   UndoResult,
 } from "../api/records";
 import type { ToolExposure } from "../api/tool-definition";
+import type { Allowances } from "../approvals";
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
@@ -63,10 +64,13 @@ export interface AgentSession {
   readonly extensionRunner: ExtensionRunner;
   readonly cacheWarmingStatus?: CacheWarmingStatus | undefined;
   /**
-   * Whether it does nothing and its file tells all that it knows. What the file lacks are commands that were left
-   * running, the output of those that have ended, messages that wait, and approvals for the session.
+   * Whether it does nothing, and a reopening would lose nothing but the output of commands that have ended. Whatever else
+   * lives in memory alone must be named here.
    */
   readonly isAtRest: boolean;
+  /** In memory alone: whoever closes a session to open it again gives them back to it. */
+  readonly allowances: Allowances;
+  allow(allowances: Allowances): void;
 
   getContextUsage(): ContextUsage | undefined;
   /** Dollars, over all branches. */

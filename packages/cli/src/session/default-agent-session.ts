@@ -14,6 +14,7 @@ import type {
 } from "../api/extension-api";
 import { type CustomMessageInput, textOf } from "../api/messages";
 import type { UndoResult } from "../api/records";
+import type { Allowances } from "../approvals";
 import { contextTokens, type Incoming, sessionMessageOf, usageOf } from "../conversation";
 import { exportHtml } from "../export-html";
 import { ANSWER_ENTRY, type SessionEntry } from "../session-manager";
@@ -141,8 +142,16 @@ export class DefaultAgentSession implements AgentSession {
   }
 
   get isAtRest() {
-    const { background, gate, conversation } = this.core;
-    return this.commandsAtWork === 0 && conversation.isAtRest && !background.holdsAny && !gate.remembersAny;
+    const { background, conversation } = this.core;
+    return this.commandsAtWork === 0 && conversation.isAtRest && !background.runsAny;
+  }
+
+  get allowances() {
+    return this.core.gate.allowances;
+  }
+
+  allow(allowances: Allowances) {
+    this.core.gate.allow(allowances);
   }
 
   get messages() {

@@ -52,8 +52,8 @@ export class BackgroundCommands {
     return [...this.jobs.values()].map((job) => job.record);
   }
 
-  get holdsAny(): boolean {
-    return this.jobs.size > 0 || this.leftBehind.some(({ runs }) => runs());
+  get runsAny(): boolean {
+    return this.list().some(({ status }) => status === "running") || this.leftBehind.some(({ runs }) => runs());
   }
 
   /** The end of all its output, as the command wrote it. */

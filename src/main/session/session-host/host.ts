@@ -1,6 +1,12 @@
 // The registry of open sessions, and what is done to all of them at once.
 import { realPath, samePath, TaskQueues } from "@tolvan-ai/base";
-import { builtInExtensions, type ExtensionDescriptor, initTheme, SessionManager } from "@tolvan-ai/cli";
+import {
+  type AgentSession,
+  builtInExtensions,
+  type ExtensionDescriptor,
+  initTheme,
+  SessionManager,
+} from "@tolvan-ai/cli";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { AGENT_PANES } from "../../../shared/panes";
@@ -20,6 +26,12 @@ interface ApprovalChoice {
   readonly plan: boolean;
 }
 
+/** What a session that was closed unasked goes on with when it opens again. */
+interface LaidAside {
+  readonly panes: OpenPanes;
+  readonly allowances: AgentSession["allowances"];
+}
+
 export class SessionHost {
   private readonly extensions: readonly ExtensionDescriptor[];
   /** In opening order. A session enters once it is bound and leaves before its disposal. */
@@ -28,8 +40,7 @@ export class SessionHost {
   private readonly busyFiles = new TaskQueues();
   /** The sessions that are not bound yet, and have started their servers and hooks all the same. */
   private readonly starting = new Set<Promise<unknown>>();
-  /** Of the sessions that were laid aside. */
-  private readonly panes = new Map<string, OpenPanes>();
+  private readonly laidAside = new Map<string, LaidAside>();
   private disposed = false;
 
   constructor(private readonly options: SessionHostOptions) {
@@ -126,9 +137,9 @@ export class SessionHost {
       .sort((a, b) => a.unseenSince - b.unseenSince);
   }
 
-  /** As `close`, but once it opens again its panel is as it was. */
-  layAside({ id, snapshot: { panel, files } }: HostedSession): Promise<void> {
-    this.panes.set(id, { panel: laidAside(panel), files });
+  /** As `close`, but once it opens again its panel is as it was, and what the user has always allowed stays so. */
+  layAside({ id, agent: { allowances }, snapshot: { panel, files } }: HostedSession): Promise<void> {
+    this.laidAside.set(id, { panes: { panel: laidAside(panel), files }, allowances });
     return this.close(id);
   }
 
@@ -244,7 +255,8 @@ export class SessionHost {
     try {
       const loginShell = await remote?.loginShell().catch(() => "sh");
       const onMoved = (from: string, to: string) => this.moved(from, to);
-      const panes = this.panes.get(runtime.session.sessionId);
+      const { panes, allowances } = this.laidAside.get(runtime.session.sessionId) ?? {};
+      if (allowances) runtime.session.allow(allowances);
       session = new HostedSession({ workspaceId, runtime, options, remote, loginShell, panes, onMoved });
       await session.bind();
       if (this.disposed) throw new Error("Tolvan is quitting.");
@@ -270,7 +282,7 @@ export class SessionHost {
     const { id } = session;
     this.close(id).catch((error: unknown) => console.error(`Session ${id} could not be closed`, error));
     this.sessions.set(id, session);
-    this.panes.delete(id);
+    this.laidAside.delete(id);
   }
 
   private takeOut(id: string): HostedSession | undefined {

@@ -11,6 +11,7 @@ import {
   allItems,
   applySessionEvent,
   type Decision,
+  isMidRun,
   itemList,
   NO_MESSAGE,
   type OpenSessionActivity,
@@ -198,7 +199,7 @@ export class HostedSession implements SessionHub {
     const { state, goal, loops, subagents } = this.activity();
     const { panel, terminals, browser, comments, designs } = snapshot;
     const isSeen = this.stream.hasSubscribers() || Date.now() < this.unseenSince || panel.poppedOut;
-    const works = state !== "idle" || goal !== null || loops || subagents || Date.now() < this.ranAt + AFTER_RUN_MS;
+    const works = isMidRun(state) || goal !== null || loops || subagents || Date.now() < this.ranAt + AFTER_RUN_MS;
     const held = [terminals.tabs, browser.tabs, comments, designs.designs].some((list) => list.length > 0);
     return !isSeen && !works && !held && agent.isAtRest && !conversation.hasSideTask();
   }

@@ -1,11 +1,11 @@
 import { type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { hostProject } from "../../../testing/host-project";
+import { hostProject, WORKSPACE } from "../../../testing/host-project";
 import { siteSpec } from "../ui-bridge";
 
 /** A session that was opened, looked at and left. */
 async function leftSession() {
-  const { create, reopen, server } = await hostProject();
+  const { create, host, reopen, server } = await hostProject();
   const first = await create();
   await first.say("Hello", "Hi.");
   const { session, window } = await reopen(first.session);
@@ -15,9 +15,9 @@ async function leftSession() {
 
   function run(...replies: Reply[]): Promise<void> {
     server.reply(...replies);
-    return session.agent.prompt("Go on");
+    return host.session(session.id).agent.prompt("Go on");
   }
-  return { session, run };
+  return { host, session, run };
 }
 
 /** When no session is kept for having worked a moment ago. */
@@ -66,28 +66,29 @@ test.each<[string, (left: Awaited<ReturnType<typeof leftSession>>) => unknown]>(
       later();
     },
   ],
-  [
-    "remembers what the user has allowed",
-    async ({ session, run }) => {
-      const end = run(shell("make"), "Done.");
-      await vi.waitUntil(() => session.decisions.list().length > 0, { timeout: 40_000 });
-      session.decisions.answer("d1", { kind: "approval", answer: { kind: "always" } });
-      await end;
-      later();
-    },
-  ],
 ])("a session does not rest while it %s", async (_what, change) => {
   const left = await leftSession();
   await change(left);
   expect(left.session.isAtRest()).toBe(false);
 });
 
-test("a session that has worked rests an hour later", async () => {
-  const { session, run } = await leftSession();
+test("a session rests an hour after its work, and allows the same when it opens again", async () => {
+  const { host, session, run } = await leftSession();
+  const end = run(shell("touch a"), "Done.");
+  await vi.waitUntil(() => session.decisions.list().length > 0, { timeout: 40_000 });
+  session.decisions.answer("d1", { kind: "approval", answer: { kind: "always" } });
+  await end;
   session.approval.setMode("yolo");
-  await run(shell("echo done"), "Yes.");
+  await run(toolCall("bash", { command: "true", run_in_background: true }), "Yes.", "It ended.");
   await expect.poll(() => session.agent.isAtRest).toBe(true);
-  expect(session.isAtRest()).toBe(false);
+  await run({ error: { status: 400, message: "No." } });
+  expect([session.activity().state, session.isAtRest()]).toEqual(["failed", false]);
   later();
   expect(session.isAtRest()).toBe(true);
+  session.approval.setMode("default");
+
+  await host.layAside(session);
+  const again = host.session(await host.open(session.agent.sessionFile ?? "", WORKSPACE));
+  await run(shell("touch b"), "Done.");
+  expect(again.decisions.list()).toEqual([]);
 });
