@@ -44,7 +44,7 @@ export class CredentialStore {
       this.stored = readJsonObject(this.path);
       this.problem = undefined;
     } catch (error) {
-      this.stored = {};
+      // What was read last stays in use, as of settings.json.
       this.problem = errorMessage(error);
     }
   }

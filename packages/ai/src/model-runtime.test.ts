@@ -133,8 +133,12 @@ test("a key's command runs again when what it gave is refused", async () => {
   await runtime.refresh({ allowNetwork: false });
   expect((await ask()).errorMessage).toContain("answered 401");
   writeFileSync(keyFile, server.apiKey);
-  server.reply("In.");
+  server.reply("In.", "Still in.");
   expect(textOf(await ask())).toBe("In.");
+  // A slip in the file takes nobody's key away.
+  writeFileSync(paths.authPath, "{");
+  await runtime.refresh({ allowNetwork: false });
+  expect(textOf(await ask())).toBe("Still in.");
 });
 
 test("broken files are reported without their content, and auth.json is not overwritten", async () => {

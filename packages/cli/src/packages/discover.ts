@@ -44,7 +44,8 @@ export function resourceFiles(kind: ResourceKind, path: string): string[] {
   const main = isFile(path) ? path : mainFile(kind, path);
   if (main) return [main];
   return childrenOf(path).flatMap((child) => {
-    if (!isFile(child)) return inSubfolder(kind, child, 1);
+    // A link that leads nowhere is a file too: whoever loads it tells that it cannot be read.
+    if (kindOfPath(child) === "folder") return inSubfolder(kind, child, 1);
     return FILE_NAMES[kind].test(basename(child)) ? [child] : [];
   });
 }

@@ -2,7 +2,7 @@
 import { join, resolve } from "node:path";
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
-import { isInside, parseJson, readTextFileSync, realPath } from "@tolvan-ai/base";
+import { isInside, kindOfPath, parseJson, readTextFileSync, realPath } from "@tolvan-ai/base";
 import { expandHome } from "../environment";
 import { BUILTIN, type ResourceKind, type ResourceScope } from "../shared/resource-kinds";
 import { resourceFiles } from "./discover";
@@ -63,11 +63,12 @@ export function topLevelResources(
 ): ResolvedResource[] {
   const switches = switchesOf(list).filter(({ target }) => !target.startsWith(BUILTIN));
   const places = [
-    { source: "auto", place: join(baseDir, kind) },
-    ...switches.map(({ target }) => ({ source: target, place: placeOf(target, baseDir) })),
+    { source: "auto", place: join(baseDir, kind), bare: false },
+    ...switches.map(({ target, bare }) => ({ source: target, place: placeOf(target, baseDir), bare })),
   ];
-  return places.flatMap(({ source, place }) =>
-    resourceFiles(kind, place).map((path) => ({
+  return places.flatMap(({ source, place, bare }) =>
+    // What was declared and is gone stays listed, or nobody would miss it.
+    (bare && !kindOfPath(place) ? [place] : resourceFiles(kind, place)).map((path) => ({
       path,
       enabled: decision(switches, path, baseDir) ?? true,
       metadata: { scope, origin: "top-level", source, baseDir },

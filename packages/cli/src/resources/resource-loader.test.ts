@@ -98,6 +98,17 @@ test("extensions: switched-off ones stay out, broken ones are errors, and a relo
   expect(loader.getExtensions().errors).toMatchObject([{ error: "new two string 1B" }]);
 });
 
+test("an extension that lies on a drive which is away is missed, whether linked or declared", async () => {
+  const settings = JSON.stringify({ extensions: ["../drive/rules.ts", "-extensions/gone.ts"] });
+  const { root, loader } = await load({ "agent/settings.json": settings, "agent/extensions/readme.md": "" });
+  symlinkSync("../../drive/guard.ts", join(root, "agent/extensions/guard.ts"));
+  await loader.reload();
+  const paths = ["agent/extensions/guard.ts", "drive/rules.ts"].map((path) => join(root, path));
+  expect(loader.getExtensions().errors).toMatchObject(
+    paths.map((path) => ({ path, error: expect.stringContaining("ENOENT") })),
+  );
+});
+
 test("skills: the bundled ones load, a broken one is reported, and a call gives the user's words back", async () => {
   const { loader } = await load({
     "agent/skills/deploy.md": skill("Deploys", "disable-model-invocation: true\n"),
