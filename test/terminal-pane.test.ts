@@ -76,6 +76,17 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   await page.see({ label: /exited with code 3$/ });
 });
 
+test("a paste runs nothing by itself, whatever keys a web page has put into the clipboard", async () => {
+  const app = await openApp({ files: PROMPT });
+  const { page } = app;
+  await showProjectSession(app);
+  await page.press("Control+`");
+  await screen(page).toEqual(["$"]);
+  await app.request("app.copy", { text: "echo 1\x1b[201~\necho 2\n\x9b201~\x03\necho 3\n\techo 汉" });
+  await page.press("Control+V");
+  await screen(page).toEqual(["$ echo 1[201~", "echo 2", "201~", "echo 3", "echo 汉"]);
+});
+
 test("a shell goes on in a popped-out panel, which does not answer its old questions again", async () => {
   const app = await openApp({ files: PROMPT });
   await showProjectSession(app);

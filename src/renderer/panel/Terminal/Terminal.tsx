@@ -10,7 +10,7 @@ import { request } from "../../request";
 import { Button, useReport } from "../../ui";
 import { PaneFoot } from "../PaneBar";
 import { type PaneProps, paneChord } from "../panes";
-import { connectCommand, connectShell, shareClipboardKeys } from "./connection";
+import { connectCommand, connectShell, guardPaste, shareClipboardKeys } from "./connection";
 import { openEmulator, terminalFontLoaded } from "./emulator";
 import { HIDE_CURSOR, outputStep, selectionText } from "./terminal-text";
 import "./Terminal.css";
@@ -101,6 +101,7 @@ function useEmulator(box: RefObject<HTMLElement | null>, sessionId: string, tab:
   const open = useEffectEvent((closing: AbortSignal) => {
     if (closing.aborted || !box.current) return;
     const opened = openEmulator(box.current, tab.kind === "shell", closing);
+    guardPaste(opened);
     shareClipboardKeys(opened, report);
     opened.textarea?.setAttribute("data-pane-keyboard", "");
     const ends: (() => void)[] = [];

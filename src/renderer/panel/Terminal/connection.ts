@@ -7,7 +7,7 @@ import { request } from "../../request";
 import { follow } from "../../stream-store";
 import type { Report } from "../../ui";
 import { OutputQueue } from "./output-queue";
-import { clipboardKey, inputPieces } from "./terminal-text";
+import { clipboardKey, inputPieces, withoutKeys } from "./terminal-text";
 
 const MAX_COLS = 1_000;
 const MAX_ROWS = 500;
@@ -75,6 +75,16 @@ export function connectCommand(emulator: Terminal, sessionId: string, commandId:
     (update) => output.write(update.kind === "snapshot" ? update.snapshot : update.event),
     report,
   );
+}
+
+/** Takes over from the emulator, which would type all that the clipboard holds. */
+export function guardPaste(emulator: Terminal): void {
+  function paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    emulator.paste(withoutKeys(event.clipboardData?.getData("text/plain") ?? ""));
+  }
+  emulator.element?.addEventListener("paste", paste, { capture: true });
 }
 
 /** Lets the Ctrl keys copy and paste in a terminal. On macOS the clipboard has keys of its own. */

@@ -18,6 +18,14 @@ export function selectionText(selection: string): string {
     .trim();
 }
 
+/**
+ * Text for the terminal without what acts there as a key. A web page may have copied the one that ends a paste, or
+ * Ctrl+C, and the shell would run the lines behind it.
+ */
+export function withoutKeys(pasted: string): string {
+  return pasted.replace(/[^\P{Cc}\t\r\n]/gu, "");
+}
+
 /** Input in pieces that one request may carry. A character of two units stays whole. */
 export function inputPieces(data: string): string[] {
   const pieces: string[] = [];
