@@ -6,9 +6,6 @@ export type ShellKind = (typeof SHELL_KINDS)[number];
 /** The characters of output that are kept for each shell tab. */
 export const TERMINAL_OUTPUT_LIMIT = 524_288;
 
-/** An emulator parses one write without a pause: this much fits into a frame even when it is all line breaks. */
-export const WRITE_CHARS = 16_384;
-
 export interface ShellChoice {
   readonly kind: ShellKind;
   readonly name: string;

@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import type * as Serialize from "@xterm/addon-serialize";
 import type * as Unicode11 from "@xterm/addon-unicode11";
 import type * as Headless from "@xterm/headless";
-import { WRITE_CHARS } from "../../shared/terminals";
+import { limitEmulator, writeInPieces } from "../../shared/terminal-emulator";
 import { TerminalModes } from "./terminal-modes";
 
 const SCROLLBACK = 2_000;
@@ -40,6 +40,9 @@ export class TerminalScreen {
     this.emulator.loadAddon(this.serializer);
     this.emulator.loadAddon(new Unicode11Addon());
     this.emulator.unicode.activeVersion = "11";
+    limitEmulator(this.emulator);
+    // Where a text links to is for the windows alone, and the emulator follows each linked line as it moves.
+    this.emulator.parser.registerOscHandler(8, () => true);
     this.modes = new TerminalModes(this.emulator);
   }
 
@@ -47,10 +50,7 @@ export class TerminalScreen {
   write(text: string, onParsed: (piece: string) => void): void {
     this.parsed = new Promise((resolve) => {
       this.pending.add(resolve);
-      for (let start = 0; start < text.length; start += WRITE_CHARS) {
-        const piece = text.slice(start, start + WRITE_CHARS);
-        this.emulator.write(piece, () => onParsed(piece));
-      }
+      writeInPieces(this.emulator, text, onParsed);
       this.emulator.write("", () => {
         this.pending.delete(resolve);
         resolve();

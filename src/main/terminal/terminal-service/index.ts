@@ -2,4 +2,3 @@
 export { spawnPty, type TerminalProcess, type TerminalSpawner } from "./pty";
 export type { TerminalRunEnd, TerminalRunResult } from "./run";
 export { TerminalService, type TerminalServiceOptions } from "./service";
-export { isReport } from "./shell-tab";

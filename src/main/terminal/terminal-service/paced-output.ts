@@ -1,9 +1,9 @@
 // Hands output to the windows no faster than they take it in: their answers travel the same way, and would queue behind it.
-import { WRITE_CHARS } from "../../../shared/terminals";
 
 export const CHARS_PER_MS = 1_000;
+const PIECE_CHARS = 16_384;
 /** Enough for a full screen, which thus arrives at once. */
-const BURST_CHARS = 2 * WRITE_CHARS;
+const BURST_CHARS = 2 * PIECE_CHARS;
 
 export class PacedOutput {
   /** `answers`: what a terminal says to the questions in that text. */
@@ -20,8 +20,8 @@ export class PacedOutput {
   }
 
   add(text: string, answers = ""): void {
-    for (let start = 0; start < text.length; start += WRITE_CHARS) {
-      const end = start + WRITE_CHARS;
+    for (let start = 0; start < text.length; start += PIECE_CHARS) {
+      const end = start + PIECE_CHARS;
       this.waiting.push({ text: text.slice(start, end), answers: end < text.length ? "" : answers });
     }
     this.chars += text.length;

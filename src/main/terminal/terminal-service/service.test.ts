@@ -162,6 +162,17 @@ describe("a shell tab", () => {
     expect([view.row(0), view.cursorRow(), view.isAlternate()]).toEqual(["heading", 8, true]);
   });
 
+  test("lets no text that asks without end have more typed than a program would read", async () => {
+    const terminals = testTerminals();
+    const command = "stty raw -echo; echo ready; head -c 60000 | tr -d -c 'R' | wc -c";
+    const { id } = terminals.openCommand("asked", command, "user");
+    await printed(terminals, id, "ready");
+    for (let answer = 0; answer < 9; answer++) terminals.write(id, "\x1b[1;1R".repeat(1_000));
+    terminals.write(id, "x".repeat(60_000));
+    await terminals.whenExited(id);
+    expect(Number((await terminals.lastLines(id, 1))[0])).toBeLessThan(5_000);
+  });
+
   test("gives a late view a question that waits, and none that was answered", async () => {
     const terminals = testTerminals();
     const command = String.raw`read -rsd y -p $'one\e[?12$p\e]11;?\a'; read -rsd R -p $'two\e[6n'`;
@@ -169,6 +180,20 @@ describe("a shell tab", () => {
     await expect.poll(() => terminals.output(id)).toContain("one\x1b[?12$p\x1b]11;?\x07");
     terminals.write(id, "\x1b[?12;2$y");
     await expect.poll(() => terminals.output(id)).toContain("onetwo\x1b[6n");
+  });
+
+  test.each([
+    ["scrolls, tabs and repeats beyond measure", "ILMSTZb".replace(/./g, "a\x1b[2147483647$&")],
+    ["erases up to the last cell of a new screen", "x\x1b[999;999H\x1b[1J"],
+  ])("goes on after a text that %s", async (_what, text) => {
+    expect((await viewOf(`${text}\x1b[H\x1b[Jon\x1b[9999Cx`)).row(0)).toBe(`on${" ".repeat(97)}x`);
+  });
+
+  test("piles up no more marks on a letter than people write, however they come", async () => {
+    const screen = new TerminalScreen(100, 30);
+    for (const piece of ["a", ..."\u0301\u0301\x7f".repeat(20), "x\x1b[4Gy"]) screen.write(piece, () => {});
+    await screen.settled();
+    expect(screen.row(0).replace(/\p{M}/gu, "")).toBe("ay");
   });
 
   test("counts an emoji as two cells, as the shell does", async () => {

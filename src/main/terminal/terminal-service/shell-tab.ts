@@ -1,4 +1,5 @@
 // One shell tab: its process, its screen and the output kept for windows that open it later.
+import { isReport } from "../../../shared/terminal-emulator";
 import type { ShellTabView, TerminalOutputEvent } from "../../../shared/terminals";
 import { TerminalScreen } from "../terminal-screen";
 import { startedOutput } from "../terminal-shells";
@@ -12,16 +13,11 @@ const READY_QUIET_MS = 300;
 const READY_MAX_MS = 15_000;
 /** The process waits while more characters than this are not on the screen yet. */
 const MAX_UNPARSED_CHARS = 1_048_576;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are escape sequences
-const REPORT = /^(?:\x1b(?:\[[?>]?[\d;]*(?:[Rcnt]|\$y)|\[[IO]|[\]P][^\x07\x1b]*(?:\x07|\x1b\\)))+$/;
+/** What a terminal says by itself within a second. All its colours take 7 KB; a file that is shown may ask for megabytes. */
+const MAX_REPORTED_CHARS = 16_384;
 /** How bash, PowerShell, cmd and zsh ask for the rest of a line: after an open quote, say, or a last "&&". */
 const CONTINUATION_PROMPT =
   /^(?:>>?|More\?|(?:\w+ )*(?:[bd]?quote|cmd(?:and|or|subst)|pipe|heredocd?|subsh|cursh|for|while|if|then|else|case)>)$/;
-
-/** Whether a window's emulator sent it by itself: answers about its cursor, kind and colours, and changes of focus. */
-export function isReport(data: string): boolean {
-  return REPORT.test(data);
-}
 
 interface ShellTabOptions {
   readonly exitNote: (code: number) => string;
@@ -44,6 +40,7 @@ export class ShellTab {
   private silent = true;
   private printed = false;
   private unparsed = 0;
+  private reported = { second: 0, chars: 0 };
   private stopTimer: NodeJS.Timeout | undefined;
   private readonly exitWaiters: ((code: number | null) => void)[] = [];
 
@@ -57,7 +54,7 @@ export class ShellTab {
         if (!this.closed) options.onOutput(event);
       },
       answer: (data) => {
-        if (this.running) pty.write(data);
+        if (this.running) this.report(data);
       },
     });
     pty.onData((data) => this.received(data));
@@ -87,10 +84,12 @@ export class ShellTab {
     if (!this.running) return;
     this.typed = true;
     this.feed.typed();
-    if (!isReport(data)) {
-      this.firstPrompt ??= this.prompt;
-      this.lastKeys = (this.lastKeys + data).slice(-2);
+    if (isReport(data)) {
+      this.report(data);
+      return;
     }
+    this.firstPrompt ??= this.prompt;
+    this.lastKeys = (this.lastKeys + data).slice(-2);
     this.pty.write(data);
   }
 
@@ -178,6 +177,13 @@ export class ShellTab {
     this.notify();
     this.feed.dispose();
     this.screen.dispose();
+  }
+
+  private report(data: string): void {
+    const second = Math.floor(performance.now() / 1_000);
+    const before = second === this.reported.second ? this.reported.chars : 0;
+    this.reported = { second, chars: before + data.length };
+    if (this.reported.chars <= MAX_REPORTED_CHARS) this.pty.write(data);
   }
 
   private received(chunk: string): void {

@@ -3,6 +3,7 @@ import type { Terminal } from "@xterm/xterm";
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { itemKey } from "../../../shared/channels";
 import { itemById, type SessionSnapshot } from "../../../shared/session";
+import { writeInPieces } from "../../../shared/terminal-emulator";
 import type { TerminalTabView } from "../../../shared/terminals";
 import type { ToolItem } from "../../../shared/transcript";
 import { useT } from "../../i18n";
@@ -137,7 +138,7 @@ function useStepOutput(emulator: Terminal | null, output: string): void {
   const shown = useRef("");
   useEffect(() => {
     if (!emulator || output === shown.current) return;
-    emulator.write(outputStep(shown.current, output));
+    writeInPieces(emulator, outputStep(shown.current, output));
     shown.current = output;
   }, [emulator, output]);
 }

@@ -1,6 +1,7 @@
 // Ties an emulator's view to what its tab shows: a shell, or a background command's output.
 import type { Terminal } from "@xterm/xterm";
 import { itemKey } from "../../../shared/channels";
+import { isReport, writeInPieces } from "../../../shared/terminal-emulator";
 import type { TerminalOutputEvent } from "../../../shared/terminals";
 import { isMac } from "../../keys";
 import { request } from "../../request";
@@ -48,21 +49,41 @@ export function connectShell(emulator: Terminal, sessionId: string, tabId: strin
  */
 function shellInput(emulator: Terminal, send: (data: string) => void): { replay(kept: string): void } {
   let answers: { readonly data: string; readonly place: string }[] | null = null;
+  const sendGathered = gatherReports(send);
   function place(): string {
     const { type, baseY, cursorY, cursorX } = emulator.buffer.active;
     return `${type} ${baseY + cursorY} ${cursorX}`;
   }
-  emulator.onData((data) => (answers ? answers.push({ data, place: place() }) : send(data)));
+  emulator.onData((data) => (answers ? answers.push({ data, place: place() }) : sendGathered(data)));
   return {
     replay(kept) {
       answers = [];
-      emulator.write(kept, () => {
-        // Every answer is an escape sequence; the rest was typed meanwhile.
-        const due = answers?.filter((answer) => answer.place === place() || !answer.data.startsWith("\x1b")) ?? [];
+      writeInPieces(emulator, kept);
+      emulator.write("", () => {
+        const end = place();
+        const due = answers?.filter((answer) => answer.place === end || !isReport(answer.data)) ?? [];
         answers = null;
-        for (const { data } of due) send(data);
+        for (const { data } of due) sendGathered(data);
       });
     },
+  };
+}
+
+/** A text that is shown may ask the terminal thousands of questions at once. Their answers travel together. */
+function gatherReports(send: (data: string) => void): (data: string) => void {
+  let reports = "";
+  function sendReports(): void {
+    if (reports !== "") send(reports);
+    reports = "";
+  }
+  return (data) => {
+    if (isReport(data)) {
+      if (reports === "") queueMicrotask(sendReports);
+      reports += data;
+      return;
+    }
+    sendReports();
+    send(data);
   };
 }
 

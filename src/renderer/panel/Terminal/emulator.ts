@@ -2,11 +2,14 @@
 import { FitAddon } from "@xterm/addon-fit";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { type ILinkHandler, type ITheme, Terminal } from "@xterm/xterm";
+import { limitEmulator } from "../../../shared/terminal-emulator";
 import { holdsMod } from "../../keys";
 import { openInBrowser } from "../../open-in-browser";
 import "@xterm/xterm/css/xterm.css";
 
 const FONT_SIZE = 12;
+const MAX_LINKED_LINES = 1_000;
+const PILED_MARKS = /\p{M}{3,}/gu;
 const COLOURS = ["Black", "Red", "Green", "Yellow", "Blue", "Magenta", "Cyan", "White"];
 
 function token(name: string): string {
@@ -44,6 +47,18 @@ function linkHandler(element: HTMLElement): ILinkHandler {
   };
 }
 
+/**
+ * The emulator has the page lay each character out 32 times to measure it, which takes milliseconds where a pile of
+ * marks needs a font of its own. Marks take no room, so they are left out there.
+ */
+function measureWithoutPiles(element: HTMLElement): void {
+  for (const measure of element.querySelectorAll(".xterm-width-cache-measure-container > *")) {
+    Object.defineProperty(measure, "textContent", {
+      set: (text: string) => measure.replaceChildren(text.replace(PILED_MARKS, "")),
+    });
+  }
+}
+
 /** Draws a terminal emulator into `element`, where it lives until `closing` is aborted. */
 export function openEmulator(element: HTMLElement, shell: boolean, closing: AbortSignal): Terminal {
   const emulator = new Terminal({
@@ -52,6 +67,8 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
     lineHeight: 1.2,
     theme: theme(),
     allowProposedApi: true,
+    // It would log each sequence that it cannot read.
+    logLevel: "off",
     cursorBlink: false,
     scrollback: 5_000,
     // A command's output has not been through a pseudo-terminal, so its line feeds are bare.
@@ -64,9 +81,15 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
   // Shells count an emoji as two cells, the emulator's own older table as one.
   emulator.loadAddon(new Unicode11Addon());
   emulator.unicode.activeVersion = "11";
+  limitEmulator(emulator);
+  // The emulator follows each of them as it moves.
+  emulator.onWriteParsed(() => {
+    for (const line of emulator.markers.slice(0, -MAX_LINKED_LINES)) line.dispose();
+  });
   const fitter = new FitAddon();
   emulator.loadAddon(fitter);
   emulator.open(element);
+  measureWithoutPiles(element);
 
   function fit(): void {
     if (element.clientWidth > 0 && element.clientHeight > 0) fitter.fit();

@@ -1,8 +1,9 @@
+import { firstPiece } from "../../../shared/terminal-emulator";
 import { keepEnd, TERMINAL_OUTPUT_LIMIT } from "../../../shared/terminals";
 
 const MAX_BACKLOG_CHARS = 2 * TERMINAL_OUTPUT_LIMIT;
-/** The emulator parses a slice without a pause. Slices follow each other for a part of a frame, whatever the machine's speed. */
-const SLICE_CHARS = 2_048;
+/** Pieces follow each other for a part of a frame, whatever the machine's speed. */
+const PIECE_CHARS = 2_048;
 const TURN_MS = 4;
 
 interface Emulator {
@@ -32,13 +33,13 @@ export class OutputQueue {
   }
 
   private feed(turnEnd?: number): void {
-    const slice = this.backlog.slice(0, SLICE_CHARS);
-    this.backlog = this.backlog.slice(SLICE_CHARS);
-    this.parsing = slice !== "";
+    const piece = firstPiece(this.backlog, PIECE_CHARS);
+    this.backlog = this.backlog.slice(piece.length);
+    this.parsing = piece !== "";
     if (!this.parsing) return;
-    this.emulator.write(slice, () => {
+    this.emulator.write(piece, () => {
       const now = performance.now();
-      // Given the next slice at once, the emulator parses on, and keys and answers wait behind it.
+      // Given the next piece at once, the emulator parses on, and keys and answers wait behind it.
       if (turnEnd === undefined || now < turnEnd) this.feed(turnEnd ?? now + TURN_MS);
       else setTimeout(() => this.feed());
     });
