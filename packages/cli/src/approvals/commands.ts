@@ -9,8 +9,9 @@ interface SimpleCommand {
 
 /** Programs whose arguments are themselves a command, or may hold one. */
 const WRAPPERS = `
-  arch busybox caffeinate chroot chrt doas env flock ionice nice nohup nsenter parallel pkexec runuser script setarch
-  setpriv setsid stdbuf strace su sudo systemd-run taskset timeout toybox unbuffer unshare watch xargs xvfb-run
+  arch busybox caffeinate chroot chrt dbus-run-session doas env fakeroot flock i386 ionice linux32 linux64 nice nohup
+  nsenter parallel pkexec prlimit runuser script setarch setpriv setsid ssh-agent stdbuf strace su sudo systemd-run
+  taskset timeout toybox unbuffer unshare watch x86_64 xargs xvfb-run
   bash cmd csh dash fish ksh powershell pwsh sh tcsh zsh
   foreach-object icm iex ii invoke-command invoke-expression invoke-item saps start start-process`;
 
