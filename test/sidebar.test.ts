@@ -1,6 +1,7 @@
 // Projects and sessions in the side column, and the search across them.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import type { MessageOptions } from "desktop-shell";
 import { expect, test } from "vitest";
 import { BOX, inTranscript } from "../src/testing/composer";
 import { allowRefusal, openApp } from "../src/testing/open-app";
@@ -53,6 +54,35 @@ test("a session whose project was removed and comes back opens anew, when the us
   expect(await page.text(BOX)).toBe("Another idea");
   await page.click(row("Hello"));
   await page.see(inTranscript("Done."));
+});
+
+test("neither a project nor a session ends a program in a terminal unasked", async () => {
+  const app = await openApp();
+  const { page } = app;
+  const { workspaceId } = await app.addProject();
+  const sessionId = await addSession(app, workspaceId, "Hello");
+  const { tabId } = await app.request("terminal.open", { sessionId, shell: null });
+  await app.request("terminal.write", { sessionId, tabId, data: "sleep 300\r" });
+  await expect.poll(() => app.request("terminal.runsProgram", { sessionId, tabId })).toBe(true);
+
+  const questions: MessageOptions[] = [];
+  app.shell.dialogs.message = async (_window, question) => (questions.push(question) === 1 ? question.cancel : 0);
+  const remove = async () => {
+    await page.click(PROJECTS, { button: "right" });
+    await page.click({ text: "Remove from list" });
+  };
+  await remove();
+  await expect.poll(() => questions).toMatchObject([{ detail: expect.stringContaining("goes on in Hello") }]);
+
+  await page.click(row("Hello"), { button: "right" });
+  await page.click({ text: "Delete…" });
+  await page.see({ text: /^What still runs in it ends/ });
+  await app.screenshots("delete-running");
+  await page.press("Escape");
+  expect(await app.request("terminal.runsProgram", { sessionId, tabId })).toBe(true);
+
+  await remove();
+  await page.see({ text: "No projects yet" });
 });
 
 test("a refused project keeps its dialog, with the reason and the entries", async () => {

@@ -11,6 +11,14 @@ interface SystemDialogs {
   /** `kind` names these files in the dialog. */
   openSessionFile(window: AppWindow, kind: string): Promise<string | null>;
   pickKeyFile(window: AppWindow, folder: string): Promise<string | null>;
+  confirm(window: AppWindow, question: Question): Promise<boolean>;
+}
+
+interface Question {
+  readonly message: string;
+  readonly detail: string;
+  readonly yes: string;
+  readonly no: string;
 }
 
 export interface System {
@@ -44,6 +52,10 @@ export function systemOf(shell: Shell): System {
       saveFile: (window, path) => shell.dialogs.saveFile(window, { path }),
       openSessionFile: (window, name) => shell.dialogs.pickFile(window, { filter: { name, extensions: ["jsonl"] } }),
       pickKeyFile: (window, folder) => shell.dialogs.pickFile(window, { folder, hidden: true }),
+      async confirm(window, { yes, no, ...texts }) {
+        const options = { title: "Tolvan", ...texts, buttons: [yes, no], cancel: 1 };
+        return (await shell.dialogs.message(window, options)) === 0;
+      },
     },
     defaultFolder: join(shell.folder("documents"), "Tolvan"),
     openIfWeb(address) {

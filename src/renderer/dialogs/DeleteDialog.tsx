@@ -9,11 +9,13 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
   const report = useReport();
   const [step, setStep] = useState<"loops" | "delete" | null>(null);
   const [edited, setEdited] = useState<readonly string[]>([]);
+  const [programs, setPrograms] = useState<readonly string[]>([]);
   const sessionId = session.id;
 
   useEffect(() => {
     async function ask(): Promise<void> {
       setEdited(await request("drafts.editedPaths", { sessionId }));
+      setPrograms(await request("session.programs", { sessionId }));
       const loops = await request("session.loops", { sessionId }).catch(report);
       setStep(loops?.kind === "on" && loops.scheduled ? "loops" : "delete");
     }
@@ -60,6 +62,9 @@ export function DeleteDialog({ session, onClose }: { session: SessionSummary; on
     >
       <p className="dim">{t("delete.body")}</p>
       {edited.length > 0 && <Note kind="warn">{t("delete.edits", { files: edited.join(t("common.comma")) })}</Note>}
+      {programs.length > 0 && (
+        <Note kind="warn">{t("delete.programs", { programs: programs.join(t("common.comma")) })}</Note>
+      )}
     </Dialog>
   );
 }

@@ -42,6 +42,8 @@ export const sessionListRequests = {
   "session.rename": request({ ...SessionId, name: text(1, 200) }),
   "session.flags": request({ ...SessionId, flags: SessionFlagsSchema }),
   "session.clone": request(SessionId).answers<{ sessionId: string }>(),
+  /** What runs in it and would end with it. */
+  "session.programs": request(SessionId).answers<readonly string[]>(),
   "session.delete": request(SessionId),
   "session.export": request({ ...SessionId, format: oneOf(["html", "jsonl"]) }).answers<{ file: string } | null>(),
   "session.importPick": request({}).answers<ImportPreview | null>(),

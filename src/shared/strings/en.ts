@@ -270,6 +270,9 @@ export const en = addSentences({
   "workspace.create": "Create",
   "workspace.default": "Default",
   "workspace.remoteName": "{folder} ({server})",
+  "workspace.removeTitle": "Remove {name} from the list?",
+  "workspace.removeEnds":
+    "Work still goes on in {titles}: programs, loops or subagents. It ends, and what those programs have not saved is lost. The sessions themselves stay on disk.",
   "trust.title": "Trust this folder?",
   "trust.body":
     "It has {resources}. Trusting lets Tolvan load them and install missing project packages; extensions run with your permissions.",
@@ -361,6 +364,7 @@ export const en = addSentences({
   "delete.title": "Delete “{title}”?",
   "delete.body": "The session file moves to the system trash. This cannot be undone from Tolvan.",
   "delete.edits": "Your unsaved changes to {files} are lost with it.",
+  "delete.programs": "What still runs in it ends, with any unsaved work: {programs}.",
   "delete.confirm": "Delete",
   "delete.keep": "Keep",
   "export.title": "Export session",

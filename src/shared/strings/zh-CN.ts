@@ -270,6 +270,9 @@ export const zhCN: typeof en = {
   "workspace.color": "颜色",
   "workspace.create": "添加",
   "workspace.default": "默认",
+  "workspace.removeTitle": "要从列表中移除 {name} 吗？",
+  "workspace.removeEnds":
+    "{titles} 中仍有工作在进行：程序、循环或子智能体。它们会结束，程序中未保存的内容会丢失。会话本身仍保留在磁盘上。",
   "workspace.remoteName": "{folder}（{server}）",
   "trust.title": "信任此文件夹？",
   "trust.body": "其中包含：{resources}。信任后，Tolvan 会加载它们并安装缺少的项目软件包；扩展将以你的权限运行。",
@@ -353,6 +356,7 @@ export const zhCN: typeof en = {
   "delete.title": "删除“{title}”？",
   "delete.body": "会话文件将移到回收站（macOS 上为废纸篓），无法在 Tolvan 中撤销。",
   "delete.edits": "对 {files} 的未保存更改将随之丢失。",
+  "delete.programs": "其中仍在运行的内容会结束，未保存的工作会丢失：{programs}。",
   "delete.confirm": "删除",
   "delete.keep": "保留",
   "export.title": "导出会话",

@@ -24,6 +24,7 @@ export function sessionListHandlers(services: Services) {
     "session.clone": async ({ sessionId }) => ({ sessionId: await directory.clone(sessionId) }),
     "session.forkPoints": ({ sessionId }) => directory.forkPoints(sessionId),
     "session.fork": ({ sessionId, entryId, position }) => directory.fork(sessionId, entryId, position),
+    "session.programs": async ({ sessionId }) => (await host.find(sessionId)?.programs()) ?? [],
     "session.delete": async ({ sessionId }) => {
       await directory.delete(sessionId);
       services.recovery.drafts.forget(sessionId);

@@ -47,7 +47,19 @@ export function workspaceHandlers(services: Services) {
       return toWorkspace(workspace, t("workspace.default"));
     },
     "workspace.update": ({ workspaceId, ...look }) => published(() => updateWorkspace(store, workspaceId, look)),
-    "workspace.remove": ({ workspaceId }) => directory.removeWorkspace(workspaceId),
+    "workspace.remove": async ({ workspaceId }, window) => {
+      const titles = (await directory.atWorkIn(workspaceId)).map((title) => title ?? t("session.untitled"));
+      const question = {
+        message: t("workspace.removeTitle", {
+          name: toWorkspace(requireWorkspace(store, workspaceId), t("workspace.default")).name,
+        }),
+        detail: t("workspace.removeEnds", { titles: titles.join(t("common.comma")) }),
+        yes: t("menu.workspace.remove"),
+        no: t("common.cancel"),
+      };
+      if (titles.length === 0 || (await system.dialogs.confirm(window, question)))
+        await directory.removeWorkspace(workspaceId);
+    },
     "workspace.flags": ({ workspaceId, flags }) => published(() => setWorkspaceFlags(store, workspaceId, flags)),
     "workspace.setDefaultFolder": async ({ folder }) => {
       setDefaultFolder(store, existing(folder));

@@ -3,6 +3,7 @@ import { existsSync, statSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { samePath, UserError } from "@tolvan-ai/base";
 import { exportHtml, SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
+import { quitQuestion } from "../../../shared/app-shell";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
 import { isMidRun, NO_MESSAGE } from "../../../shared/session";
@@ -195,6 +196,17 @@ export class SessionDirectory {
     const place = this.locate(id);
     const { manager, message } = await forkFile(place, entryId, position);
     return { sessionId: await this.host.adopt(place.workspaceId, manager), ...message };
+  }
+
+  /** The titles of a workspace's sessions in which something goes on that would end with them. */
+  async atWorkIn(workspaceId: string): Promise<(string | null)[]> {
+    const open = this.host.list().filter((session) => session.workspaceId === workspaceId);
+    const titles = open.map(async ({ id, title }) => {
+      const session = this.host.session(id);
+      const isAtWork = quitQuestion([session.activity()]) !== null || (await session.programs()).length > 0;
+      return isAtWork ? [title] : [];
+    });
+    return (await Promise.all(titles)).flat();
   }
 
   /** Takes a workspace off the list and closes its sessions, which nobody could see or stop afterwards. */

@@ -27,7 +27,7 @@ import type { SessionDetails } from "../../../shared/session-details";
 import type { SessionTree } from "../../../shared/session-tree";
 import type { NoticeLevel } from "../../../shared/transcript";
 import { Stream } from "../../base/streams";
-import { messageTitle, writtenMessage } from "../../conversation/message-text";
+import { cutText, leadingLine, messageTitle, writtenMessage } from "../../conversation/message-text";
 import { cacheWarming, measureEntries, sessionUsage } from "../../conversation/session-details";
 import { entryCopyText, readTree, treeFilter } from "../../conversation/session-tree";
 import { draftCommitMessage } from "../../git/commit-message";
@@ -68,6 +68,7 @@ export type OpenPanes = Pick<SessionSnapshot, "panel" | "files">;
 const OPENING_MS = 30_000;
 /** In which what a run leaves behind is still at work: what extensions do after it, and the provider's cache. */
 const AFTER_RUN_MS = 30 * 60_000;
+const COMMAND_LENGTH = 80;
 
 /** As one text, a long conversation would hold up both sides for seconds. */
 function forPage(snapshot: SessionSnapshot): SessionSnapshot {
@@ -186,6 +187,19 @@ export class HostedSession implements SessionHub {
       subagents: snapshot.statuses.some(({ key }) => key === AGENTS_STATUS),
       editor: panel.terminals.runsEditor(),
     };
+  }
+
+  /** What runs in it and would end with it: the names of terminals, and commands in the background. */
+  async programs(): Promise<string[]> {
+    const { terminals } = this.panel;
+    const names = this.snapshot.terminals.tabs.map(async ({ id, name }) =>
+      (await terminals.runsProgram(id)) ? name : [],
+    );
+    const commands = this.agent.getBackgroundCommands().filter(({ status }) => status === "running");
+    return [
+      ...(await Promise.all(names)).flat(),
+      ...commands.map(({ command }) => cutText(leadingLine(command), COMMAND_LENGTH)),
+    ];
   }
 
   /** It was asked for, and will show in a moment. */
