@@ -147,7 +147,9 @@ describe.each(APIS)("%s", (api) => {
     server.reply(nested(1_000), nested(1_001), nested(20_000));
     expect((await ask()).content).toMatchObject([{ arguments: { a: { a: {} } } }]);
     for (const _deeper of [1_001, 20_000])
-      expect((await ask()).content).toMatchObject([{ arguments: {}, argumentsFault: /nested more than/ }]);
+      expect((await ask()).content).toMatchObject([
+        { arguments: {}, argumentsFault: expect.stringContaining("nested more than") },
+      ]);
   });
 
   test("the output limit leaves room for the context", async () => {
