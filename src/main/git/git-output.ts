@@ -55,7 +55,9 @@ export function parseSettings(output: string): GitSettings {
   const settings = new Map<string, string[]>();
   for (const entry of output.split("\0")) {
     const [name = "", ...value] = entry.split("\n");
-    settings.set(name, [...(settings.get(name) ?? []), value.join("\n")]);
+    const values = settings.get(name) ?? [];
+    values.push(value.join("\n"));
+    settings.set(name, values);
   }
   return settings;
 }
