@@ -51,9 +51,10 @@ function contentOf(part: HTMLElement): { readonly text: string; readonly html: s
 /** With the list or table whose items or rows are selected, and each item's own number: the first may be left out. */
 function copyOf(range: Range, around: Element | null): HTMLElement {
   const items = [...(around?.querySelectorAll<HTMLLIElement>("ol > li") ?? [])];
-  for (const item of items) {
-    const list = item.parentElement;
-    if (list instanceof HTMLOListElement) item.value = list.start + [...list.children].indexOf(item);
+  for (const list of new Set(items.map((item) => item.parentElement))) {
+    if (!(list instanceof HTMLOListElement)) continue;
+    for (const [index, item] of [...list.children].entries())
+      if (item instanceof HTMLLIElement) item.value = list.start + index;
   }
   let copy: Node = range.cloneContents();
   for (const item of items) item.removeAttribute("value");
