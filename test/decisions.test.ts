@@ -11,6 +11,7 @@ import {
   IDLE,
   inDock,
   inMenu,
+  inTranscript,
   SUGGESTIONS,
   say,
   startSession,
@@ -161,7 +162,7 @@ test("questions are paged and sent together, and left alone they take the recomm
   const none = await page.box(inDock("No preference"));
   await page.click({ x: none.x + 5, y: none.y + 5 }, { count: 2 });
   await page.see({ text: "1/4" });
-  await page.press("2");
+  await page.click(inDock(/Tax/));
   expect(await toldBefore(app, "Noted.")).toMatch(/Tax.*Payouts; Monthly.*第3.*No preference/s);
 
   const hold = createHold();
@@ -186,6 +187,15 @@ test("questions are paged and sent together, and left alone they take the recomm
   for (const [place, go] of [
     ["a menu", () => page.click({ label: /^Approval mode/ })],
     ["the conversation", () => page.evaluate(`document.querySelector(".transcript button").focus()`)],
+    [
+      "what was said before",
+      async () => {
+        const { x, y } = await page.box(inTranscript("Choose"));
+        await page.click({ x: x + 5, y: y + 5 });
+        await page.send("Input.dispatchMouseEvent", { type: "mouseWheel", x, y, deltaX: 0, deltaY: -300 });
+        await page.see(".conversation-scroller[data-reading]");
+      },
+    ],
   ] as const) {
     const later = createHold();
     app.server.reply({ ...ask(question("Interrupting")), hold: later }, `Heard in ${place}.`);

@@ -51,6 +51,17 @@ test("whoever writes as the agent asks something goes on in the message box, and
     await page.fill(BOX, "");
   }
 
+  // After an answer of one's own the next question comes up under the fingers.
+  app.server.reply(toolCall("ask_user_question", { questions: [question, { ...question, header: "Then" }] }), "Fine.");
+  await say(app, "Go");
+  await page.click(inDock("Other answer…"));
+  await page.type("Nothing\n2 more things\n");
+  expect(await page.text(BOX)).toBe("2 more things");
+  await page.see(DOCK);
+  await page.press("Escape");
+  await page.see(IDLE);
+  await page.fill(BOX, "");
+
   await say(app, "/ask ");
   await page.see(inDock("Name"));
   await page.type("x\n");

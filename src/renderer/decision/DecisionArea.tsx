@@ -54,7 +54,8 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
   const covered = useOverlayOpen();
   /** A menu of the message box goes with it, and the next key may be meant for that. */
   const [interrupts] = useState(covered);
-  const fresh = useFirstLook();
+  const [turns, setTurns] = useState(0);
+  const fresh = useFirstLook(turns);
 
   useLayoutEffect(() => {
     const { activeElement } = document;
@@ -63,9 +64,11 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
     const inBox = area.current.parentElement?.contains(activeElement);
     // Only an empty message box gives the keyboard away: the user goes on writing.
     if (inBox ? drafted : isField(activeElement)) return;
-    // Somebody who is in the middle of a sentence, or walks by keyboard, would answer with their next space or Enter.
-    const writing = interrupts || drafted || (!inBox && activeElement?.matches(":focus-visible, .panel-body *"));
-    const first = writing ? null : markedForFocus(area.current);
+    // Somebody who is in the middle of a sentence, walks by keyboard or reads further up would answer with their next
+    // space or Enter.
+    const elsewhere =
+      !inBox && activeElement?.matches(":focus-visible, .panel-body *, [data-reading], [data-reading] *");
+    const first = interrupts || drafted || elsewhere ? null : markedForFocus(area.current);
     (first ?? area.current).focus({ preventScroll: true });
   }, [sessionId, interrupts]);
 
@@ -118,7 +121,14 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
       onKeyDownCapture={guardKey}
     >
       <Boundary fallback={<Dock title={t("decision.notShown")} end={badges} footer={dismiss} />}>
-        <DockOf sessionId={sessionId} decision={decision} badges={badges} answer={answer} model={model} />
+        <DockOf
+          sessionId={sessionId}
+          decision={decision}
+          badges={badges}
+          answer={answer}
+          onTurn={() => setTurns(turns + 1)}
+          model={model}
+        />
       </Boundary>
     </div>
   );

@@ -11,6 +11,8 @@ export interface DockProps<Kind extends Decision["kind"]> {
   readonly decision: Extract<Decision, { kind: Kind }>;
   readonly badges: ReactNode;
   readonly answer: (given: DecisionAnswer) => void;
+  /** Another question has come up in it. */
+  readonly onTurn: () => void;
 }
 
 /** There is one dock in a window. */

@@ -17,7 +17,7 @@ import "./QuestionPanel.css";
 const useSheet = createBegunAnswer<Sheet>();
 const usePatience = createBegunAnswer<boolean>();
 
-export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps<"questions">) {
+export function QuestionPanel({ sessionId, decision, badges, answer, onTurn }: DockProps<"questions">) {
   const { questions } = decision;
   const t = useT();
   const report = useReport();
@@ -48,6 +48,7 @@ export function QuestionPanel({ sessionId, decision, badges, answer }: DockProps
   function give(given: QuestionAnswer): void {
     const next = withAnswer(sheet, given);
     thenFocusOptions(() => setSheet(next));
+    if (next.page !== sheet.page) onTurn();
     const answers = next.answers.filter((each) => each !== null);
     if (answers.length === questions.length) answer({ kind: "questions", answers });
   }

@@ -4,21 +4,24 @@ import { type KeyboardEvent, useEffect, useState } from "react";
 /** Sooner nobody has read it. Systems also take two clicks within this time for one. */
 const FIRST_LOOK_MS = 500;
 
-/** Whether the caller has shown for too short a time to be answered. With `data-fresh` it takes no clicks either. */
-export function useFirstLook(): boolean {
-  const [fresh, setFresh] = useState(true);
+/**
+ * Whether the caller has shown for too short a time to be answered, or what it `shows` now. With `data-fresh` it takes no
+ * clicks either.
+ */
+export function useFirstLook(shows: unknown = null): boolean {
+  const [seen, setSeen] = useState<unknown>();
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     // From when it can be seen: a busy page draws late, and a hidden window not at all.
     const frame = requestAnimationFrame(() => {
-      timer = setTimeout(() => setFresh(false), FIRST_LOOK_MS);
+      timer = setTimeout(() => setSeen(shows), FIRST_LOOK_MS);
     });
     return () => {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
     };
-  }, []);
-  return fresh;
+  }, [shows]);
+  return seen !== shows;
 }
 
 /** Keeps Enter and the blank from pressing anything while it is `fresh`, or when they are still held from before. */
