@@ -49,6 +49,7 @@ test.each([
   ["a", { url: "http://x", auth: true }, ": auth is only allowed in the global mcp.json"],
   ["a", { enabled: false }, ' needs "command" or "url", or a global server to override'],
   ["my_own", { command: "x" }, ' conflicts with "my-own"'],
+  ["my-own__db", { command: "x" }, ' conflicts with "my-own"'],
   ["my-own", { env: { PATH: "." } }, ": an override can only set enabled, exposure, toolExposure"],
 ])("the project's entry %s: %j is left out", (name, entry, problem) => {
   const { servers, errors, projectFile } = read({ "my-own": { command: "x" } }, { [name]: entry });

@@ -134,11 +134,17 @@ function overrideServer(byName: Map<string, ConfiguredServer>, name: string, cha
   });
 }
 
+/** Whether a tool of the one could bear the name of a tool of the other, and pass for it. */
+function shareNames(...servers: [string, string]): boolean {
+  const [one, other] = servers.map((server) => `${namespaceOf(server)}__`).sort();
+  return one !== undefined && other?.startsWith(one) === true;
+}
+
 function addServer(byName: Map<string, ConfiguredServer>, name: string, entry: unknown, place: Place): void {
   if (!/^[\w-]+$/.test(name)) throw new Error(": names may only contain letters, digits, _ and -");
   if (!isRecord(entry)) throw new Error(": expected an object");
   const server = toServer(name, entry, place);
-  const rival = [...byName.keys()].find((other) => other !== name && namespaceOf(other) === namespaceOf(name));
+  const rival = [...byName.keys()].find((other) => other !== name && shareNames(other, name));
   if (rival !== undefined) throw new Error(` conflicts with "${rival}"`);
   if (place.scope === "project" && server.spec.kind === "http" && "auth" in entry) {
     throw new Error(": auth is only allowed in the global mcp.json");
