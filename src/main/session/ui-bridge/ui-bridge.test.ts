@@ -193,6 +193,7 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
   void ui.approve(
     call({ subject: { kind: "command", command: `ls${"\u2003 ".repeat(5)}a\n\nls${"\n".repeat(90)}touch b` } }),
   );
+  void ui.approve(call({ subject: { kind: "command", command: "mv א 1; ls \ufdfd" } }));
   expect(queue.list()).toMatchObject([
     {
       approval: {
@@ -221,5 +222,6 @@ test("shows an input as JSON with its short arguments first, marks that hide or 
     { approval: { action: { path: "~/\\u202etxt.a/../.zshrc" } } },
     { approval: { subject: { path: "a b\\u000a\\u2800{1200}/ \\u0020\\u3000.zshrc" } } },
     { approval: { subject: { command: `ls${"\\u2003\\u0020".repeat(5)}a\n\nls\\u000a{90}touch b` } } },
+    { approval: { subject: { command: "mv א\u200e 1; ls \\ufdfd" } } },
   ]);
 });
