@@ -29,18 +29,15 @@ const searchTool = defineTool({
     const controls = controlsOf(ctx);
     const found = findTools(controls.undeclaredTools(), query);
     if (found.length === 0) return textResult(NOTHING_FOUND);
-    const onlyScripts = ctx.settingsManager.getSettings().codemode?.mode === "only";
-    const forScripts = controls.canRunScripts()
-      ? found.filter(({ exposure }) => onlyScripts || exposure !== "deferred")
-      : [];
-    const toDeclare = found.filter((tool) => !forScripts.includes(tool));
-    const activated = toDeclare.map(({ name }) => name);
+    if (controls.canRunScripts()) {
+      const signatures = ["Call these from a codemode script:", ...found.map(signatureOf)];
+      return boundedText("tool-search", signatures.join("\n\n"));
+    }
+    // The last resort: it costs the provider's cache and the model's earlier thinking.
+    const activated = found.map(({ name }) => name);
     controls.activateTools(activated);
-    const sections = [
-      toDeclare.length > 0 && ["These tools are now yours to call:", ...toDeclare.map(summaryOf)].join("\n"),
-      forScripts.length > 0 && ["Call these from a codemode script:", ...forScripts.map(signatureOf)].join("\n\n"),
-    ];
-    const { content, details } = await boundedText("tool-search", sections.filter(Boolean).join("\n\n"));
+    const summaries = ["These tools are now yours to call:", ...found.map(summaryOf)];
+    const { content, details } = await boundedText("tool-search", summaries.join("\n"));
     return { content, details: { ...details, activated } };
   },
 });

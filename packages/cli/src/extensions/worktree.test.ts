@@ -23,7 +23,6 @@ async function repositoryRig(settings: Record<string, unknown> = {}) {
 test("the tools, their approvals and subagents work in the worktree until it is left, also after a reopening", async () => {
   const { rig, worktree } = await repositoryRig();
   await resultOf(rig, "enter_worktree", { name: "fix" });
-  expect(rig.server.requests.at(-1)?.system).toContain(`Working folder: ${worktree}\n`);
   await rig.open(sessionFileOf(rig));
   expect(rig.user.statusChanges.filter(({ key }) => key === "worktree").map(({ text }) => text)).toEqual([
     "fix",
@@ -47,6 +46,26 @@ test("the tools, their approvals and subagents work in the worktree until it is 
   expect(await resultOf(rig, "read", { path: "src/a.txt" })).toBe("two");
   rmSync(worktree, { recursive: true });
   expect(await resultOf(rig, "read", { path: "src/a.txt" })).toBe("one");
+});
+
+test("a move changes nothing that was sent, and is told once more when the model no longer reads it", async () => {
+  const { rig, worktree } = await repositoryRig({ compaction: { keepRecentTokens: 1 } });
+  const told = () =>
+    rig.server.requests.at(-1)?.messages.filter(({ text }) => text.includes("shell tools work in")) ?? [];
+  await resultOf(rig, "enter_worktree", { name: "fix" });
+  await resultOf(rig, "ls");
+  const [before, ...after] = rig.server.requests.map(({ system, tools }) => ({ system, tools }));
+  expect(after).toEqual([before, before, before]);
+  expect(told()).toEqual([]);
+
+  rig.server.reply("The gist.");
+  await rig.session.compact();
+  for (const folder of [worktree, worktree, rig.cwd]) {
+    if (folder === rig.cwd) rmSync(worktree, { recursive: true });
+    await resultOf(rig, "ls");
+    expect(told().at(-1)?.text).toContain(`\n\nYour file and shell tools work in ${folder}.`);
+  }
+  expect(told()).toHaveLength(2);
 });
 
 test("linked folders leave the worktree clean and removable, and the project's status as it was", async () => {

@@ -9,6 +9,7 @@ import type { ExtensionFactory } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
 import { defineTool, textResult } from "../api/tool-definition";
 import { repositoryNamesPrograms } from "../approvals";
+import { branchContext } from "../conversation";
 import {
   excludeWorktrees,
   linkIntoWorktree,
@@ -17,9 +18,11 @@ import {
   worktreePlace,
 } from "../environment";
 import { controlsOf } from "../session";
+import { tellAgain } from "./tool-catalog";
 
 const WORKTREE_ENTRY = "tolvan.worktree";
 const STATUS = "worktree";
+const NOTE_TYPE = "tool-folder";
 /** A session that the application has started in a worktree. */
 const OWN_WORKTREE = /[\\/]\.tolvan[\\/]worktrees[\\/]([^\\/]+)$/;
 const CHECKOUT_LIMIT_MS = 600_000;
@@ -32,6 +35,8 @@ const Name = Type.String({
 const Entered = Type.Object({ name: Name });
 const EnterArguments = Type.Object({ name: Name });
 const NoArguments = Type.Object({});
+/** With what tells the model of a move; else it goes by the system prompt, which names the session's own folder. */
+const Told = Type.Object({ toolFolder: Type.String() });
 
 /** The application checks pull requests out under such names; the project's trust does not cover what they hold. */
 const isPullRequest = (name: string) => /^pr-\d+$/i.test(name);
@@ -46,6 +51,20 @@ function entered({ sessionManager, cwd }: ExtensionContext): { name: string; pat
   if (entry?.type !== "custom" || !Value.Check(Entered, entry.data) || isPullRequest(entry.data.name)) return undefined;
   const path = worktreePlace(cwd, entry.data.name);
   return path && isWorktree(path) ? { name: entry.data.name, path } : undefined;
+}
+
+/** Tells where the tools work, unless the model still reads that. A compaction or the user may have taken it away. */
+function noteOnFolder(ctx: ExtensionContext, toolFolder: string) {
+  const branch = ctx.sessionManager.getBranch();
+  const read = new Set(branchContext(branch).items.map(({ entryId }) => entryId));
+  const told = branch.flatMap((entry) => {
+    const details = entry.type === "message" && entry.message.role === "toolResult" ? entry.message.details : undefined;
+    const given = entry.type === "custom_message" ? entry.details : details;
+    return read.has(entry.id) && Value.Check(Told, given) ? [given.toolFolder] : [];
+  });
+  if ((told.at(-1) ?? ctx.cwd) === toolFolder) return undefined;
+  const content = `Your file and shell tools work in ${toolFolder}.`;
+  return { message: { customType: NOTE_TYPE, content, display: false, details: { toolFolder } } };
 }
 
 async function create(name: string, path: string, signal: AbortSignal, ctx: ExtensionContext): Promise<string[]> {
@@ -66,14 +85,17 @@ export const worktreeExtension: ExtensionFactory = (api) => {
   let session: ExtensionContext | undefined;
   let shown: string | undefined;
 
-  function follow(ctx: ExtensionContext): void {
+  /** Gives the folder in which the tools then work. */
+  function follow(ctx: ExtensionContext): string {
     session = ctx;
     const worktree = entered(ctx);
-    controlsOf(ctx).moveTools(worktree?.path ?? ctx.cwd);
+    const folder = worktree?.path ?? ctx.cwd;
+    controlsOf(ctx).moveTools(folder);
     const isHidden = ctx.settingsManager.getSettings().ui?.hideBuiltinWorktreeIndicator;
     const status = isHidden ? undefined : (worktree?.name ?? OWN_WORKTREE.exec(ctx.cwd)?.[1]);
     if (status !== shown) ctx.ui.setStatus(STATUS, status);
     shown = status;
+    return folder;
   }
 
   api.on("session_start", (_event, ctx) => {
@@ -81,7 +103,8 @@ export const worktreeExtension: ExtensionFactory = (api) => {
     follow(ctx);
   });
   // The user may have moved in the tree, or removed the worktree.
-  api.on("before_agent_start", (_event, ctx) => follow(ctx));
+  api.on("before_agent_start", (_event, ctx) => noteOnFolder(ctx, follow(ctx)));
+  api.on("compaction_end", (_event, ctx) => tellAgain(noteOnFolder(ctx, follow(ctx)), ctx));
   api.on("session_shutdown", (_event, ctx) => controlsOf(ctx).moveTools(ctx.cwd));
 
   api.registerTool(
@@ -110,6 +133,7 @@ export const worktreeExtension: ExtensionFactory = (api) => {
           ]
             .filter(Boolean)
             .join("\n"),
+          { toolFolder: path },
         );
       },
     }),
@@ -130,7 +154,8 @@ export const worktreeExtension: ExtensionFactory = (api) => {
         const left = ctx.cwd;
         api.appendEntry(WORKTREE_ENTRY, {});
         follow(own);
-        return textResult(`Your tools work in ${own.cwd} again. The worktree ${left} and its branch are kept.`);
+        const text = `Your tools work in ${own.cwd} again. The worktree ${left} and its branch are kept.`;
+        return textResult(text, { toolFolder: own.cwd });
       },
     }),
   );

@@ -11,7 +11,7 @@ import type { DefaultExtensionRunner } from "../extension-host/extension-runner"
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
-import { type CallScope, declarationOf, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
+import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
 import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
 import { TurnFiles } from "../turn-files";
 import { Binding } from "./binding";
@@ -104,7 +104,8 @@ export class SessionCore {
       emit,
       model: () => this.choices.usableModel(),
       thinkingLevel: () => this.choices.thinkingLevel,
-      systemPrompt: (firstDate) => this.systemPrompt(scope, firstDate),
+      // It stays as it is when the tools move: their results tell where they work.
+      systemPrompt: (firstDate) => this.systemPrompt({ tools: scope.tools(), folder: cwd, firstDate }),
       tools: () => this.toolbox.declared().map(declarationOf),
       runCalls: (calls, signal, onResult) => toolCalls.run(scope, calls, signal, onResult),
       hooks: this.hooks(),
@@ -157,10 +158,11 @@ export class SessionCore {
     return folder === this.options.cwd ? (this.promptSources?.cwd ?? folder) : folder;
   }
 
-  private systemPrompt({ tools, context }: CallScope, firstDate: string, base?: string): string {
+  private systemPrompt(of: { tools: Tool[]; folder: string; firstDate: string; base?: string }): string {
+    const { tools, folder, firstDate, base } = of;
     const sources = this.promptSources ?? readPromptSources(this.options.resourceLoader, this.promptOptions());
-    const cwd = this.shownFolder(context.cwd);
-    return buildSystemPrompt({ ...sources, cwd, base: base ?? sources.base }, tools(), firstDate);
+    const cwd = this.shownFolder(folder);
+    return buildSystemPrompt({ ...sources, cwd, base: base ?? sources.base }, tools, firstDate);
   }
 
   private hooks(): ConversationHooks {
@@ -204,8 +206,8 @@ export class SessionCore {
       lifetime: this.lifetime.signal,
       emit: this.events.emit,
       reachableTools: () => this.toolbox.reachable(),
-      systemPrompt: (base, ownScope, firstDate) => {
-        const prompt = this.systemPrompt(ownScope, firstDate, base);
+      systemPrompt: (base, { tools, context }, firstDate) => {
+        const prompt = this.systemPrompt({ tools: tools(), folder: context.cwd, firstDate, base });
         // A subagent's own entries know nothing of the session's mode.
         return this.choices.approval.mode === "plan" ? `${prompt}\n\n${PLAN_MODE_ON}` : prompt;
       },

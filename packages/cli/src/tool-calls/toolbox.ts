@@ -154,8 +154,7 @@ export class Toolbox {
     if (!leadsToOthers || defaults.includes(name)) return defaults.includes(name) || defaults.includes(standsInFor);
     // The extension "mcp" switches these two on itself, before its servers have named their tools.
     const needs = ({ definition }: Tool) =>
-      !definition.name.startsWith("mcp__") &&
-      (definition.exposure === "codemode" || (definition.exposure === "deferred" && name === SEARCH_TOOL));
+      !definition.name.startsWith("mcp__") && ["codemode", "deferred"].includes(definition.exposure ?? "direct");
     return this.wantsOnlyScripts() || others.some(needs);
   }
 }

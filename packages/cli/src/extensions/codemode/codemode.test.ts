@@ -108,19 +108,24 @@ test('with the mode "only", what a script can call is not declared but told', as
   expect(rig.server.requests[0]?.lastText).toMatch(/tools\.edit\(\{ path: string.*edits: Array<\{ oldText/);
 });
 
-test("the search declares a deferred tool, which stays declared through a reload", async () => {
+test("a deferred tool is found by the search and called from scripts, and no request changes for it", async () => {
   const rig = await rigWithServer({ exposure: "deferred" });
-  const serverTools = () => declared(rig).filter((name) => /^(mcp__|codemode)/.test(name));
+  expect(await call(rig, "tool_search", { query: "echoes" })).toMatch(/script:\n\n.*\ntools.mcp__everything__echo\(/);
+  expect(await run(rig, 'return tools.mcp__everything__echo({ message: "hi" })')).toBe("Echo: hi");
+  const [first, ...later] = rig.server.requests.map(({ system, tools }) => ({ system, tools }));
+  expect(later).toEqual([first, first, first]);
+});
+
+test("with scripts switched off the search declares their tools, unless mcp.json wants nothing switched on", async () => {
+  const rig = await rigWithServer({}, { settings: { extensions: ["-builtin:codemode"] } });
   expect(await call(rig, "tool_search", { query: "echoes" })).toMatch(/yours to call:\n- mcp__everything__echo/);
-  expect([serverTools(), rig.user.approvals]).toEqual([["mcp__everything__echo"], []]);
+  expect([declared(rig).filter((name) => name.startsWith("mcp__")), rig.user.approvals]).toEqual([
+    ["mcp__everything__echo"],
+    [],
+  ]);
   await rig.session.reload();
   await expect.poll(() => rig.user.status("mcp")).toBeUndefined();
   expect(await call(rig, "mcp__everything__echo", { message: "hi" })).toBe("Echo: hi");
-});
-
-test("with scripts switched off the search leads to their tools, unless mcp.json wants nothing switched on", async () => {
-  const rig = await rigWithServer({}, { settings: { extensions: ["-builtin:codemode"] } });
-  expect(await call(rig, "tool_search", { query: "mcp__everything__echo" })).toContain("yours to call");
   const manual = await rigWithServer({}, {}, { autoEnableCodemode: false });
   expect(manual.session.getActiveToolNames().filter((name) => /codemode|tool_search/.test(name))).toEqual([]);
 });

@@ -180,12 +180,11 @@ class Servers {
 
   /** Declares the tools that lead to the servers' before any has connected, so that a late one changes no request. */
   private openWays(autoEnableCodemode: boolean): void {
-    const controls = controlsOf(this.ctx);
     const exposures = this.connections.flatMap(({ configured }) => exposuresOf(configured));
     const deferred = exposures.includes("deferred");
-    const wantsScripts = exposures.includes("codemode") || (deferred && !controls.hasBuiltIn("tool-search"));
-    if (wantsScripts && autoEnableCodemode) controls.activateTools([SCRIPT_TOOL, SEARCH_TOOL]);
-    else if (deferred) controls.activateTools([SEARCH_TOOL]);
+    // Scripts call what the search finds, which would otherwise have to be declared.
+    const ways = autoEnableCodemode && (deferred || exposures.includes("codemode")) ? [SCRIPT_TOOL, SEARCH_TOOL] : [];
+    controlsOf(this.ctx).activateTools(deferred ? [...ways, SEARCH_TOOL] : ways);
   }
 
   async close(): Promise<void> {
