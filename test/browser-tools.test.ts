@@ -36,7 +36,7 @@ test("a page reads as lines with references, its components too, and its logs te
       <p>Read <a href="/docs">the docs</a> n<b>o</b>w <img alt="A pear"><span hidden>unseen</span></p>
       <a id=near>Near</a><script>near.href = location.origin + "@example.com/a"</script>
       <input type=submit value=Send disabled><input type=checkbox aria-label=Gift checked>
-      <x-button>Buy <b>now</b></x-button>
+      <x-button>Buy <b>now</b></x-button><ul style="cursor: pointer"><li>Plum<li>A <i>ripe</i> one</ul>
       <div style="width: 0; height: 0; overflow: hidden"><p role=option>Pear</div>
       <div contenteditable id=otp hidden>111111</div><iframe srcdoc="<p>framed"></iframe>
       <script>console.warn("low", 3, null, NaN, {}); fetch("/gone"); fetch("http://localhost:4/")</script>`,
@@ -55,6 +55,8 @@ test("a page reads as lines with references, its components too, and its logs te
     "[e3] button “Send” = “Send” (disabled)",
     "[e4] checkbox “Gift” (checked)",
     "[e5] button “Buy now”",
+    "[e6] element “Plum”",
+    "A ripe one",
   ]);
   expect(await value("typeof __tolvanAgent")).toBe("undefined");
   await expect.poll(() => call("browser_console")).toContain(`[error] GET ${local}/gone 404 (Not Found)`);
@@ -144,6 +146,8 @@ test("a click is what the pointer does at the middle of the very element that it
       <p>Do ask about <a href="#ann" onclick="see('Ann')">Ann’s own</a> <a href="#bob" onclick="see('Bob')">Bob’s way</a></p>
       <span style="position: relative"><input type=checkbox aria-label=Gift onclick="see('Gift')"><i style="position: absolute; inset: 0"></i></span>
       <ol onmousedown="this.className = 'moving'" onmouseup="this.className = ''; see('moved')"><li role=button>One<li role=button>Two</ol>
+      <span style="position: relative"><button onmouseover="swap.hidden = false">Next</button>
+        <button id=swap hidden style="position: absolute; inset: 0" onclick="see('Buy')">Buy</button></span>
       <button onclick="veil.hidden = false">Open</button><input role=combobox autocomplete=new-password aria-label=City>
       <div id=veil role=dialog aria-label=Offer hidden style="position: fixed; inset: 0"></div>`,
   });
@@ -151,6 +155,9 @@ test("a click is what the pointer does at the middle of the very element that it
   for (const name of ["Rename", "Notes", "Bill", "Ann’s own", "Gift", "Open"])
     expect(await call("browser_click", { ref: ref(name) })).toContain(`“${name}`);
   await value("veil.hidden = true");
+  expect(await call("browser_click", { ref: ref("Next") })).toContain(
+    "button “Buy” covers the middle of button “Next”",
+  );
   expect(await call("browser_drag", { from: ref("One"), to: ref("Two") })).toContain("Dragged button “One” onto");
   await call("browser_click", { ref: ref("Open") });
   for (const name of ["Delete", "Gift"])

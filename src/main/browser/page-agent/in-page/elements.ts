@@ -134,6 +134,7 @@ function inputType(element: Element): string {
 function roleOf(element: Element): string {
   const role = element.getAttribute("role") || TAG_ROLES.get(element.localName);
   if (role) return role;
+  if (!takesText(element) && !isEditable(element)) return "element";
   const type = inputType(element);
   if (/^(submit|button|reset|image)$/.test(type)) return "button";
   return /^(checkbox|radio|range|file|color|password)$/.test(type) ? type : "textbox";

@@ -63,9 +63,10 @@ function pageLines(references: Map<string, Element>, marked = true): string[] {
   function visit(node: Node): void {
     if (node instanceof Text) buffer += ` ${node.data}`;
     if (!(node instanceof Element) || SKIPPED.has(node.localName)) return;
-    const { display } = getComputedStyle(node);
+    const style = getComputedStyle(node);
+    const { display } = style;
     if (display !== "contents" && !(node.checkVisibility({ visibilityProperty: true }) && isDrawn(node))) return;
-    const line = marked ? ownLine(node, references) : undefined;
+    const line = marked ? ownLine(node, style, references) : undefined;
     if (line !== undefined) flush(line);
     else if (node instanceof HTMLImageElement) buffer += marked ? imageText(node) : "";
     else visitChildren(node, !display.startsWith("inline") && !(node instanceof HTMLSlotElement));
@@ -90,9 +91,20 @@ function isDrawn(element: Element): boolean {
   return width > 0 && height > 0;
 }
 
+/** Many lists and calendars tell only by the pointer's shape that their entries can be clicked. */
+function isPlainText(element: Element): boolean {
+  const { childElementCount, shadowRoot, textContent } = element;
+  const text = clean(textContent);
+  return childElementCount === 0 && !shadowRoot && text !== "" && short(text) === text && !element.closest("label");
+}
+
 /** The line of an element that stands alone, and of which nothing inside is read. */
-function ownLine(element: Element, references: Map<string, Element>): string | undefined {
-  if (element.matches(ACTIONABLE)) {
+function ownLine(
+  element: Element,
+  { cursor, display }: CSSStyleDeclaration,
+  references: Map<string, Element>,
+): string | undefined {
+  if (element.matches(ACTIONABLE) || (cursor === "pointer" && display !== "inline" && isPlainText(element))) {
     const ref = `e${references.size + 1}`;
     references.set(ref, element);
     return `[${ref}] ${elementText(targetOf(element))}${stateOf(element)}`;
