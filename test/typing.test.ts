@@ -89,6 +89,16 @@ test("what is typed right after the first task, while the session opens, stands 
   expect(await page.text(BOX)).toBe(typed);
 });
 
+test("what is typed while a terminal opens stands in it", async () => {
+  const app = await openApp();
+  const { page } = app;
+  await showProjectSession(app);
+  await page.press("Control+`");
+  await page.waitFor(`document.activeElement.matches(".panel-body, .panel-body *")`);
+  await page.type("echo one two three four five six seven");
+  await page.see({ text: /echo one two three four five six seven/, selector: ".xterm-rows" });
+});
+
 test("a message shows at once where it will stand, also while a hook looks at it", async () => {
   const command = `grep -q Slow || exit 0; while [ ! -e "$HOME/seen" ]; do sleep 0.1; done`;
   const app = await openApp({ settings: { hooks: { UserPromptSubmit: [{ hooks: [{ type: "command", command }] }] } } });

@@ -2,6 +2,7 @@
 // A pane says where by `data-pane-keyboard` on one element; without one, the panel's body takes it.
 import { useLayoutEffect } from "react";
 import type { RequestAnswer, RequestName, RequestParams } from "../shared/ipc";
+import { isWritten } from "./keys";
 import { request } from "./request";
 import { createSessionStore } from "./session-store";
 
@@ -54,16 +55,24 @@ export function leavesKeyboard(): () => void {
   return () => queueMicrotask(() => document.activeElement === document.body && focusPane());
 }
 
-/** The body holds the keyboard for as long as its pane is still loading. */
+/** The body holds the keyboard for as long as its pane is still loading, and then hands on what was typed. */
 export function focusPane(): void {
   const body = document.querySelector<HTMLElement>(".panel-body");
   if (!body) return;
   const taker = () => body.querySelector<HTMLElement>("[data-pane-keyboard]");
   (taker() ?? body).focus({ preventScroll: true });
   if (document.activeElement !== body) return;
+  let typed = "";
+  const hear = (event: KeyboardEvent) => {
+    if (event.target === body && isWritten(event) && [...event.key].length === 1) typed += event.key;
+  };
+  body.addEventListener("keydown", hear);
   const loading = new MutationObserver(() => {
     if (document.activeElement === body) taker()?.focus({ preventScroll: true });
-    if (document.activeElement !== body) loading.disconnect();
+    if (document.activeElement === body) return;
+    loading.disconnect();
+    body.removeEventListener("keydown", hear);
+    if (typed && document.activeElement === taker()) document.execCommand("insertText", false, typed);
   });
   loading.observe(body, { subtree: true, childList: true, attributeFilter: ["data-pane-keyboard"] });
 }

@@ -28,6 +28,11 @@ const SINGLE_PANES = {
   "side-task": lazyView(async () => (await import("./SideTask")).SideTaskPane),
 };
 
+/** Loads those ahead in which somebody who opens them writes at once. */
+export async function prepareToWrite(): Promise<void> {
+  for (const pane of [TerminalPane, SINGLE_PANES["side-task"], SINGLE_PANES.files]) await pane.prepare();
+}
+
 interface PanelProps extends PaneProps {
   /** Null in a panel window. Docked, the panel is the last child of a flex row. */
   readonly cover: PanelCover | null;

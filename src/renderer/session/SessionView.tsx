@@ -1,5 +1,5 @@
 // The page of one session: its title bar over the conversation, with the side panel beside it.
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FileTarget } from "../../shared/files";
 import { itemById, missingEnd, NO_MESSAGE, type SessionSnapshot, type WrittenMessage } from "../../shared/session";
 import type { SessionSummary, WorkspaceView } from "../../shared/workspaces";
@@ -11,7 +11,7 @@ import { DecisionNews } from "../decision/DecisionNews";
 import { GoalDialog } from "../dialogs/GoalDialog";
 import { useT } from "../i18n";
 import { requestPane, usePaneKeyboard } from "../pane-keyboard";
-import { Panel } from "../panel/Panel";
+import { Panel, prepareToWrite } from "../panel/Panel";
 import { type PaneHost, type PanelCover, usePaneShortcuts } from "../panel/panes";
 import { usePanelBeside } from "../panel/side-column";
 import { request } from "../request";
@@ -54,6 +54,7 @@ export function SessionView({ summary, workspace, agentId, tree }: SessionViewPr
   usePaneShortcuts(sessionId, report);
   usePaneKeyboard(sessionId, snapshot && (snapshot.panel.poppedOut ? "elsewhere" : "here"), report);
   useKeyboardBack(sessionId, cover !== null);
+  useEffect(() => void requestIdleCallback(prepareToWrite), []);
 
   const item = snapshot && agentId !== null ? itemById(snapshot.items, agentId) : undefined;
   const agent = item?.kind === "agent" ? item : undefined;

@@ -15,7 +15,7 @@ import { SessionMenu } from "../sidebar/SessionMenu";
 import type { ShellOverlay } from "./overlay";
 
 const TrustDialog = lazyView(async () => (await import("../projects/TrustDialog")).TrustDialog);
-const ModelMenu = lazyView(async () => (await import("../models/ModelMenu")).ModelMenu);
+export const ModelMenu = lazyView(async () => (await import("../models/ModelMenu")).ModelMenu);
 const SignInDialog = lazyView(async () => (await import("../sign-in/SignInDialog")).SignInDialog);
 const ModelThinkingDialog = lazyView(async () => (await import("../models/ModelThinkingDialog")).ModelThinkingDialog);
 const FolderPicker = lazyView(async () => (await import("../servers/FolderPicker")).FolderPicker);

@@ -1,6 +1,7 @@
 // The frame of a main window and of a window for one session: its history, side column, overlay, keys and commands.
 import { errorMessage } from "@tolvan-ai/base/portable";
 import { Activity, useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { SettingsPage } from "../../shared/settings";
 import { unreachable } from "../../shared/unreachable";
 import type { AppInfo, WindowCommand, WindowState } from "../../shared/window";
@@ -27,7 +28,7 @@ import { useCommands, useWorkspaces } from "../streams";
 import { Boundary, Note } from "../ui";
 import { Frame, useNotice } from "./Frame";
 import { MainView } from "./MainView";
-import { OverlayView } from "./OverlayView";
+import { ModelMenu, OverlayView } from "./OverlayView";
 import { useShellOverlay } from "./overlay";
 import { letGo, resume, takeAlong, useReopenedEdits, useResume } from "./resume";
 import { dropSelection } from "./select-all";
@@ -72,6 +73,10 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
   });
 
   useResume(actions);
+  // A key opens them, and the letters that follow it are meant for their fields.
+  useEffect(() => {
+    requestIdleCallback(() => void Promise.all([ModelMenu.prepare(), SettingsNav.prepare()]));
+  }, []);
   useLayoutEffect(dropSelection, [view]);
   useLeaving(shownSession(view), snapshot, () => change({ kind: "replace", view: HOME }));
   useReopenedEdits(opening || obstacle !== null ? null : shownSession(view), notice.report);
@@ -116,7 +121,8 @@ export function Shell({ info, windowState, sessionOnly, start }: ShellProps) {
     takeAlong(from, to);
     if (shownSession(view) !== from) return;
     moveDraft(from, to);
-    actions.navigate({ kind: "session", sessionId: to });
+    // At once: what is typed in between would stay with the old id.
+    flushSync(() => actions.navigate({ kind: "session", sessionId: to }));
   }
 
   useCommands((command) => {
