@@ -4,7 +4,7 @@ import type { KeptDraft } from "../../shared/ipc";
 import { unreachable } from "../../shared/unreachable";
 import type { WindowActions } from "../actions";
 import { numbered } from "../composer/attachments";
-import { onDraftChange, restoreDraft } from "../composer/drafts";
+import { draftOf, onDraftChange, restoreDraft } from "../composer/drafts";
 import { keepText } from "../composer/kept-text";
 import { adoptEdits, dropDraft, editsOf, moveEdits, onEdits, takeAdopted } from "../files/file-drafts";
 import { keepDraft } from "../keep-draft";
@@ -82,11 +82,16 @@ async function adopt(draft: KeptDraft): Promise<void> {
   }
 }
 
-export async function resume({ openSession, report }: WindowActions): Promise<void> {
+export async function resume({ openSession, report }: Pick<WindowActions, "openSession" | "report">): Promise<void> {
   const { drafts, sessionId, notices } = await request("window.resume", {});
+  const writes = draftOf(null).text !== "";
   await Promise.all(drafts.map(adopt));
   if (notices.length > 0) report(notices.join("\n\n"));
-  if (sessionId !== null) openSession(sessionId);
+  if (sessionId === null || writes) return;
+  // Both may take long, and whoever has begun a new task meanwhile goes on with that.
+  const { text } = draftOf(null);
+  await request("session.open", { sessionId });
+  if (draftOf(null).text === text) openSession(sessionId);
 }
 
 export function useResume(actions: WindowActions): void {
