@@ -2,6 +2,7 @@ import { createHold, type Reply, rateLimited, toolCall } from "@tolvan-ai/ai/tes
 import { describe, expect, test } from "vitest";
 import type { Rig } from "../../testing";
 import { sessionFileOf, testRig } from "../../testing/in-tests";
+import { goalBudgets, newGoal } from "./goal";
 
 const claim = toolCall("update_goal", { status: "complete", evidence: "The tests pass." });
 
@@ -178,6 +179,12 @@ test("a goal that no longer works is not taken up again at the time that the age
   expect(await loops()).toContain("The build");
 });
 
+test("a budget with which no goal could begin still shows", () => {
+  const settings = { goals: { tokenBudget: -1, maxTurns: 0 } };
+  expect(goalBudgets(settings)).toEqual({ tokens: null, turns: 0, minutes: null });
+  expect(() => newGoal("Ship it", settings)).toThrow("goals.maxTurns must be above 0");
+});
+
 test("a run that spends the tokens is told to end", async () => {
   const rig = await goalRig([], { tokenBudget: 1_000 });
   rig.server.reply({ ...toolCall("get_goal"), usage: { input: 2_000 } }, "stopping");
@@ -185,6 +192,20 @@ test("a run that spends the tokens is told to end", async () => {
   await rig.session.waitForIdle();
   expect(rig.server.requests[1]?.lastText).toContain("budget is used up");
   expect(labels(rig).at(-1)).toBe("! goal usage limited");
+});
+
+test("what a run has used counts also when the session's end cuts it off", async () => {
+  const rig = await goalRig([]);
+  const hold = createHold();
+  rig.server.reply({ ...toolCall("get_goal"), usage: { input: 2_000, output: 0 } }, { text: "late", hold });
+  void rig.session.prompt("/goal Ship it");
+  await hold.reached;
+  const left = rig.user.status("goal");
+  await rig.open(sessionFileOf(rig));
+  expect([left, rig.user.status("goal")]).toEqual([
+    "◎ goal active · 2.0k / 30.0m tokens · 0 turns",
+    "! goal paused · 2.0k / 30.0m tokens · 0 turns",
+  ]);
 });
 
 test("the agent is not sent on while it waits for a subagent in the background", async () => {

@@ -26,6 +26,22 @@ const MOST_REFUSALS = 5;
 /** A wake-up starts a run by itself, a moment after its time. */
 const WAKEUP_GRACE_MS = 5_000;
 
+function withUse(goal: Goal, { tokens, turns, minutes }: Goal["used"]): Goal {
+  const { used } = goal;
+  return {
+    ...goal,
+    used: { tokens: used.tokens + tokens, turns: used.turns + turns, minutes: used.minutes + minutes },
+  };
+}
+
+/** What was used after the goal was last written down: a quit or a kill may have cut a run off. */
+function sinceGoal(entries: readonly SessionEntry[]): Goal["used"] {
+  const run = entries.slice(entries.findLastIndex((each) => each.type === "custom" && each.customType === GOAL_ENTRY));
+  const [begun = 0, ended = 0] = [run[0], run.at(-1)].map((entry) => Date.parse(entry?.timestamp ?? ""));
+  const tokens = run.reduce((sum, entry) => sum + (usageOf(entry)?.totalTokens ?? 0), 0);
+  return { tokens, turns: 0, minutes: (ended - begun) / 60_000 };
+}
+
 export class Pursuit {
   private readonly stopMetering: () => void;
   private currentGoal: Goal | undefined;
@@ -55,9 +71,12 @@ export class Pursuit {
     private readonly ctx: ExtensionContext,
     afterReload: boolean,
   ) {
-    const stored = storedGoal(ctx.sessionManager.getEntries());
+    const entries = ctx.sessionManager.getEntries();
+    const stored = storedGoal(entries);
     const goesOn = afterReload && ctx.settingsManager.isProjectTrusted();
-    this.currentGoal = works(stored) ? { ...stored, status: goesOn ? "active" : "paused" } : stored;
+    this.currentGoal = works(stored)
+      ? { ...withUse(stored, sinceGoal(entries)), status: goesOn ? "active" : "paused" }
+      : stored;
     // Else the next reload would find it active in the file.
     if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.currentGoal);
     this.stopMetering = ctx.sessionManager.onAppend((entry) => this.meter(entry));
@@ -176,11 +195,7 @@ export class Pursuit {
   private metered(goal: Goal, { tokens, turns }: { tokens: number; turns: number }): Goal {
     const minutes = (Date.now() - this.meteredAt) / 60_000;
     this.meteredAt = Date.now();
-    const { used } = goal;
-    return {
-      ...goal,
-      used: { tokens: used.tokens + tokens, turns: used.turns + turns, minutes: used.minutes + minutes },
-    };
+    return withUse(goal, { tokens, turns, minutes });
   }
 
   /** Any change makes a check that goes on worthless. The end of a run is one, too. */
