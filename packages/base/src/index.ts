@@ -19,4 +19,4 @@ export {
 export { recordSplitter } from "./record-splitter";
 export { readStoredText, readStoredTextSync, whyUnread } from "./stored-text";
 export { whenFree } from "./when-free";
-export { type WriteOptions, writeFileAtomic, writeFileAtomicSync } from "./write-file";
+export { inTermsOf, type WriteOptions, writeFileAtomic, writeFileAtomicSync } from "./write-file";

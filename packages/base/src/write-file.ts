@@ -74,7 +74,7 @@ function plan(path: string, content: Content, { replaceLink, shared }: WriteOpti
 type Plan = ReturnType<typeof plan>;
 
 /** Whoever reads of a failure knows the file, not the temporary one beside it. */
-function inTermsOf({ target, temporary }: Plan, error: unknown): unknown {
+export function inTermsOf({ target, temporary }: Pick<Plan, "target" | "temporary">, error: unknown): unknown {
   if (error instanceof Error) error.message = error.message.replaceAll(temporary, () => target);
   return error;
 }

@@ -2,7 +2,7 @@
 import { constants } from "node:fs";
 import { chmod, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { isMissing, readRegularFile, whenFree } from "@tolvan-ai/base";
+import { inTermsOf, isMissing, readRegularFile, whenFree } from "@tolvan-ai/base";
 import type { FileVersion } from "../api/records";
 import { MAX_SNAPSHOT_BYTES, sha256Of } from "../turn-records";
 
@@ -83,6 +83,8 @@ export async function restoreAll(files: readonly Restoration[]): Promise<void> {
       ),
     );
     await removeCopies(files);
+    for (const { path: target, fresh, aside } of steps)
+      for (const temporary of [fresh, aside]) inTermsOf({ target, temporary }, error);
     throw error;
   }
   await removeCopies(files);

@@ -247,7 +247,8 @@ test("a restoration that fails half way puts back what it had done, and loses no
     replaces: true,
   });
   const restore = () => restoreAll([step("a"), step("vanished")]);
-  await expect(restore()).rejects.toThrow();
+  // The copies have gone by the time anybody reads of them.
+  await expect(restore()).rejects.toThrow(/^(?!.*tolvan-undo).*vanished/);
   expect([readdirSync(folder), readFileSync(join(folder, "a"), "utf8")]).toEqual([["a"], "now"]);
 
   for (let steps = 0; await killedAfter(steps, () => restore().catch(() => {})); steps++) {
