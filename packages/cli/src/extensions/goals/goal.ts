@@ -24,25 +24,28 @@ const STATUS_KEYS = {
 
 const DEFAULT_TOKENS = 30_000_000;
 const METERS = ["tokens", "turns", "minutes"] as const;
+const SETTINGS = { tokens: "tokenBudget", turns: "maxTurns", minutes: "maxActiveMinutes" } as const;
 
-function limitOf(name: string, value: number): number | null {
-  if (value === -1) return null;
-  if (value > 0) return value;
-  throw new Error(`The setting goals.${name} must be above 0, or -1 for no limit.`);
+/** What the settings give to a new goal, also where no goal could begin with it. */
+export function goalBudgets({ goals = {} }: Settings): Goal["limits"] {
+  const limit = (value: number) => (value === -1 ? null : value);
+  return {
+    tokens: limit(goals.tokenBudget ?? DEFAULT_TOKENS),
+    turns: limit(goals.maxTurns ?? -1),
+    minutes: limit(goals.maxActiveMinutes ?? -1),
+  };
 }
 
-/** What a new goal may use. */
-export function goalBudgets({ goals = {} }: Settings): Goal["limits"] {
-  return {
-    tokens: limitOf("tokenBudget", goals.tokenBudget ?? DEFAULT_TOKENS),
-    turns: limitOf("maxTurns", goals.maxTurns ?? -1),
-    minutes: limitOf("maxActiveMinutes", goals.maxActiveMinutes ?? -1),
-  };
+function soundBudgets(settings: Settings): Goal["limits"] {
+  const budgets = goalBudgets(settings);
+  const unsound = METERS.find((meter) => (budgets[meter] ?? 1) <= 0);
+  if (unsound) throw new Error(`The setting goals.${SETTINGS[unsound]} must be above 0, or -1 for no limit.`);
+  return budgets;
 }
 
 export function newGoal(objective: string, settings: Settings): Goal {
   const used = { tokens: 0, turns: 0, minutes: 0 };
-  return { objective, status: "active", used, limits: goalBudgets(settings), evidence: null, objection: null };
+  return { objective, status: "active", used, limits: soundBudgets(settings), evidence: null, objection: null };
 }
 
 export function spentBudgets({ used, limits }: Goal) {
@@ -51,7 +54,7 @@ export function spentBudgets({ used, limits }: Goal) {
 
 /** The goal as it is when it goes on. Each budget that has run out is granted once more. */
 export function resumed(goal: Goal, settings: Settings): Goal {
-  const budgets = goalBudgets(settings);
+  const budgets = soundBudgets(settings);
   const limits = { ...goal.limits };
   for (const meter of spentBudgets(goal)) {
     const more = budgets[meter];
