@@ -32,7 +32,7 @@ import {
   quotedCode,
   type Span,
 } from "./lines";
-import { longLines, SHOWN_LENGTH } from "./long-lines";
+import { longLines, shownPart } from "./long-lines";
 import "./ChangesDiff.css";
 
 export type { HunkAction, LineComment };
@@ -323,18 +323,19 @@ function Line({
   );
 }
 
-function LongText({ text, start }: { text: string; start: number }) {
+function LongText({ text, start: first }: { text: string; start: number }) {
   const t = useT();
-  const [whole, setWhole] = useState(false);
-  if (whole) return text;
-  const end = start + SHOWN_LENGTH;
+  const [times, setTimes] = useState(0);
+  const { start, end } = shownPart(text, first, times);
+  const left = text.length - (end - start);
+  if (left === 0) return text;
   return (
     <>
       {start > 0 && "…"}
       {text.slice(start, end)}
       {end < text.length && "…"}{" "}
-      <button ref={leavesKeyboard} type="button" className="link" onClick={() => setWhole(true)}>
-        {t("changes.moreCharacters", { count: text.length - SHOWN_LENGTH })}
+      <button ref={leavesKeyboard} type="button" className="link" onClick={() => setTimes(times + 1)}>
+        {t("changes.moreCharacters", { count: left })}
       </button>
     </>
   );

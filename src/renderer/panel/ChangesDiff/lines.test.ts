@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ChangedFile, ChangeScope, HunkLine } from "../../../shared/changes";
 import { endsAt, hunkActions, picked, quotedCode } from "./lines";
-import { longLines } from "./long-lines";
+import { longLines, shownPart } from "./long-lines";
 
 const FILE: ChangedFile = { path: "a", status: "modified", staged: "none", additions: 1, deletions: 1, binary: false };
 
@@ -52,6 +52,18 @@ test("of a long line the part shows in which it changed", () => {
     [last, 0],
     [alone, 0],
   ]);
+});
+
+test.each([
+  [150_000, 70_000],
+  [150_000, 0],
+  [250_000, 249_400],
+])("of %i characters more show around character %i at each request, until all do", (length, first) => {
+  const text = "x".repeat(length);
+  expect(shownPart(text, first, 0)).toEqual({ start: first, end: first + 600 });
+  const once = shownPart(text, first, 1);
+  expect([once.end - once.start, once.start <= first, once.end >= first + 600]).toEqual([100_600, true, true]);
+  expect(shownPart(text, first, 3)).toEqual({ start: 0, end: length });
 });
 
 test("Shift grows a range in both directions, but never across the two sides", () => {

@@ -3,7 +3,9 @@ import type { HunkLine } from "../../../shared/changes";
 
 const MOST_LENGTH = 4_000;
 /** Of a longer one. */
-export const SHOWN_LENGTH = 600;
+const SHOWN_LENGTH = 600;
+/** The page lays this much out without a noticeable pause. */
+const MORE_LENGTH = 100_000;
 /** What shows before the change. */
 const LEAD = 100;
 
@@ -21,6 +23,14 @@ export function longLines(lines: readonly HunkLine[]): Map<HunkLine, number> {
     for (const one of long) starts.set(one, Math.max(0, Math.min(difference - LEAD, one.text.length - SHOWN_LENGTH)));
   }
   return starts;
+}
+
+/** What shows of a long text, on both sides of where it is to begin, after the user has asked for more so many times. */
+export function shownPart(text: string, start: number, times: number): { start: number; end: number } {
+  const more = times * MORE_LENGTH;
+  const length = Math.min(text.length, SHOWN_LENGTH + more);
+  const from = Math.max(0, Math.min(start - more / 2, text.length - length));
+  return { start: from, end: from + length };
 }
 
 function firstDifference([text = "", other = ""]: readonly string[]): number {
