@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { writeScript } from "../src/testing/git";
 import { openApp } from "../src/testing/open-app";
 
@@ -45,6 +45,9 @@ test("the agent's change is reviewed, committed with a drafted message, pushed a
   app.server.reply("```\n```", { error: { status: 401 } }, "```text\nAdd a\n```");
   await expect(draft()).rejects.toThrow("The model wrote no commit message.");
   await expect(draft()).rejects.toThrow("401");
+  const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(AbortSignal.abort());
+  await expect(draft()).rejects.toThrow("did not finish in time");
+  limit.mockRestore();
   const message = await draft();
   expect(app.server.requests.at(-1)?.lastText).toMatch(
     /^Recent commit subjects:\n\(none\)\n\nFiles:\na\.txt.*\+one\n\n<\/diff>$/s,

@@ -33,9 +33,10 @@ export async function draftCommitMessage(
     },
     { signal: AbortSignal.timeout(TIMEOUT_MS), cacheRetention: "none", sessionId: uuidv7() },
   );
+  if (reply.stopReason === "aborted") throw new UserError({ key: "failure.modelLate" });
   if (reply.stopReason === "error") throw new UserError(...failureSentences(reply));
   const text = reply.content.map((part) => (part.type === "text" ? part.text : "")).join("");
   const message = withoutFence(text.trim());
-  if (message === "" || reply.stopReason === "aborted") throw new UserError({ key: "failure.noCommitMessage" });
+  if (message === "") throw new UserError({ key: "failure.noCommitMessage" });
   return message;
 }

@@ -2568,6 +2568,7 @@ export const zhCN: typeof en = {
   "failure.alreadyCompacting": "正在压缩对话。",
   "failure.summaryCutOff": "摘要达到模型的输出上限，没有写完。",
   "failure.summaryEmpty": "模型返回了空的摘要。",
+  "failure.modelLate": "模型未能及时完成。",
   "failure.stillAnswering": "智能体还在回复，请等它完成或先停止它。",
   "failure.treeBusy": "请等智能体完成后再在会话树中移动。",
   "failure.nothingToFork": "此会话尚未保存。请先发送一条消息，再进行分叉。",

@@ -1,5 +1,6 @@
 // One question to the fast model, beside the conversation.
 import { type Model, resolveFastModel } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../api/extension-context";
 import { textOf } from "../api/messages";
 import { userMessage } from "./context";
@@ -39,7 +40,7 @@ export async function askFastModel(
       { ...ctx.settingsManager.getRequestSettings(), signal, cacheRetention: "none", thinkingLevel: "off" },
     );
     const { content, usage, stopReason, errorMessage } = reply;
-    if (stopReason === "aborted") throw new Error("The model did not answer in time.");
+    if (stopReason === "aborted") throw new UserError({ key: "failure.modelLate" });
     if (usage.totalTokens > 0)
       ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
     if (stopReason !== "error") return textOf(content).trim();

@@ -1,5 +1,6 @@
 // Tells a problem report's reader what happened in a session, without handing them the conversation itself.
 import type { Model } from "@tolvan-ai/ai";
+import { UserError } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../api/extension-context";
 import { textOf } from "../api/messages";
 import { branchContext, modelMessages, TRANSCRIPT_IS_DATA, transcriptText, userMessage } from "../conversation";
@@ -24,7 +25,7 @@ export async function summarizeForReport(
     { systemPrompt: REPORTER, messages: [userMessage(prompt.filter(Boolean).join("\n\n"))] },
     { ...settingsManager.getRequestSettings(), signal: AbortSignal.timeout(timeoutMs), cacheRetention: "none" },
   );
-  if (reply.stopReason === "aborted") throw new Error("The model did not write the summary in time.");
+  if (reply.stopReason === "aborted") throw new UserError({ key: "failure.modelLate" });
   if (reply.stopReason === "error") throw new Error(reply.errorMessage);
   sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage: reply.usage });
   return textOf(reply.content).trim();

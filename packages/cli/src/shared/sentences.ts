@@ -8,6 +8,7 @@ export const CLI_SENTENCES = addSentences({
   "failure.alreadyCompacting": "The conversation is already being summarized.",
   "failure.summaryCutOff": "The summary was cut off at the model's output limit.",
   "failure.summaryEmpty": "The model answered with an empty summary.",
+  "failure.modelLate": "The model did not finish in time.",
   "failure.stillAnswering": "The agent is still answering; wait for it or stop it first.",
   "failure.treeBusy": "Wait for the agent to finish before moving in the tree.",
   "failure.nothingToFork": "This session has not been saved yet. Send a message before forking it.",

@@ -2,7 +2,7 @@
 import { Type } from "@sinclair/typebox";
 import { Value } from "@sinclair/typebox/value";
 import type { Message, ToolCallPart } from "@tolvan-ai/ai";
-import { errorMessage, limitedSignal, MAX_TIMER_MS } from "@tolvan-ai/base";
+import { errorMessage, limitedSignal, MAX_TIMER_MS, UserError } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { fastModel, userMessage } from "../../conversation";
 import { quoted } from "../quoting";
@@ -82,7 +82,7 @@ export async function runMemoryAgent(job: Job, ctx: ExtensionContext, stop: Abor
     const { usage, stopReason, content } = reply;
     if (usage.totalTokens > 0)
       ctx.sessionManager.append({ type: "usage", provider: model.provider, model: model.id, usage });
-    if (stopReason === "aborted") throw new Error("The model did not finish in time.");
+    if (stopReason === "aborted") throw new UserError({ key: "failure.modelLate" });
     if (stopReason === "error") throw new Error(reply.errorMessage);
     const calls = content.filter((part) => part.type === "toolCall");
     // The last call of a reply that was cut off may hold half a text.
