@@ -18,7 +18,8 @@ export type StatusEntry =
       readonly path: string;
       readonly index: string;
       readonly worktree: string;
-      readonly submodule?: true;
+      /** Of a submodule: "moved" when another commit is checked out in it than the index names. */
+      readonly submodule?: "moved" | "in-place";
     }
   | { readonly kind: "conflicted"; readonly path: string }
   | { readonly kind: "untracked"; readonly path: string };
@@ -71,7 +72,8 @@ function readBranchLine(branch: StatusBranch, name: string | undefined, value: s
 
 function trackedEntry([, letters = "", submodule = ""]: readonly string[], path: string): StatusEntry {
   const entry = { kind: "tracked", path, index: letters[0] ?? ".", worktree: letters[1] ?? "." } as const;
-  return submodule.startsWith("S") ? { ...entry, submodule: true } : entry;
+  if (!submodule.startsWith("S")) return entry;
+  return { ...entry, submodule: submodule.startsWith("SC") ? "moved" : "in-place" };
 }
 
 /** Reads `git status --porcelain=v2 -z`. */

@@ -2478,6 +2478,7 @@ export const en = addSentences({
   "failure.partlyStaged": "{path} is partly staged: revert its hunks under Unstaged, or the whole file.",
   "failure.ownRepository": "{path} is a repository of its own; delete it yourself if you mean to.",
   "failure.submodule": '{path} is a submodule; revert its changes inside it, or run "git submodule update".',
+  "failure.submoduleWork": "{path} is a submodule with uncommitted changes; commit them inside it first.",
   "failure.nameNotText": "The name of {path} is not valid UTF-8; work on that file in a terminal.",
   "failure.trustToLook": "Git's settings in {folder} may run programs. Trust the folder to see its changes.",
   "failure.trustToChange": "Git's settings in {folder} may run programs. Trust the folder to let Git change it.",

@@ -2421,6 +2421,7 @@ export const zhCN: typeof en = {
   "failure.partlyStaged": "{path} 已部分暂存：请在「未暂存」中还原各个块，或还原整个文件。",
   "failure.ownRepository": "{path} 本身是一个仓库。如果确实不需要，请自行删除。",
   "failure.submodule": "{path} 是子模块。请在其中还原更改，或运行 git submodule update。",
+  "failure.submoduleWork": "{path} 是子模块，其中有未提交的更改；请先在子模块内提交。",
   "failure.nameNotText": "{path} 的名称不是有效的 UTF-8。请在终端中处理此文件。",
   "failure.trustToLook": "{folder} 中的 Git 设置可能会运行程序。信任此文件夹后才能查看其中的更改。",
   "failure.trustToChange": "{folder} 中的 Git 设置可能会运行程序。信任此文件夹后，Git 才能更改它。",

@@ -288,6 +288,22 @@ describe("nothing is lost or left without a word", () => {
     expect(repo.read(".env")).toBe("secret\n");
   });
 
+  test("the commit of a submodule is staged, and what is uncommitted in it refused", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const commit = ["-C", "inner", "-c", "user.name=A", "-c", "user.email=a@b", "commit", "--allow-empty", "-m", "x"];
+    repo.git("init", "-q", "inner");
+    repo.git(...commit);
+    repo.commit({});
+    repo.write({ a: "2\n", "inner/new": "" });
+    await expect(service.stage(repo.root, "inner", null)).rejects.toThrow("commit them inside it");
+    await expect(service.stageAll(repo.root, UNSTAGED, [])).rejects.toThrow("commit them inside it");
+    expect(status(repo)).toEqual(["M  a", " M inner"]);
+
+    repo.git(...commit);
+    await service.stage(repo.root, "inner", null);
+    expect(status(repo)).toEqual(["M  a", "MM inner"]);
+  });
+
   test("a submodule that moved is refused, after the rest was reverted", async () => {
     const repo = tempRepository({ a: "1\n" });
     const inner = ["-C", "inner", "-c", "user.name=A", "-c", "user.email=a@b", "commit", "--allow-empty", "-m", "x"];

@@ -58,8 +58,17 @@ async function applyHunk(
   await repository.git(["apply", "--whitespace=nowarn", ...options, "-"], patch);
 }
 
+/** Git stages which commit of a submodule is checked out, and never what is uncommitted in it. */
+function requireStageable(entries: readonly StatusEntry[]): void {
+  const found = entries.find(
+    (entry) => entry.kind === "tracked" && entry.submodule === "in-place" && entry.worktree === "M",
+  );
+  if (found) throw new UserError({ key: "failure.submoduleWork", values: { path: found.path } });
+}
+
 export async function stage(repository: Repository, path: string, id: string | null): Promise<void> {
   const entry = await changeOf(repository, path, { kind: "unstaged" });
+  requireStageable([entry]);
   if (id !== null && entry.kind === "tracked") await applyHunk(repository, { path, id, staged: false }, ["--cached"]);
   else if (isUnstaged(entry)) await repository.git(["add", "--", path]);
 }
@@ -92,7 +101,10 @@ async function unresolved(repository: Repository, entries: readonly StatusEntry[
   return marked;
 }
 
-/** Stages all but the unresolved conflicts, and then fails for those: staged, their markers would get committed. */
+/**
+ * Stages all but the unresolved conflicts, and then fails for those: staged, their markers would get committed. It fails
+ * as well for what git has left.
+ */
 export async function stageAll(repository: Repository, scope: ChangeScope, lastTurnFiles: readonly string[]) {
   const everything = scope.kind !== "last-turn";
   // Git refuses to add a path whose deletion is staged already.
@@ -108,6 +120,7 @@ export async function stageAll(repository: Repository, scope: ChangeScope, lastT
       entries.filter((entry) => !left.includes(entry)),
     );
   if (left[0]) throw new UserError({ key: "failure.conflictMarkers", values: { path: left[0].path } });
+  requireStageable(entries);
 }
 
 /** What git would delete, without a word, to put a file back: a folder of its name, or a file named as its folder. */
