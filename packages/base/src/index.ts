@@ -15,6 +15,7 @@ export {
   readRegularFileSync,
   readTextFile,
   readTextFileSync,
+  requireRegular,
 } from "./read-file";
 export { recordSplitter } from "./record-splitter";
 export { readStoredText, readStoredTextSync, whyUnread } from "./stored-text";

@@ -26,7 +26,7 @@ export class FileRefusedError extends UserError {
 }
 
 /** Fails unless the facts are those of a regular file. */
-export function requireRegular(path: string, facts: Stats): void {
+export function requireRegular(path: string, facts: Pick<Stats, "isDirectory" | "isFile">): void {
   if (facts.isDirectory()) throw new FileRefusedError("EISDIR", { key: "failure.isFolder", values: { path } });
   if (!facts.isFile()) throw new FileRefusedError("EFTYPE", { key: "failure.notRegular", values: { path } });
 }

@@ -165,8 +165,10 @@ export class RemoteFiles implements FolderFiles {
   private async existingFile(input: string) {
     const { full, path } = await this.resolve(input);
     const found = await follow(this.machine, full);
-    if (found && found.kind !== "file")
-      throw new UserError({ key: "failure.isFolder", values: { path: path || input } });
+    if (found && found.kind !== "file") {
+      const key = found.kind === "directory" ? "failure.isFolder" : "failure.notRegular";
+      throw new UserError({ key, values: { path: path || input } });
+    }
     if (found) this.modes.set(path, found.mode & 0o777);
     return found;
   }

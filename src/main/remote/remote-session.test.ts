@@ -336,6 +336,7 @@ sshTest("the files pane lists, reads and saves, and of two saves of one text onl
   ]);
   await expect(files.read("../x", false)).rejects.toThrow("../x is outside the session's folder.");
   await expect(files.read("out", false)).rejects.toThrow("out is a folder, not a file.");
+  await expect(files.read("pipe", false)).rejects.toThrow("pipe is a device or a pipe");
 
   const view = await files.read("link", false);
   const base = (view.kind === "text" && view.hash) || "";

@@ -8,6 +8,7 @@ import {
   MAX_FILE_BYTES,
   readFileStart,
   readRegularFile,
+  requireRegular,
   UserError,
   withPathLock,
 } from "@tolvan-ai/base";
@@ -88,8 +89,7 @@ export class FileService {
 
   async file(input: string): Promise<ResolvedPath> {
     const resolved = await this.resolve(input);
-    if (!(await stat(resolved.full)).isFile())
-      throw new UserError({ key: "failure.isFolder", values: { path: resolved.path || input } });
+    requireRegular(resolved.path || input, await stat(resolved.full));
     return resolved;
   }
 

@@ -1,7 +1,7 @@
 // Every operation of a machine, as a command or as requests of SFTP.
 import { randomUUID } from "node:crypto";
 import { posix } from "node:path";
-import { UserError, within } from "@tolvan-ai/base";
+import { requireRegular, UserError, within } from "@tolvan-ai/base";
 import type { SFTPWrapper, Stats } from "ssh2";
 import { PATH_PROBE, parseShellPath } from "../../frame/shell-path";
 import {
@@ -27,7 +27,7 @@ import type { SshConnection } from "../ssh-connection";
 import { Commands } from "./commands";
 import { commandLine, programCheck, terminalScript } from "./scripts";
 import { channelPty } from "./terminal";
-import { call, download, readFolder, requireFile, temporaryPath, upload } from "./transfer";
+import { call, download, readFolder, temporaryPath, upload } from "./transfer";
 
 /** The user has asked for a tab to close, and waits. */
 const PROGRAM_CHECK_MS = 3_000;
@@ -110,7 +110,8 @@ export class SshMachine implements Machine {
   async writeFile(path: string, data: string | Uint8Array, mode = 0o666): Promise<void> {
     const temporary = temporaryPath(path);
     const found = await unlessMissing(this.request<Stats>(path, (sftp, done) => sftp.stat(path, done)));
-    if (found) requireFile(path, found);
+    // It would put a file in a device's place.
+    if (found) requireRegular(path, found);
     try {
       const isAlike = await this.withSftp((sftp) => upload(sftp, temporary, Buffer.from(data), { path, found, mode }));
       const moved = isAlike ? this.rename(temporary, path) : this.moveInto(temporary, path);

@@ -1,7 +1,7 @@
 // Whole files over SFTP. Many requests are on their way at once, or each piece would cost a round trip.
 import { randomBytes } from "node:crypto";
 import { posix } from "node:path";
-import { isRecord, UserError } from "@tolvan-ai/base";
+import { isRecord, requireRegular, UserError } from "@tolvan-ai/base";
 import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2";
 import { FileTooLarge, NotFound } from "../machine";
 
@@ -43,12 +43,6 @@ function statusOf(error: unknown): unknown {
   return isRecord(error) ? error["code"] : undefined;
 }
 
-/** Opening a pipe would hold the one SFTP server up for ever, and a write would put a file in a device's place. */
-export function requireFile(path: string, found: Stats): void {
-  if (found.isDirectory()) throw new Error(`${path} is a folder, not a file.`);
-  if (!found.isFile()) throw new Error(`${path} is a device or a pipe, not a regular file.`);
-}
-
 /** Works on the pieces of so many bytes, and takes no further one after a failure. */
 async function inPieces(bytes: number, work: (offset: number) => Promise<unknown>): Promise<void> {
   let next = 0;
@@ -66,7 +60,8 @@ async function inPieces(bytes: number, work: (offset: number) => Promise<unknown
 
 export async function download(sftp: SFTPWrapper, path: string, maxBytes: number): Promise<Buffer> {
   const found = await call<Stats>(path, (done) => sftp.stat(path, done));
-  requireFile(path, found);
+  // Opening a pipe would hold the one SFTP server up for ever.
+  requireRegular(path, found);
   if (found.size > maxBytes) throw new FileTooLarge(path, found.size);
   const handle = await call<Buffer>(path, (done) => sftp.open(path, "r", done));
   const pieces: Buffer[] = [];
