@@ -34,7 +34,7 @@ const benchmark: Benchmark = async () => {
   const prompts = new MachinePrompts(() => {}, 0);
   const route = () => ({ jumps: [], target });
   const machine = new SshMachine(
-    new SshConnection({ serverId: "", name: "", route, knownHosts, prompts, onState() {} }),
+    new SshConnection({ serverId: "", name: () => "", route, knownHosts, prompts, onState() {} }),
   );
   const settings = { Port: port, IdentityFile: keyFile, UserKnownHostsFile: knownHosts, ControlPath: control };
   const options = ["-F", "none", ...Object.entries(settings).map(([name, value]) => `-o${name}=${value}`)];

@@ -64,7 +64,7 @@ export function testConnection(target: Endpoint, { jumps = [], known, answers = 
   const route = () => ({ jumps, target });
   const connection = new SshConnection({
     serverId: "s",
-    name: "atlas",
+    name: () => "atlas",
     route,
     knownHosts,
     prompts,

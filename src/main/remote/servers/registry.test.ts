@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { ServerSpec } from "../../../shared/servers";
 import { type Translate, translate } from "../../../shared/strings";
 import { tempFolder, writeFiles } from "../../../testing/folders";
+import { isAlive } from "../../../testing/processes";
 import { sshTest, testSshd } from "../../../testing/remote";
 import { SSH_USER, type Sshd } from "../../../testing/sshd";
 import { DesktopStore } from "../../frame/store";
@@ -77,13 +78,21 @@ sshTest("a handle follows its server to a new address, and fails once the server
   await expect(servers.connect(id)).rejects.toThrow("Nobody answered in time.");
   writeFiles(sshDir, { known_hosts: first.knownHost + second.knownHost });
   expect(await servers.test(id)).toMatchObject({ home: first.home });
-  servers.update(id, "atlas ", specOf(first));
+  servers.update(id, "office", specOf(first));
   expect(servers.view().servers).toMatchObject([
     { state: { kind: "connected" }, lastError: "没有及时得到你的回答，连接已取消。" },
   ]);
 
   const machine = servers.handle(id);
-  servers.update(id, "atlas", specOf(second));
+  let pid = 0;
+  const onData = (chunk: Buffer) => {
+    pid = Number(chunk);
+  };
+  await machine.run("sleep 100 >/dev/null 2>&1 & echo $!", { cwd: "/", onData, onLeftBehind() {} });
+  onTestFinished(() => void process.kill(pid));
+  servers.update(id, "office", specOf(second));
+  await expect.poll(first.openSockets).toBe(0);
+  expect(isAlive(pid)).toBe(true);
   expect(await machine.home()).toBe(second.home);
   writeFiles(second.home, { "a.txt": "", "z/x": "", "B/x": "" });
   expect((await servers.listDir(id, null)).entries.map(({ name }) => name)).toEqual(["B", "z", "a.txt"]);

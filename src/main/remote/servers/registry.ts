@@ -100,7 +100,7 @@ export class Servers {
   update(id: string, name: string, spec: ServerSpec): void {
     const [before, after] = [this.require(id), { id, name: name.trim(), spec }];
     this.refuseSecond(id, spec);
-    if (before.name !== after.name || !isDeepStrictEqual(before.spec, spec)) this.forget(id);
+    if (!isDeepStrictEqual(before.spec, spec)) this.machines.get(id)?.reconnect();
     this.save(this.stored.map((server) => (server.id === id ? after : server)));
   }
 
@@ -208,15 +208,16 @@ export class Servers {
   }
 
   private machine(serverId: string): SshMachine {
-    const { name, spec } = this.require(serverId);
+    const { name } = this.require(serverId);
     if (this.quitting && !this.isConnected(serverId)) throw new Disconnected({ key: "ssh.disconnected" });
     const machine =
       this.machines.get(serverId) ??
       new SshMachine(
         new SshConnection({
           serverId,
-          name,
-          route: () => this.route(spec),
+          // A removed server still has failures to tell of.
+          name: () => this.stored.find(({ id }) => id === serverId)?.name ?? name,
+          route: () => this.route(this.require(serverId).spec),
           knownHosts: join(this.options.sshDir, "known_hosts"),
           prompts: this.prompts,
           onState: (state, reason) => this.stateChanged(serverId, state, reason),

@@ -15,7 +15,8 @@ const MAX_BACKOFF_MS = 30_000;
 
 export interface SshConnectionOptions {
   readonly serverId: string;
-  readonly name: string;
+  /** The user may change it at any time. */
+  name(): string;
   /** Asked at every attempt, so that an edit of the SSH configuration holds for the next. */
   route(): Route;
   readonly knownHosts: string;
@@ -73,7 +74,7 @@ export class SshConnection {
     const ended = new AbortController();
     const { signal } = ended;
     let link: Link | undefined;
-    const ask = prompts.ask.bind(prompts, serverId, name);
+    const ask = prompts.ask.bind(prompts, serverId, name());
     const chain = new Chain({ knownHosts, connectTimeoutMs, keepaliveIntervalMs, signal, ask }, (reason) => {
       if (link && !signal.aborted) this.endFor(new Disconnected(reason), "disconnected");
     });

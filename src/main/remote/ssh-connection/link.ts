@@ -39,7 +39,7 @@ export class Link {
   /** `silenceMs` is how long the SFTP server may say nothing while somebody waits for it. */
   constructor(
     private readonly client: Client,
-    private readonly name: string,
+    readonly name: () => string,
     private readonly silenceMs: number,
   ) {
     setMaxListeners(0, this.ending.signal);
@@ -123,12 +123,12 @@ export class Link {
   }
 
   private silent(): Error {
-    return new UserError({ key: "ssh.filesSilent", values: { name: this.name } });
+    return new UserError({ key: "ssh.filesSilent", values: { name: this.name() } });
   }
 
   /** Some servers close a channel while a command on another ends, and may start its own all the same. */
   private unconfirmed(): Error {
-    return new UserError({ key: "ssh.unconfirmed", values: { name: this.name } });
+    return new UserError({ key: "ssh.unconfirmed", values: { name: this.name() } });
   }
 
   private async keepPlaceForSftp(): Promise<void> {
@@ -149,10 +149,10 @@ export class Link {
       }
       aloneSince = this.channels === 0 ? Math.min(aloneSince, Date.now()) : Number.POSITIVE_INFINITY;
       if (Date.now() - aloneSince >= LONE_WAIT_MS) {
-        throw new UserError({ key: "ssh.tooFewChannels", values: { name: this.name } });
+        throw new UserError({ key: "ssh.tooFewChannels", values: { name: this.name() } });
       }
       if (Date.now() >= deadline) {
-        throw new UserError({ key: "ssh.noMoreChannels", values: { name: this.name } });
+        throw new UserError({ key: "ssh.noMoreChannels", values: { name: this.name() } });
       }
       await within(RETRY_MS, once(this.events, "channel-closed"));
     }
@@ -199,7 +199,7 @@ export class Link {
       );
     const sftp = await within(Math.min(SFTP_START_MS, this.silenceMs), starting).catch((error: unknown) => {
       if (isRefusal(error) || error instanceof Disconnected) throw error;
-      this.noSftp = new UserError({ key: "ssh.noSftp", values: { name: this.name, reason: errorMessage(error) } });
+      this.noSftp = new UserError({ key: "ssh.noSftp", values: { name: this.name(), reason: errorMessage(error) } });
       throw this.noSftp;
     });
     this.stalled = sftp ? undefined : starting;

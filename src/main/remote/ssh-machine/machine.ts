@@ -182,6 +182,12 @@ export class SshMachine implements Machine {
     return succeeded((await runCollected(this, `command -v ${shellQuote(name)} >/dev/null 2>&1`, { cwd: "/" })).end);
   }
 
+  /** For a new way to the server. What the agent has left running there goes on. */
+  reconnect(): void {
+    this.learned = undefined;
+    this.connection.disconnect();
+  }
+
   /** Unlike a lost connection, this also ends what the agent has left running. */
   close(): void {
     this.learned = undefined;
