@@ -46,6 +46,8 @@ export interface SshdOptions {
   readonly path?: readonly string[];
   /** What the way there and back takes. */
   readonly roundTripMs?: number;
+  /** What each direction carries. */
+  readonly bytesPerSecond?: number;
 }
 
 export type Sshd = Awaited<ReturnType<typeof startSshd>>;
@@ -120,6 +122,11 @@ export async function startSshd(options: SshdOptions = {}) {
     for (const socket of sockets) socket.destroy();
   };
   const later = (work: () => void) => (options.roundTripMs ? setTimeout(work, options.roundTripMs / 2) : work());
+  function fill(from: Socket, bytes: number): void {
+    if (!options.bytesPerSecond) return;
+    from.pause();
+    setTimeout(() => from.resume(), (bytes / options.bytesPerSecond) * 1000);
+  }
   function pass(from: Socket, to: Socket): void {
     sockets.add(from);
     from.on("error", () => {});
@@ -128,6 +135,7 @@ export async function startSshd(options: SshdOptions = {}) {
       bytesUntilCut -= chunk.length;
       if (bytesUntilCut < 0) cut();
       else if (!silent.has(from)) later(() => to.write(chunk));
+      fill(from, chunk.length);
     });
   }
   const relay = await listen((near) => {

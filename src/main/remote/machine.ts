@@ -168,8 +168,7 @@ export async function runCollected(machine: Machine, command: string, options: O
   if (end.kind === "disconnected") throw new Disconnected(end.reason);
   if (full.signal.aborted)
     return { end, stdout: Buffer.alloc(0), stderr: Buffer.from("The output is too long to be read.") };
-  // Its shell may only say "Terminated", or nothing.
-  if (end.kind === "aborted") chunks.stderr = [Buffer.from("The command did not end in time.")];
+  if (end.kind === "aborted") chunks.stderr.push(Buffer.from("\nThe command did not end in time."));
   return { end, stdout: Buffer.concat(chunks.stdout), stderr: Buffer.concat(chunks.stderr) };
 }
 

@@ -72,6 +72,9 @@ export async function listRemoteFiles(machine: Machine, folder: string, signal?:
   });
   if (end.kind === "disconnected") throw new Disconnected(end.reason);
   names.end();
+  // Of a folder that we may not enter inside, "find" only warns.
+  const failed = end.kind === "signal" || (end.kind === "exit" && end.code > 1);
+  if (failed && files.length === 0) throw new Error(`Could not list ${folder} (${describeEnd(end)}).`);
   return files;
 }
 

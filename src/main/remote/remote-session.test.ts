@@ -30,6 +30,7 @@ import { htmlExport } from "../design/design-export";
 import { FileIndex } from "../files/file-index";
 import { GitService } from "../git/git-service";
 import { machineGitFiles, machineToolRunner } from "./machine-tools";
+import { listRemoteFiles } from "./remote-files";
 import { firstMirror, makeLocalFolder, RemotePaths } from "./remote-paths";
 import { machineGit, remoteTarget } from "./remote-session";
 
@@ -313,8 +314,9 @@ sshTest("the files pane lists, reads and saves, and of two saves of one text onl
     ".gitignore": "out/\n",
     "big.txt": "x".repeat(9_000),
   });
-  const { target } = await onServer({}, { folder: root });
+  const { machine, target } = await onServer({}, { folder: root });
   const { files } = target();
+  await expect(listRemoteFiles(machine, join(root, "gone"))).rejects.toThrow("/gone (exit code 126).");
   writeFiles(root, { "out/built": "", "new.txt": "" });
   symlinkSync("a.txt", join(root, "link"));
   symlinkSync("nowhere", join(root, "broken"));

@@ -2543,6 +2543,9 @@ export const en = addSentences({
     "The host key of {host} has changed ({type} {fingerprint}); known_hosts line {line} holds another key. If the server was reinstalled, remove that line; otherwise someone may be intercepting the connection.",
   "ssh.tooFewChannels": "{name} allows too few open channels (MaxSessions): Tolvan needs at least two.",
   "ssh.noMoreChannels": "{name} allows no more open channels (MaxSessions). Close a terminal or stop a command.",
+  "ssh.notRun":
+    "{name} did not run the command: its login shell ended or handed over to another program first (see its start-up files).",
+  "ssh.outputLost": "The end of what the command printed did not arrive from {name}.",
   "ssh.unconfirmed": "{name} closed the channel before it answered. The command may have run.",
   "ssh.filesSilent": "The files on {name} cannot be reached: its SFTP server did not answer in time.",
   "ssh.noSftp": "The files on {name} cannot be reached: it offers no SFTP ({reason}).",

@@ -2484,6 +2484,8 @@ export const zhCN: typeof en = {
     "{host} 的主机密钥已改变（{type} {fingerprint}），与 known_hosts 第 {line} 行的密钥不同。如果服务器重装过，请删除该行；否则可能有人在拦截连接。",
   "ssh.tooFewChannels": "{name} 允许同时打开的通道太少（MaxSessions）：Tolvan 至少需要两个。",
   "ssh.noMoreChannels": "{name} 不允许再打开通道（MaxSessions）。请关闭一个终端或停止一条命令。",
+  "ssh.notRun": "{name} 没有运行该命令：登录 shell 提前退出，或转而运行了其他程序（请检查其启动文件）。",
+  "ssh.outputLost": "命令输出的末尾没有从 {name} 传回。",
   "ssh.unconfirmed": "{name} 未作应答就关闭了通道。命令可能已经运行。",
   "ssh.filesSilent": "无法访问 {name} 上的文件：它的 SFTP 服务没有及时响应。",
   "ssh.noSftp": "无法访问 {name} 上的文件：它不提供 SFTP（{reason}）。",

@@ -1,7 +1,7 @@
 // Commands on channels of their own, and stopping them.
 import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
-import { errorMessage, unlessAborted, within } from "@tolvan-ai/base";
+import { errorMessage, UserError, unlessAborted, within } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
 import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
 import { afterAwake, type Link, type SshConnection } from "../ssh-connection";
@@ -24,14 +24,11 @@ const STOP_WAIT_MS = 3_000;
 const LAST_OUTPUT_MS = 500;
 /** Past them it is a program that was left running and goes on printing. */
 const MAX_LAST_ROUNDS = 10;
-
-/** Settles when all that the server had to send at the time of the call has arrived, however slow the link. */
-function roundTrip(link: Link): Promise<unknown> {
-  return link.withSftp((sftp) => new Promise((resolve) => sftp.realpath(".", resolve)));
-}
+/** So long a link may bring nothing before we give up on the rest of an output. */
+const MAX_SILENT_ROUNDS = 60;
 
 /** Settles with how the channel's command ended; the listeners are in place when this returns. */
-function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
+function commandEnd(link: Link, channel: ClientChannel, isWhole: () => boolean): Promise<CommandEnd> {
   return new Promise((resolve) => {
     let end: CommandEnd = { kind: "disconnected", reason: "The channel closed." };
     let closed = false;
@@ -47,12 +44,14 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
     };
     // What the command left running with "&" holds the channel open. It stays so, or that would die at its next line.
     async function finishWithoutClose(): Promise<void> {
-      // The exit may come long before the last output, which the server holds back while keys are exchanged.
-      for (let round = 0, silent = 0; silent < 2 && round < MAX_LAST_ROUNDS && !closed; round++) {
+      // The exit may come long before the last output, on a slow link or while keys are exchanged.
+      const isLate = () => end.kind === "exit" && !isWhole();
+      let [rounds, silent] = [0, 0];
+      while (!closed && rounds < MAX_LAST_ROUNDS && silent < (isLate() ? MAX_SILENT_ROUNDS : 2)) {
         heard = false;
         await sleep(LAST_OUTPUT_MS, undefined, { ref: false });
-        if (!closed) await roundTrip(link).catch(() => {});
-        if (!heard) silent++;
+        silent = heard ? 0 : silent + 1;
+        if (!isLate()) rounds++;
       }
       finish();
     }
@@ -66,6 +65,13 @@ function commandEnd(link: Link, channel: ClientChannel): Promise<CommandEnd> {
   });
 }
 
+/** Fails where the exit code tells nothing of the command. `talk` is what was said if that never began. */
+function requireRun(name: string, end: CommandEnd, talk: string | undefined, isWhole: boolean): void {
+  if (end.kind !== "exit") return;
+  if (talk !== undefined) throw new UserError({ key: "ssh.notRun", values: { name } }, talk);
+  if (end.code === 0 && !isWhole) throw new UserError({ key: "ssh.outputLost", values: { name } });
+}
+
 function isWatched(process: CommandProcess): process is WatchedProcess {
   return process.watcher !== undefined;
 }
@@ -74,6 +80,8 @@ export class Commands {
   /** What the agent has started and may have left running. A lost connection leaves it alone. */
   private readonly watched = new Set<WatchedProcess>();
   private looking: Promise<void> | undefined;
+  /** The link on which a command has begun. */
+  private proven: Link | undefined;
   private resumed: Link | undefined;
   /** Scripts that a lost connection has kept from the server. */
   private readonly owed: string[] = [];
@@ -113,7 +121,10 @@ export class Commands {
     const { cwd, env, stdin, signal, onData, onLeftBehind } = options;
     const tag = randomUUID();
     const script = wrapCommand(command, cwd, { ...env, TOLVAN_PROGRAM: tag }, onLeftBehind !== undefined);
-    const { line, input } = lineAndInput(script);
+    const { line, input: first } = lineAndInput(script);
+    const input = Buffer.concat([Buffer.from(first), Buffer.from(stdin ?? "")]);
+    // A shell that a start-up file puts in our place would take the input for commands.
+    if (input.length > 0 && this.proven !== link) await this.run(":", { cwd: "/", signal });
     let process: CommandProcess | undefined;
     const ended = async (channel: ClientChannel): Promise<CommandEnd> => {
       // Closing the channel would end no command, so one that is stopped early is awaited until it tells its id.
@@ -121,8 +132,10 @@ export class Commands {
         if (process) void this.send(link, stopScript(process), lateStopScript(process));
       };
       const output = wrapperOutput(
+        tag,
         (started) => {
-          process = { ...started, tag };
+          process = started;
+          this.proven = link;
           if (isWatched(process)) this.watched.add(process);
           if (signal.aborted) stop();
         },
@@ -131,11 +144,11 @@ export class Commands {
       signal.addEventListener("abort", stop);
       channel.stderr.on("data", output.stderr);
       channel.on("data", output.stdout);
-      const ending = commandEnd(link, channel);
-      channel.end(Buffer.concat([Buffer.from(input), Buffer.from(stdin ?? "")]));
+      const ending = commandEnd(link, channel, output.isWhole);
+      channel.end(input);
       const end = await ending;
       signal.removeEventListener("abort", stop);
-      output.end();
+      requireRun(link.name(), end, output.close(), output.isWhole());
       return process ? this.afterEnd(link, process, end, options) : end;
     };
     // It may have begun all the same, and whoever is told of the failure will run it again.

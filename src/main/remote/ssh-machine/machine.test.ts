@@ -11,7 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { mountSmallDisk, processesWith } from "../../../testing/faults";
 import { tempFolder, writeFiles } from "../../../testing/folders";
@@ -69,6 +69,8 @@ sshTest("runs commands with any folder, variable, input and length, and tells ho
     const { end, stdout, stderr } = await runCollected(machine, command, { cwd, env: { ODD }, stdin: "in\nput" });
     expect([end, `${stdout}`, `${stderr}`]).toEqual([{ kind: "exit", code: 3 }, `${cwd}\n${ODD}in\nput`, "bad\n"]);
   }
+  const late = await runCollected(machine, "echo The hook waits. >&2; sleep 100", { cwd: "/", timeoutMs: 500 });
+  expect(`${late.stderr}`).toMatch(/^The hook waits\.\n.*The command did not end in time\.$/s);
   await expect(runChecked(machine, "exit 3", "/")).rejects.toThrow("The command failed (exit code 3).");
   await expect(runChecked(machine, "touch ran", join(home, "gone"))).rejects.toThrow("gone");
   expect(await machine.facts()).toMatchObject({ os: process.platform, home });
@@ -147,6 +149,26 @@ sshTest("keeps a login script's talk out of output and files, and says why files
     config: ["ForceCommand echo This account is not available.; exit 1"],
   });
   await expect(runChecked(locked.machine, "true", "/")).rejects.toThrow("This account is not available.");
+});
+
+sshTest("fails where another program takes the command's place, which gets no input to run", async () => {
+  const shell = join(tempFolder(), "shell");
+  for (const instead of ["exec sh", "exit 0", "exit 3"]) {
+    writeScript(dirname(shell), "shell", instead);
+    const { machine, home } = await testMachine({ shell, sftp: false });
+    for (const stdin of [undefined, "touch made\n"]) {
+      await expect(runCollected(machine, "true", { cwd: "/", stdin })).rejects.toThrow("did not run the command");
+    }
+    expect(readdirSync(home)).toEqual([]);
+  }
+});
+
+sshTest("brings the end of a long output over a slow link", async () => {
+  const { machine } = await testMachine({ bytesPerSecond: 600_000 });
+  // Of what no longer fits into the channel's window, a part stays in the server's pipe.
+  const command = "head -c 2130000 /dev/zero; echo 3 tests failed";
+  const { stdout } = await runCollected(machine, command, { cwd: "/", onLeftBehind() {} });
+  expect(`${stdout.subarray(2_130_000)}`).toBe("3 tests failed\n");
 });
 
 sshTest("reads, replaces, lists and removes files", async () => {
@@ -349,6 +371,20 @@ sshTest("writes into a file whose owner and mode a new one may not have", async 
   expect(statSync(file)).toMatchObject({ ino, mode });
 });
 
+sshTest("goes on writing into such a file when the link drops", async () => {
+  const programs = tempFolder();
+  const { machine, home, sshd } = await testMachine({ refusedRequests: "fsetstat", path: [programs] });
+  writeScript(programs, "cat", `head -c 3 "$2"; touch ${programs}/half; sleep 4; tail -c +4 "$2"`);
+  const file = join(home, "a");
+  writeFileSync(file, "before");
+  const writing = machine.writeFile(file, "after");
+  await expect.poll(() => existsSync(join(programs, "half"))).toBe(true);
+  sshd.cut();
+  await Promise.allSettled([writing]);
+  await machine.hasCommand("sh");
+  await expect.poll(() => readFileSync(file, "utf8")).toBe("after");
+});
+
 sshTest("leaves a file whole when the disk is full", async ({ skip }) => {
   const { machine } = await testMachine();
   const disk = tempFolder();
@@ -380,10 +416,11 @@ sshTest("keeps the old text or the new one where a file can be neither filled no
 });
 
 sshTerminalTest("knows the path of a Mac's user, and what runs in a terminal there", async () => {
-  const folder = tempFolder({ uname: "#!/bin/sh\necho Darwin\n" });
-  chmodSync(join(folder, "uname"), 0o755);
+  const folder = tempFolder();
+  writeScript(folder, "uname", "echo Darwin");
+  writeScript(folder, "ps", `case $1 in *ww*) exec /bin/ps "$@" ;; *) /bin/ps "$@" | cut -c -79 ;; esac`);
   const { machine, home } = await testMachine({ path: [folder] });
-  writeFiles(home, { ".bash_profile": "echo Welcome; PATH=/opt/brew/bin:$PATH\n" });
+  writeFiles(home, { ".bash_profile": `echo Welcome; PATH=/opt/brew/bin:${folder}:$PATH\n` });
   expect(await machine.facts()).toMatchObject({ os: "darwin" });
   expect(await runChecked(machine, 'echo "$PATH"', "/")).toMatch(/^\/opt\/brew\/bin:/);
 
@@ -396,7 +433,7 @@ sshTerminalTest("knows the path of a Mac's user, and what runs in a terminal the
 sshTerminalTest(
   "runs a login shell on a terminal, whose jobs end with it, and tells of a lost link below an editor",
   async () => {
-    const { machine, home, sshd } = await testMachine();
+    const { machine, home, sshd } = await testMachine({ sftp: false });
     const terminal = await machine.shell({ cwd: home, cols: 80, rows: 24, env: { WORD: "it's" } });
     let screen = "";
     terminal.onData((text) => {

@@ -32,6 +32,8 @@ import { call, download, readFolder, temporaryPath, upload } from "./transfer";
 /** The user has asked for a tab to close, and waits. */
 const PROGRAM_CHECK_MS = 3_000;
 const LOGIN_SHELL_MS = 3_000;
+/** Of a file within the server, whose disk may be slow. */
+const COPY_LIMIT_MS = 600_000;
 /** An exit code that none of the commands there has. */
 const NOT_REPLACED = 99;
 
@@ -89,13 +91,11 @@ export class SshMachine implements Machine {
     const link = await this.connection.link();
     const pty = { cols: options.cols, rows: options.rows, term: "xterm-256color" };
     const tag = randomUUID();
-    const { os } = await this.facts();
-    const script = terminalScript(options, tag, os);
-    const terminal = await link.exec(commandLine(script), { pty }, (channel) =>
+    const terminal = await link.exec(commandLine(terminalScript(options, tag)), { pty }, (channel) =>
       channelPty(channel, link.lost, options.farewell),
     );
     const runsProgram = async () => {
-      const check = runCollected(this, programCheck(tag, os), { cwd: "/", timeoutMs: PROGRAM_CHECK_MS });
+      const check = runCollected(this, programCheck(tag), { cwd: "/", timeoutMs: PROGRAM_CHECK_MS });
       const checked = await within(PROGRAM_CHECK_MS, check);
       // Nobody knows what runs on a server that does not answer in time, so the user is asked.
       return !checked || succeeded(checked.end);
@@ -195,8 +195,9 @@ export class SshMachine implements Machine {
   }
 
   private async learn(): Promise<MachineFacts> {
+    // First: where a login shell runs no commands, SFTP hangs as well, and could not say why.
+    const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, "/")).split("\n");
     const home = await this.home();
-    const [uname = "", shell = ""] = (await runChecked(this, `uname -s; echo "\${SHELL:-/bin/sh}"`, home)).split("\n");
     const os = uname.trim().split(/\s/)[0]?.toLowerCase() || "unknown";
     if (os === "darwin") this.path = await this.loginPath(shell.trim());
     return { os, shell: shell.trim() || "/bin/sh", pathStyle: "posix", home };
@@ -223,7 +224,12 @@ export class SshMachine implements Machine {
       `cat -- ${source} >${target} && rm -f -- ${source} || ${replace}`,
       "fi",
     ].join("\n");
-    const { end } = await runCollected(this, script, { cwd: "/" });
+    const { end } = await runCollected(this, script, {
+      cwd: "/",
+      timeoutMs: COPY_LIMIT_MS,
+      // With this it outlives a lost connection: ended half-way, it would leave half a file.
+      onLeftBehind: (_hangUp, runs) => void runs(),
+    });
     if (end.kind === "exit" && end.code === NOT_REPLACED) {
       throw new UserError({ key: "failure.permissionDenied", values: { path: to } });
     }

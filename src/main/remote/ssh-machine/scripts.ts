@@ -4,15 +4,22 @@ import { type ShellOptions, shellQuote, type Variables } from "../machine";
 const KILL_GRACE_SECONDS = 2;
 /** Tells its process id, whether it leads a group and who watches that, then becomes the command. */
 const STARTER = 'echo "$$ $1 $watcher"; exec sh -c "$2"';
-/** Whether the process is a connection's. It may be root's, to which no signal can be sent, not even to see if it lives. */
-const SERVES =
-  "serves() { case $(cat /proc/$1/comm || ps -o comm= -p $1) in *sshd* | *dropbear*) ;; *) false ;; esac; }";
+/**
+ * Whether the process is a connection's. It may be root's, to which no signal can be sent, not even to see if it lives.
+ * On Linux this starts no program: an account at its limit could not, and its connection would seem to have gone.
+ */
+const SERVES = [
+  "serves() {",
+  "read -r name </proc/$1/comm || name=$(ps -o comm= -p $1)",
+  "case $name in *sshd* | *dropbear*) ;; *) false ;; esac",
+  "}",
+].join("\n");
 const WAIT_SECONDS = 60;
 /** A laptop may sleep for a night. Whether it does or we were killed, the server cannot tell. */
 const MAX_WAITS = (12 * 60 * 60) / WAIT_SECONDS;
 /**
  * Lives as long as the group $1, and hangs up on it when the connection's process $2 has gone and no other connection has
- * called that off: without a terminal the server tells nobody. Meanwhile it reads the output, or printing would end the
+ * called that off: without a terminal the server tells nobody. From then on it reads the output, or printing would end the
  * group. Under a forced command that stays in between, $2 is not that process, and nothing is done.
  */
 const WATCHER = [
@@ -20,6 +27,8 @@ const WATCHER = [
   "lives() { kill -0 -- -$1 || kill -0 -$1; }",
   "serves $2 || while lives $1; do sleep 1; done",
   "while lives $1 && serves $2; do sleep 1; done",
+  // What a slow link has yet to take away must stay.
+  "lives $1 || exit",
   "cat <&3 & cat <&4 &",
   `while lives $1 && [ $waits -lt ${MAX_WAITS} ]; do waits=$((waits + 1)); sleep ${WAIT_SECONDS}; done`,
   "kill -HUP -- -$1 || kill -HUP -$1",
@@ -32,6 +41,9 @@ const MAX_HELD_BYTES = 64 * 1024;
 
 /** Printed on both streams before anything else of ours: what comes earlier is the talk of a login script. */
 const START_MARK = "tolvan:start:5f0c";
+/** Begins the mark that is printed on both streams when the command has ended. Hardly any text has this code. */
+const END_CODE = "\x1e";
+const TELL_END = 'printf "\\036%s" "$TOLVAN_PROGRAM"';
 
 export interface CommandProcess {
   readonly pid: number;
@@ -50,14 +62,17 @@ function exports(env: Variables): string[] {
 /** The script that runs a command in a process group of its own, where the machine has the means. */
 export function wrapCommand(command: string, cwd: string, env: Variables, watched: boolean): string {
   const start = (mark: string, watch = "") =>
-    `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} "$1" $PPID`;
+    `sh -c ${shellQuote(`watcher=${watch}; ${STARTER}`)} sh ${mark} "$1" $PPID 2>&5 5>&-`;
   const watch = (apart: string) =>
     `$(${HOLD_OUTPUT}; ${apart} sh -c ${shellQuote(WATCHER)} sh $$ $3 $TOLVAN_PROGRAM </dev/null >/dev/null 2>&1 & echo $!)`;
   const inGroup = (apart: string) => `(exec ${apart} ${start("g", watched ? watch(apart) : "")})`;
   return [
     `echo ${START_MARK}; echo ${START_MARK} >&2`,
-    `cd -- ${shellQuote(cwd)} || exit 126`,
     ...exports(env),
+    `exec 5>&2; trap '${TELL_END}; ${TELL_END} >&5' 0`,
+    `cd -- ${shellQuote(cwd)} || exit 126`,
+    // Of a command that a signal ends, this shell would say so with our whole line.
+    "exec 2>/dev/null",
     // Once for all three ways, since a long script takes its time to arrive.
     `set -- ${shellQuote(command)}`,
     "if command -v setsid >/dev/null 2>&1; then",
@@ -120,27 +135,29 @@ export function callOffScript(processes: Iterable<WatchedProcess>): string {
   return [SERVES, ...lines].join("\n");
 }
 
+const ON_LINUX = '[ "$(uname)" = Linux ]';
 /** Only Linux shows a process's variables. Elsewhere this one, which lives as long as the shell, has both as arguments. */
 const COMPANION = "while kill -0 $1; do sleep 1; done";
 
-export function terminalScript({ cwd, env = {} }: ShellOptions, tag: string, os: string): string {
+export function terminalScript({ cwd, env = {} }: ShellOptions, tag: string): string {
   const companion = `sh -c '${COMPANION}' sh $$ ${tag} </dev/null >/dev/null 2>&1 &`;
   return [
     `cd -- ${shellQuote(cwd)} 2>/dev/null`,
     ...exports({ ...env, TOLVAN_TERMINAL: tag }),
-    ...(os === "linux" ? [] : [companion]),
+    `${ON_LINUX} || ${companion}`,
     `exec "\${SHELL:-/bin/sh}" -l`,
   ].join("\n");
 }
 
 /** Succeeds while a program has the keyboard of the terminal with that tag ("+"), or is suspended there ("T"). */
-export function programCheck(tag: string, os: string): string {
-  return os === "linux" ? programCheckOnLinux(tag) : programCheckElsewhere(tag);
+export function programCheck(tag: string): string {
+  return [`if ${ON_LINUX}; then`, programCheckOnLinux(tag), "else", programCheckElsewhere(tag), "fi"].join("\n");
 }
 
 function programCheckElsewhere(tag: string): string {
   return [
-    `shell=$(ps -A -o command= | sed -n 's/.* sh \\([0-9]*\\) ${tag}$/\\1/p' | head -n 1)`,
+    // A Mac cuts the lines to the width of a terminal otherwise.
+    `shell=$(ps -Aww -o command= | sed -n 's/.* sh \\([0-9]*\\) ${tag}$/\\1/p' | head -n 1)`,
     "place=$(ps -o tty= -p $shell | tr -d ' ')",
     'ps -A -o pgid= -o tty= -o stat= | awk -v shell="$shell" -v place="$place" \\',
     "'$2 == place && $1 != shell && $3 ~ /^T|[+]/ { runs = 1 } END { exit !runs }'",
@@ -206,14 +223,46 @@ class Preamble {
   };
 }
 
+/** Takes the mark of the end out of a stream, on which what was left running may still print. */
+class Ending {
+  isReached = false;
+  /** What may be the beginning of the mark. */
+  private held = "";
+
+  constructor(
+    private readonly mark: string,
+    private readonly onOutput: (chunk: Buffer) => void,
+  ) {}
+
+  readonly write = (chunk: Buffer): void => {
+    const text = this.held + chunk.toString("latin1");
+    const output = text.replaceAll(this.mark, "");
+    this.isReached ||= output !== text;
+    const code = output.indexOf(END_CODE, output.length - this.mark.length);
+    const end = code === -1 ? output.length : code;
+    this.held = output.slice(end);
+    this.pass(output.slice(0, end));
+  };
+
+  /** Nothing more will come. */
+  close(): void {
+    this.pass(this.held);
+  }
+
+  private pass(text: string): void {
+    if (text !== "") this.onOutput(Buffer.from(text, "latin1"));
+  }
+}
+
 /** As a group, 0 would be the killer's own and 1 every process of the account. */
 function processId(word = ""): number | undefined {
   return /^\d+$/.test(word) && Number(word) > 1 ? Number(word) : undefined;
 }
 
-/** Takes both streams of a wrapped command, and passes on only what the command itself printed. */
+/** Takes both streams of the wrapped command with that tag, and passes on only what the command itself printed. */
 export function wrapperOutput(
-  onProcess: (process: Omit<CommandProcess, "tag">) => void,
+  tag: string,
+  onProcess: (process: CommandProcess) => void,
   onOutput: (chunk: Buffer, stream: "stdout" | "stderr") => void,
 ) {
   const firstLine = new Preamble(
@@ -222,17 +271,22 @@ export function wrapperOutput(
     (line) => {
       const [first, mark, third] = line.trim().split(" ");
       const pid = processId(first);
-      if (pid) onProcess({ pid, group: mark === "g", watcher: processId(third) });
+      if (pid) onProcess({ pid, group: mark === "g", watcher: processId(third), tag });
     },
   );
   const stdout = new Preamble(`${START_MARK}\n`, firstLine.write);
   const stderr = new Preamble(`${START_MARK}\n`, (chunk) => onOutput(chunk, "stderr"));
+  const [out, err] = [new Ending(END_CODE + tag, stdout.write), new Ending(END_CODE + tag, stderr.write)];
   return {
-    stdout: stdout.write,
-    stderr: stderr.write,
-    /** Where the script never ran, as for an account without a shell, what was said instead tells why. */
-    end(): void {
-      for (const { unfinished } of [stdout, stderr]) if (unfinished?.length) onOutput(unfinished, "stderr");
+    stdout: out.write,
+    stderr: err.write,
+    /** Whether all that the command itself printed has come. A server may lead its errors elsewhere. */
+    isWhole: () => out.isReached && (err.isReached || stderr.unfinished !== undefined),
+    /** Gives what was said in the script's place where that never ran, as for an account without a shell. */
+    close(): string | undefined {
+      for (const end of [out, err]) end.close();
+      const talk = [stdout, stderr].map(({ unfinished = "" }) => unfinished.toString().trim());
+      return stdout.unfinished && talk.filter(Boolean).join("\n");
     },
   };
 }
