@@ -106,7 +106,7 @@ test("runs nothing, fills tokens, and takes a bad port for the usual one", () =>
 
 test("lists the aliases of included files too, and ends files that include each other", () => {
   const { config, errors } = configIn({
-    config: "Host web-* db\n Include more\nHost db last",
+    config: `Host web-* db${" ".repeat(500_000)}# note\n Include more\nHost db last`,
     more: "Host inner\n Include loop/*",
     "loop/a": "Include loop/*",
     "loop/b": "Include loop/*",

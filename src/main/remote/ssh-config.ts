@@ -73,7 +73,7 @@ function parse(text: string, file: string): Directive[] {
   const directives: Directive[] = [];
   let section = directives;
   for (const line of text.split("\n")) {
-    const [, name = "", value = ""] = /^\s*([^\s=#]+)(?:\s*=\s*|\s+)(.*?)\s*$/.exec(line) ?? [];
+    const [, name = "", value = ""] = /^([^\s=#]+)(?:\s*=\s*|\s+)(.*)$/s.exec(line.trim()) ?? [];
     const keyword = name.toLowerCase();
     if (keyword === "proxycommand" && value) section.push({ keyword, words: [value] });
     if (!SPLIT.includes(keyword)) continue;
@@ -217,7 +217,9 @@ function optionsFor(config: SshConfig, name: string, home: string, localUser: st
         // Of these two the first holds, even if it says "none".
         const rival = { proxyjump: "proxycommand", proxycommand: "proxyjump" }[keyword];
         if (rival && options.has(rival)) continue;
-        options.set(keyword, [...(options.get(keyword) ?? []), words.join(" ")]);
+        const values = options.get(keyword) ?? [];
+        values.push(words.join(" "));
+        options.set(keyword, values);
       }
     }
   }
