@@ -50,6 +50,7 @@ export {
   hasLoops,
   isMcpOverride,
   lookForLlamaServer,
+  loopDays,
   loopsAreOff,
   type McpServer,
   type McpServerSpec,

@@ -20,7 +20,7 @@ import { worktreeExtension } from "./worktree";
 
 export { AGENT_ENDED_ENTRY, AGENT_NOTIFICATION, DEFAULT_AGENT_TYPE, readAgentFiles, reportedAnswer } from "./agents";
 export { EXIT_PLAN_MODE_TOOL_NAME } from "./approval";
-export { hasLoops, loopsAreOff } from "./cron";
+export { hasLoops, loopDays, loopsAreOff } from "./cron";
 export { goalBudgets, goalOf } from "./goals";
 export { lookForLlamaServer } from "./llama";
 export { ASK_USER_QUESTION_TOOL_NAME } from "./questions";

@@ -1,6 +1,6 @@
 // A session's goal and loops, as the agent's extensions keep them.
 import { isDeepStrictEqual } from "node:util";
-import { goalBudgets, goalOf, hasLoops, loopsAreOff } from "@tolvan-ai/cli";
+import { goalBudgets, goalOf, hasLoops, loopDays, loopsAreOff } from "@tolvan-ai/cli";
 import {
   type GoalBudgets,
   type GoalState,
@@ -10,7 +10,6 @@ import {
   NO_GOAL,
   readGoalCommand,
 } from "../../../shared/goal";
-import { loopMaxAgeDays } from "../../../shared/loops";
 import type { SessionHub } from "./options";
 
 export class SessionGoals {
@@ -47,9 +46,7 @@ export class SessionGoals {
     const { extensionRunner, settingsManager } = this.session.agent;
     if (!extensionRunner.getCommand("loop")) return { kind: "off", reason: "extension" };
     if (loopsAreOff({ settingsManager })) return { kind: "off", reason: "setting" };
-    const { experimental } = settingsManager.getSettings();
-    const maxAgeDays = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], experimental?.cronRecurringMaxAgeDays);
-    return { kind: "on", maxAgeDays, scheduled: this.hasLoops() };
+    return { kind: "on", maxAgeDays: loopDays({ settingsManager }), scheduled: this.hasLoops() };
   }
 
   /** The user and the agent schedule loops, which also end by themselves. */

@@ -10,7 +10,7 @@ import { type Loop, nextStart, Scheduler } from "./scheduler";
 import { startLoop } from "./start";
 import { cronTools } from "./tools";
 
-export { loopsAreOff } from "./rules";
+export { loopDays, loopsAreOff } from "./rules";
 
 const schedulers = new WeakMap<SessionManager, Scheduler>();
 

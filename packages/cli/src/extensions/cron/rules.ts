@@ -12,9 +12,14 @@ export function loopsAreOff({ settingsManager }: Pick<ExtensionContext, "setting
   return settingsManager.getSettings().experimental?.cron === false || Boolean(process.env["TOLVAN_DISABLE_CRON"]);
 }
 
-export function recurring(schedule: Schedule, { settingsManager }: ExtensionContext): Pace {
+/** After how many days a loop ends by itself; 0 is never. */
+export function loopDays({ settingsManager }: Pick<ExtensionContext, "settingsManager">): number {
   const setting = settingsManager.getSettings().experimental?.cronRecurringMaxAgeDays;
-  const days = loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], setting);
+  return loopMaxAgeDays(process.env["TOLVAN_CRON_MAX_AGE_DAYS"], setting);
+}
+
+export function recurring(schedule: Schedule, ctx: ExtensionContext): Pace {
+  const days = loopDays(ctx);
   return { kind: "recurring", schedule, expiresAt: days === 0 ? Number.POSITIVE_INFINITY : Date.now() + days * DAY_MS };
 }
 
