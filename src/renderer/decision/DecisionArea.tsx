@@ -1,7 +1,7 @@
 // Shows the oldest open decision over the message box, and sends its answer.
 import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from "react";
 import type { Decision, DecisionAnswer } from "../../shared/session";
-import type { ModelControl } from "../composer/Composer";
+import { isMessageBox, type ModelControl } from "../composer/Composer";
 import { draftOf, focusMessageBox } from "../composer/drafts";
 import { useT } from "../i18n";
 import { isWritten, usePageKeys } from "../keys";
@@ -132,10 +132,6 @@ function ShownDecision({ sessionId, decisions, decision, model }: DecisionAreaPr
       </Boundary>
     </div>
   );
-}
-
-function isMessageBox(target: EventTarget | null): boolean {
-  return target instanceof Element && target.matches(".message-box textarea");
 }
 
 /** One answer goes out; another only when that one was refused. */

@@ -13,8 +13,8 @@ import { modelControlText } from "../models/model-text";
 import { request } from "../request";
 import { GoalBar } from "./GoalBar";
 import { runCommand } from "./run-command";
-import { SessionQueue } from "./SessionQueue";
 import { SessionStatus } from "./SessionStatus";
+import { WaitingMessages } from "./WaitingMessages";
 
 export type GoalMode = "set" | "edit";
 type Message = Omit<RequestParams<"session.prompt">, "sessionId">;
@@ -76,7 +76,7 @@ export const SessionComposer = memo(
           snapshot && (
             <>
               <SessionStatus sessionId={sessionId} />
-              <SessionQueue sessionId={sessionId} />
+              <WaitingMessages sessionId={sessionId} />
             </>
           )
         }

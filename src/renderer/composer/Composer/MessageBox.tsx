@@ -24,6 +24,10 @@ interface MessageBoxProps extends BoxProps {
   readonly replaced: boolean;
 }
 
+export function isMessageBox(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(".message-box textarea");
+}
+
 export function MessageBox(props: MessageBoxProps) {
   const { sessionId, waiting, run, approval } = props;
   const t = useT();

@@ -1,3 +1,3 @@
 export { Composer } from "./Composer";
 export type { ModelControl } from "./controls";
-export { FailureLine } from "./MessageBox";
+export { FailureLine, isMessageBox } from "./MessageBox";

@@ -7,9 +7,9 @@ import { useT } from "../i18n";
 import { request } from "../request";
 import { useSession } from "../streams";
 import { Badge, Button, Column, IconButton, Mark, useReport } from "../ui";
-import "./SessionQueue.css";
+import "./WaitingMessages.css";
 
-export function SessionQueue({ sessionId }: { sessionId: string }) {
+export function WaitingMessages({ sessionId }: { sessionId: string }) {
   const t = useT();
   const report = useReport();
   const snapshot = useSession(sessionId);
