@@ -135,7 +135,7 @@ test("commands' output shows read-only, and the agent's terminal leaves the keyb
   await page.click(".composer textarea");
   const before = await focused(app);
   app.server.reply(
-    toolCall("bash", { command: "seq 5000" }, "counted"),
+    toolCall("bash", { command: "seq 5000; printf %0150d 7" }, "counted"),
     toolCall("bash", { command: "echo up; until [ -e go ]; do sleep 0.1; done; echo on", run_in_background: true }),
     toolCall("terminal_run", { command: "echo agent" }),
     "Ran.",
@@ -149,6 +149,10 @@ test("commands' output shows read-only, and the agent's terminal leaves the keyb
   await screen(page).toContain("5000");
   await page.see(inPanel("Open full output"));
   await app.screenshots("terminal-step");
+  const columns = (await lines(page)).at(-2)?.length;
+  await page.resize(960, 640);
+  await expect.poll(async () => (await lines(page)).at(-2)?.length).not.toBe(columns);
+  expect((await lines(page)).join("")).toContain(`5000${"7".padStart(150, "0")}`);
 
   const id = (await app.session(sessionId)).commands[0]?.id ?? "";
   await app.request("terminal.showCommand", { sessionId, source: { kind: "background", id } });

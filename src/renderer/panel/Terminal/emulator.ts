@@ -73,6 +73,8 @@ export function openEmulator(element: HTMLElement, shell: boolean, closing: Abor
     scrollback: 5_000,
     // A command's output has not been through a pseudo-terminal, so its line feeds are bare.
     convertEol: !shell,
+    // A shell writes the cursor's line anew when the size changes; nobody does so for an output.
+    reflowCursorLine: !shell,
     // Programs choose their colours for a dark ground.
     minimumContrastRatio: 3,
     linkHandler: linkHandler(element),
