@@ -186,7 +186,7 @@ test("the approval mode is chosen for each folder, and one that is gone takes no
   await page.see({ label: "Approval mode: Auto-approve" });
 });
 
-test("the chosen project holds through a visit to the settings, and gives way to the sidebar's", async () => {
+test("what is chosen for a new session holds until the sidebar asks for one in another project", async () => {
   const app = await openApp();
   const { page } = app;
   await app.addProject({}, "ledger");
@@ -196,9 +196,18 @@ test("the chosen project holds through a visit to the settings, and gives way to
     await page.click({ label: "New session in shop" });
   }
   await newSessionInShop();
+  await page.click({ text: "scripted-1" });
+  await page.type("fast\n");
   await page.click({ label: "Workspace: shop" });
   await page.type("ledger\n");
   await page.see({ label: "Workspace: ledger" });
+  await page.click({ text: /^New session/, within: "nav" });
+  await page.see({ text: "scripted-fast" });
+  await page.see({ label: "Workspace: ledger" });
+  await newSessionInShop();
+  await page.see({ text: "scripted-1" });
+  await page.click({ label: "Workspace: shop" });
+  await page.type("ledger\n");
   await page.click({ text: "Settings" });
   await page.click({ text: /Back to sessions/ });
   await page.see({ label: "Workspace: ledger" });

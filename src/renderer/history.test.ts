@@ -22,6 +22,8 @@ function after(...steps: (ShellView | "back" | "forward")[]) {
 test("the view on screen is not pushed again, however it is written", () => {
   expect(after(general, { field: undefined, page: "general", kind: "settings" }).entries).toEqual([HOME, general]);
   expect(after(general, { ...general, field: "editor" }).entries).toHaveLength(3);
+  const picked: ShellView = { kind: "home", workspaceId: "w" };
+  expect(after(picked, HOME).entries).toEqual([HOME, picked]);
 });
 
 test("back and forward stop at the ends, and a push drops what lay ahead", () => {

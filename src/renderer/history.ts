@@ -29,7 +29,10 @@ export const HOME: WorkView = { kind: "home", workspaceId: null };
 export function changeHistory(history: ViewHistory, change: HistoryChange): ViewHistory {
   const { entries, index } = history;
   if (change.kind === "push") {
-    if (viewText(change.view) === viewText(currentView(history))) return history;
+    const current = currentView(history);
+    // The page for a new session keeps the project that was picked there.
+    const isThere = current.kind === "home" && viewText(change.view) === viewText(HOME);
+    if (isThere || viewText(change.view) === viewText(current)) return history;
     return { entries: [...entries.slice(0, index + 1), change.view], index: index + 1 };
   }
   if (change.kind === "replace") return { entries: entries.with(index, change.view), index };

@@ -78,7 +78,8 @@ export function MainView({ history, snapshot, listed, onWorkspace }: MainViewPro
   if (view.kind !== "home" && !snapshot) return null;
   const workspaceId = view.kind === "home" ? view.workspaceId : null;
   return (
-    <Boundary key="home">
+    // Asked for anew, for another project, it begins afresh; a project that is picked there takes no step.
+    <Boundary key={`home:${history.index}`}>
       <Home
         workspaces={listed}
         workspaceId={workspaceId}
