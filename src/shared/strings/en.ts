@@ -1436,7 +1436,7 @@ export const en = addSentences({
   "remote.filesNeedSession": "Start a session in this project to browse its files on the server.",
   "terminal.close": "Close {tab}",
   "terminal.closeTitle": "Close {tab}?",
-  "terminal.closeBody": "A program is running in it. Closing the tab ends the program, and its unsaved work is lost.",
+  "terminal.closeBody": "A program is running in it. Closing the tab ends the program, with any unsaved work.",
   "terminal.startedByTolvan": "Started by Tolvan",
   "terminal.sendSelection": "Send selection to chat",
   "terminal.clear": "Clear",
@@ -1571,7 +1571,7 @@ export const en = addSentences({
   "general.escape": "Esc twice on an empty box",
   "general.editor": "Editor",
   "general.editorHelp":
-    "What Open in editor starts. Tolvan looks for VS Code first, then the editors built like it and the other GUI ones, then $VISUAL and $EDITOR, and Notepad on Windows, nano elsewhere, last; settings.json's externalEditor applies when this is automatic.",
+    "What Open in editor starts. Tolvan looks for VS Code first, then the editors built like it and the other GUI ones, then $VISUAL and $EDITOR, and last Notepad on Windows, elsewhere nano or another editor of the terminal; settings.json's externalEditor applies when this is automatic.",
   "general.editorAuto": "Automatic ({name})",
   "general.editorNone": "no editor found",
   "general.editorCustom": "Another command line…",

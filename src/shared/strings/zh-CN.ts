@@ -1406,7 +1406,7 @@ export const zhCN: typeof en = {
   "remote.filesNeedSession": "请先在此项目中开始一个会话，才能浏览服务器上的文件。",
   "terminal.close": "关闭 {tab}",
   "terminal.closeTitle": "关闭 {tab}？",
-  "terminal.closeBody": "其中有程序正在运行。关闭标签页会结束该程序，未保存的内容将丢失。",
+  "terminal.closeBody": "其中有程序正在运行。关闭标签页会结束该程序；如有未保存的内容，将会丢失。",
   "terminal.startedByTolvan": "由 Tolvan 启动",
   "terminal.sendSelection": "将选中内容发送到对话",
   "terminal.clear": "清屏",
@@ -1539,7 +1539,7 @@ export const zhCN: typeof en = {
   "general.escape": "输入框为空时连按两次 Esc",
   "general.editor": "编辑器",
   "general.editorHelp":
-    "「在编辑器中打开」启动的程序。Tolvan 先查找 VS Code，再查找同类编辑器和其他图形界面编辑器，然后是 $VISUAL 和 $EDITOR，最后是 Windows 上的记事本或其他系统上的 nano；设为自动时，settings.json 中的 externalEditor 生效。",
+    "「在编辑器中打开」启动的程序。Tolvan 先查找 VS Code，再查找同类编辑器和其他图形界面编辑器，然后是 $VISUAL 和 $EDITOR，最后是 Windows 上的记事本，其他系统上则是 nano 或另一款终端编辑器；设为自动时，settings.json 中的 externalEditor 生效。",
   "general.editorAuto": "自动（{name}）",
   "general.editorNone": "未找到编辑器",
   "general.editorCustom": "其他命令行…",

@@ -12,7 +12,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { ItemList } from "../../../shared/session";
+import { type ItemList, missingEnd } from "../../../shared/session";
 import type { TranscriptDetail } from "../../../shared/settings";
 import type { RunActivity } from "../../../shared/transcript";
 import { type FoldChoices, Folds, Reading } from "../../content/folds";
@@ -83,6 +83,7 @@ export const Conversation = memo(function Conversation({ ref, items, detail, rea
           blocks={blocks}
           detail={detail}
           folds={folds}
+          incomplete={missingEnd(items) > 0}
           focus={find.asked}
           onClose={find.close}
         />

@@ -19,12 +19,14 @@ interface FindBarProps {
   readonly blocks: BlockList;
   readonly detail: TranscriptDetail;
   readonly folds: FoldChoices;
+  /** Older messages are still on their way. */
+  readonly incomplete: boolean;
   /** Rises each time the user asks for the bar. */
   readonly focus: number;
   readonly onClose: () => void;
 }
 
-export function FindBar({ box, focus, onClose, ...conversation }: FindBarProps) {
+export function FindBar({ box, incomplete, focus, onClose, ...conversation }: FindBarProps) {
   const t = useT();
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState("");
@@ -75,8 +77,8 @@ export function FindBar({ box, focus, onClose, ...conversation }: FindBarProps) 
     }
   }
 
-  const counted = query !== "" && query === search.query;
   const none = search.matches.length === 0;
+  const counted = query !== "" && query === search.query && !(none && incomplete);
   return (
     <div className="find-bar">
       <Column>
