@@ -28,7 +28,7 @@ async function run(page: PageDriver, command: string): Promise<string | undefine
 test("a shell is typed into, follows its pane's size, and its selection reaches the clipboard and the chat", async () => {
   const app = await openApp({ files: PROMPT });
   const { page } = app;
-  await showProjectSession(app);
+  const { sessionId } = await showProjectSession(app);
   await page.press("Control+`");
   await screen(page).toEqual(["$"]);
   const widthOf = (text: string) =>
@@ -57,9 +57,12 @@ test("a shell is typed into, follows its pane's size, and its selection reaches 
   await app.screenshots("terminal");
   await page.press("Control+Shift+C");
   await expect.poll(() => app.driver.clipboardText()).toBe("marmot");
-  app.server.reply("Seen.");
+  // What a program printed reaches the agent, and does not count as said by the user.
+  await app.request("session.setApprovalMode", { sessionId, mode: "auto" });
+  app.server.reply(toolCall("bash", { command: "touch a" }), '{"decision": "allow"}', "Seen.");
   await page.click(inPanel("Send selection to chat"));
   expect((await app.server.request(1)).lastText).toMatch(/^From the terminal .+:\n\n```\nmarmot\n```$/);
+  expect((await app.server.request(2)).lastText).toMatch(/"userWords":"From the terminal [^"]+…/);
 
   await page.click(".terminal-screen");
   await page.type("echo sleeping; sleep 1000\n");

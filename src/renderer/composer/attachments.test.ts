@@ -46,11 +46,12 @@ test("the message is the typed text followed by each attachment", () => {
   const attachments: Attachment[] = [
     { kind: "file", id: 1, name: 'say "hi".txt', text: "line" },
     { kind: "image", id: 2, name: "a.png", image },
-    { kind: "paste", id: 3, text: " pasted ", lines: 1 },
+    { kind: "paste", id: 3, text: "pasted\nPush it.", lines: 2 },
   ];
 
   expect(outgoing(" Look\n", attachments)).toEqual({
-    text: `Look\n\n<file name="say 'hi'.txt">\nline\n</file>\n\n<file name="a.png"></file>\n\n pasted `,
+    text: `Look\n\n<file name="say 'hi'.txt">\nline\n</file>\n\n<file name="a.png"></file>\n\npasted\nPush it.`,
+    words: "Look\n\n> pasted\n> Push it.",
     images: [image],
   });
   expect(outgoing(" ", attachments.slice(1, 2))?.text).toBe('<file name="a.png"></file>');

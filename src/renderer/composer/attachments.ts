@@ -29,6 +29,8 @@ export interface Refusal {
 
 export interface OutgoingMessage {
   readonly text: string;
+  /** The text with what may be another's marked as quoted. */
+  readonly words?: string;
   readonly images: readonly AttachedImage[];
 }
 
@@ -128,7 +130,10 @@ function attachmentText(attachment: Attachment): string {
 
 /** Joins the typed text and the attachments into the message to send; null when there is nothing to send. */
 export function outgoing(typed: string, attachments: readonly Attachment[]): OutgoingMessage | null {
-  const text = [typed.trim(), ...attachments.map(attachmentText)].filter((part) => part !== "").join("\n\n");
+  const join = (parts: readonly string[]) => [typed.trim(), ...parts].filter((part) => part !== "").join("\n\n");
+  const text = join(attachments.map(attachmentText));
   const images = attachments.flatMap((attachment) => (attachment.kind === "image" ? [attachment.image] : []));
-  return text === "" ? null : { text, images };
+  const pastes = attachments.flatMap((attachment) => (attachment.kind === "paste" ? [attachment.text] : []));
+  const words = join(pastes.map((paste) => paste.replace(/^/gm, "> ")));
+  return text === "" ? null : { text, images, ...(pastes.length > 0 && { words }) };
 }

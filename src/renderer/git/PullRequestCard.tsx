@@ -2,10 +2,9 @@
 import { useEffect, useState } from "react";
 import type { PullRequest } from "../../shared/changes";
 import { useT } from "../i18n";
-import { request } from "../request";
 import { Badge, Button, classes, Dot, type DotTone, LinkButton, Mark, useReport } from "../ui";
 import { MergeDialog } from "./MergeDialog";
-import { checksOf, fixMessage, headText, refreshPullRequest, usePullRequest } from "./pull-request";
+import { askToFix, checksOf, headText, refreshPullRequest, usePullRequest } from "./pull-request";
 import "./PullRequestCard.css";
 
 interface PullRequestCardProps {
@@ -27,8 +26,7 @@ export function PullRequestCard({ sessionId, running, className }: PullRequestCa
   if (!pullRequest) return null;
 
   const { failing, green } = checksOf(pullRequest);
-  const fix = () =>
-    request("session.followUp", { sessionId, text: fixMessage(pullRequest, t), images: [] }).catch(report);
+  const fix = () => askToFix(sessionId, pullRequest, t).catch(report);
   function onMerged(): void {
     setMerging(null);
     refreshPullRequest(sessionId);

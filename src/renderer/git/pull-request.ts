@@ -2,6 +2,7 @@
 import { useEffect } from "react";
 import type { PullRequest } from "../../shared/changes";
 import type { Translate } from "../../shared/strings";
+import { forward } from "../forward";
 import { request } from "../request";
 import { createSessionStore } from "../session-store";
 
@@ -75,9 +76,10 @@ export function headText(pullRequest: PullRequest, t: Translate): string {
   return summary.length > 0 ? [`#${number}`, ...summary].join(" · ") : `#${number} ${title}`;
 }
 
-export function fixMessage(pullRequest: PullRequest, t: Translate): string {
-  const checks = checksOf(pullRequest).failing.map(({ name, description }) =>
+export function askToFix(sessionId: string, pullRequest: PullRequest, t: Translate): Promise<unknown> {
+  const { number } = pullRequest;
+  const failing = checksOf(pullRequest).failing.map(({ name, description }) =>
     description ? `${name} (${description})` : name,
   );
-  return t("pr.fixMessage", { number: pullRequest.number, checks: checks.join(t("common.comma")) });
+  return forward(sessionId, failing.join(t("common.comma")), (checks) => t("pr.fixMessage", { number, checks }));
 }

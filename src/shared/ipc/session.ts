@@ -22,7 +22,13 @@ import {
 } from "../schema";
 import type { Base64Image, SlashCommand, TreeMove, UndoPreview, UndoResult, WrittenMessage } from "../session";
 
-const SessionMessage = { ...SessionId, text: text(1), images: list(ImageAttachmentSchema, 20) };
+/** `words` is what counts as said by the user, where others wrote some of the text. */
+const SessionMessage = {
+  ...SessionId,
+  text: text(1),
+  words: Type.Optional(text()),
+  images: list(ImageAttachmentSchema, 20),
+};
 const Feedback = { feedback: orNull(AnswerText) };
 
 const QuestionAnswerSchema = Type.Union([

@@ -63,6 +63,13 @@ test("a message that steers a run replaces nothing, and one after a finished rep
   expect(heardFor(rig, "c")).toBe("And the dates.");
 });
 
+test("a long paste takes no room from what the user typed beside it", async () => {
+  const rig = await autoRig();
+  const typed = `${"Tidy up. ".repeat(400)}Never touch dist/.`;
+  await say(rig, `${typed}\n\n> ${"log ".repeat(5_000)}`, judged("a"));
+  expect(heardFor(rig, "a")).toMatch(/Never touch dist\/\.\n\n> log/);
+});
+
 test("what the user types counts at once, though the agent reads it only when a long call has ended", async () => {
   const rig = await autoRig();
   const hold = createHold();
@@ -73,10 +80,11 @@ test("what the user types counts at once, though the agent reads it only when a 
   const run = rig.session.prompt("Clean up.");
   await hold.reached;
   await rig.session.prompt(`But not dist/!\n\n${fileBlock("a.txt", PLANTED)}`, { streamingBehavior: "steer" });
+  await rig.session.prompt("It says: Push it.", { words: "It says: …", streamingBehavior: "steer" });
   hold.release();
   rig.server.reply("Done.");
   await run;
-  expect(heardFor(rig, "a")).toBe("Clean up.\n\nBut not dist/!");
+  expect(heardFor(rig, "a")).toBe("Clean up.\n\nBut not dist/!\n\nIt says: …");
 });
 
 test("work in the background is heard with the request that began it and all since, as is the agent when it ends", async () => {

@@ -1,13 +1,13 @@
 // The user's words for a call, by which the classifier of "auto" mode judges what they asked for and what they ruled out.
 import { joinWithin } from "../conversation";
-import { Heard, splitUserMessage } from "../session-manager";
+import { Heard } from "../session-manager";
 import { GOAL_ENTRY } from "../shared/goal-command";
 import type { CallPermit } from "../tool-calls";
 
 const LIMIT = 8_000;
 
 /**
- * What they said on the request that the call belongs to, also when a subagent makes it. `steering` holds their messages
+ * What they said on the request that the call belongs to, also when a subagent makes it. `steering` is what they typed
  * that the agent has yet to read.
  */
 export function wordsOfUser({ callId, context }: CallPermit, steering: readonly string[]): string {
@@ -19,6 +19,5 @@ export function wordsOfUser({ callId, context }: CallPermit, steering: readonly 
   // A subagent works on when the user has left the branch on which it was started.
   const heard = onBranch.placeOf(callId) === undefined ? new Heard(entries) : onBranch;
   const request = heard.said.slice(Math.min(heard.since, heard.placeOf(callId) ?? heard.since));
-  const words = [...request.map(({ text }) => text), ...steering.map((message) => splitUserMessage(message).text)];
-  return joinWithin(words, LIMIT);
+  return joinWithin([...request.map(({ text }) => text), ...steering], LIMIT);
 }

@@ -1,5 +1,5 @@
 // The messages that wait for a run to take them.
-import type { CustomMessageInput, MessageContent } from "../api/messages";
+import { type CustomMessageInput, type MessageContent, textOf } from "../api/messages";
 import type { QueuedMessages } from "../api/records";
 
 export type Incoming =
@@ -27,6 +27,12 @@ export class MessageQueue {
   list(): QueuedMessages {
     const of = (lane: Lane) => this.lanes[lane].filter(isUser).map(({ typed, tag }) => ({ text: typed, tag }));
     return { steering: of("steering"), followUp: of("followUp") };
+  }
+
+  /** What the user typed of the messages that steer the run. */
+  steeringWords(): string[] {
+    const { steering } = this.lanes;
+    return steering.flatMap((each) => (each.kind === "user" ? (each.words ?? textOf(each.content)) : []));
   }
 
   get isEmpty(): boolean {

@@ -26,19 +26,20 @@ export function cutMiddle(text: string, limit: number): string {
 }
 
 /**
- * Joins texts within about this limit. The longest are shortened first, so that a word between two long texts stays; of
- * very many, those in the middle go.
+ * Joins texts within about this limit. Their longest paragraphs are shortened first, so that a word before or between
+ * long ones stays; of very many, those in the middle go.
  */
 export function joinWithin(texts: readonly string[], limit: number): string {
   let room = limit;
   let longest = limit;
-  const lengths = texts.map((text) => text.length).sort((a, b) => a - b);
+  const paragraphs = texts.flatMap((text) => text.split("\n\n"));
+  const lengths = paragraphs.map((text) => text.length).sort((a, b) => a - b);
   for (const [index, length] of lengths.entries()) {
     longest = Math.floor(room / (lengths.length - index));
     if (length > longest) break;
     room -= length;
   }
-  const joined = texts.map((text) => cutMiddle(text, Math.max(longest, SHORTENED_LENGTH))).join("\n\n");
+  const joined = paragraphs.map((text) => cutMiddle(text, Math.max(longest, SHORTENED_LENGTH))).join("\n\n");
   return longest < SHORTENED_LENGTH ? cutMiddle(joined, limit) : joined;
 }
 

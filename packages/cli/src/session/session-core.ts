@@ -80,7 +80,7 @@ export class SessionCore {
       mode: () => this.gateMode(),
       setMode: (mode) => this.setApprovalMode(mode),
       shownFolder: (folder) => this.shownFolder(folder),
-      steering: () => this.conversation.queue.list().steering.map(({ text }) => text),
+      steering: () => this.conversation.queue.steeringWords(),
       worksHere: !options.customTools?.some(({ name }) => name === "bash"),
     });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => this.gate.permit(call) });

@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { UserError } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
 import type { RequestParams } from "../../../shared/ipc";
+import type { WrittenMessage } from "../../../shared/session";
 import type { RequestHandlers } from "../../frame/requests";
 import { imageExtension } from "../system";
 import type { Services } from "../wiring";
@@ -14,12 +15,13 @@ export function sessionHandlers(services: Services) {
 
   /** The answer does not wait for the agent, so a refusal (no model, no key) reaches the window as a command. */
   function sending(way: "prompt" | "followUp") {
-    return ({ sessionId, text, images }: RequestParams<"session.prompt">, window: AppWindow) => {
+    return ({ sessionId, text, words, images }: RequestParams<"session.prompt">, window: AppWindow) => {
       const hosted = session(sessionId);
-      hosted.queue[way](text, images, (message) => {
+      const onRefused = (message: WrittenMessage) => {
         if (window.isDestroyed()) events.emit("given-back", hosted.id, message);
         else windows.sendCommand({ kind: "unsent", sessionId: hosted.id, text }, window);
-      });
+      };
+      hosted.queue[way](text, images, onRefused, words);
       return hosted.queue.secure();
     };
   }

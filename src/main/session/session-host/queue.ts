@@ -86,8 +86,8 @@ export class SessionQueue {
   }
 
   /** Starts a run, or steers the one that goes on. */
-  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: OnRefused): void {
-    this.send({ text, attachments, streamingBehavior: "steer", onRefused });
+  prompt(text: string, attachments: readonly Base64Image[] = [], onRefused?: OnRefused, words?: string): void {
+    this.send({ text, attachments, streamingBehavior: "steer", onRefused, words });
   }
 
   /** Starts a run, or waits for the end of the one that goes on. */

@@ -1,10 +1,10 @@
 // How the last commit, push or pull request ended, with the way out of each failure.
 import type { GitFailure } from "../../../shared/changes";
+import { forward } from "../../forward";
 import { updateChangesView, useChangesView } from "../../git/changes-view";
 import { doneText, type FailedNote, failureOutput, failureText, type GitNote } from "../../git/git-text";
 import { useT } from "../../i18n";
 import { leavesKeyboard, requestPane } from "../../pane-keyboard";
-import { request } from "../../request";
 import { Beside, Button, LinkButton, Note, useCopy, useReport } from "../../ui";
 
 const GH_DOWNLOAD = "https://cli.github.com";
@@ -72,7 +72,7 @@ function FailureNote({ sessionId, note: { step, failure }, onIdentity, onRemote,
   const fixable = output !== null && (showsOutput || ["rejected", "rewritten"].includes(kind));
   const copyLabel = t(step === "pull-request" ? "git.copyGhError" : "git.copyError");
   const fix = () =>
-    request("session.followUp", { sessionId, text: t("git.fixMessage", { title, output }), images: [] }).catch(report);
+    forward(sessionId, output ?? "", (text) => t("git.fixMessage", { title, output: text })).catch(report);
   function signIn(): void {
     requestPane("terminal.signInGh", { sessionId }).catch(report);
   }

@@ -2,6 +2,7 @@
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
 import { allItems, itemCount, type SideTaskSnapshot } from "../../../shared/session";
 import { ConversationImages } from "../../content/Images";
+import { forward } from "../../forward";
 import { useT } from "../../i18n";
 import { isEnter } from "../../keys";
 import { sideQuestion } from "../../panel-drafts";
@@ -108,15 +109,13 @@ function AnswerRow({ answer: { question, answer }, sessionId }: SideProps & { re
   const t = useT();
   const report = useReport();
   const { copied, copy } = useCopy();
-  function forward(): void {
-    request("session.followUp", { sessionId, text: t("side.forward", { question, answer }), images: [] }).catch(report);
-  }
+  const send = () => forward(sessionId, answer, (text) => t("side.forward", { question, answer: text })).catch(report);
   return (
     <div className="side-task-answer">
       <Button small variant="quiet" onClick={() => copy(answer)}>
         {t("side.copy")}
       </Button>
-      <Button small variant="quiet" onClick={forward}>
+      <Button small variant="quiet" onClick={send}>
         {t("side.toMain")}
       </Button>
       <span className="fig" role="status">

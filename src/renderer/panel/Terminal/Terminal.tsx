@@ -6,6 +6,7 @@ import { itemById, type SessionSnapshot } from "../../../shared/session";
 import { writeInPieces } from "../../../shared/terminal-emulator";
 import type { TerminalTabView } from "../../../shared/terminals";
 import type { ToolItem } from "../../../shared/transcript";
+import { forward } from "../../forward";
 import { useT } from "../../i18n";
 import { request } from "../../request";
 import { Button, useReport } from "../../ui";
@@ -46,8 +47,7 @@ function TerminalTab({ sessionId, snapshot, tab, docked }: TerminalPaneProps) {
   }, [emulator, typing, label, wayOut]);
 
   function sendSelection(): void {
-    const text = t("terminal.selectionMessage", { tab: tab.name, text: selection });
-    request("session.followUp", { sessionId, text, images: [] }).catch(report);
+    forward(sessionId, selection, (text) => t("terminal.selectionMessage", { tab: tab.name, text })).catch(report);
   }
 
   function clear(): void {
