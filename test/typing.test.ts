@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
 import type { ServersView } from "../src/shared/servers";
-import { acceptComposed, BOX, DOCK, IDLE, inDock, inTranscript, say } from "../src/testing/composer";
+import { acceptComposed, BOX, DOCK, IDLE, inDock, inTranscript, SUGGESTIONS, say } from "../src/testing/composer";
 import { allowRefusal, openApp } from "../src/testing/open-app";
 import { secondWindow, showProjectSession } from "../src/testing/panes";
 import { serverAsking, sshTest } from "../src/testing/remote";
@@ -18,7 +18,7 @@ const ASKING = `export default (api) => api.registerCommand("ask", {
 test("whoever writes as the agent asks something goes on in the message box, and answers nothing", async () => {
   const app = await openApp({ files: { ".tolvan/agent/extensions/asking.js": ASKING } });
   const { page } = app;
-  const { sessionId } = await showProjectSession(app);
+  const { sessionId } = await showProjectSession(app, { "notes.txt": "" });
   const question = { header: "Git", question: "What next?", options: [{ label: "Push main" }, { label: "Wait" }] };
   const asked = toolCall("ask_user_question", { questions: [question] });
   for (const [reply, before, typed] of [
@@ -59,6 +59,19 @@ test("whoever writes as the agent asks something goes on in the message box, and
   expect(await page.text(BOX)).toBe("2 more things");
   await page.see(DOCK);
   await page.press("Escape");
+  await page.see(IDLE);
+  await page.fill(BOX, "");
+
+  // Nor do suggestions that the question hides change what is typed.
+  app.server.reply(toolCall("bash", { command: "make" }), "Fine.");
+  await say(app, "Go");
+  await page.see(DOCK);
+  await page.click(BOX);
+  await page.type("@no");
+  await page.waitFor(`document.querySelector("${SUGGESTIONS}") !== null`);
+  await page.press("Shift+Enter");
+  expect(await page.text(BOX)).toBe("@no\n");
+  await page.press("Escape", "Escape");
   await page.see(IDLE);
   await page.fill(BOX, "");
 
