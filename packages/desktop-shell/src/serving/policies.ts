@@ -1,7 +1,9 @@
 // Content security policies name the app's schemes; the engine must find their stand-in hosts there.
 import { engineAddress } from "../addresses";
 
-const META_POLICY = /<meta\s[^>]*http-equiv=["']?Content-Security-Policy[^>]*>/i;
+/** A tag ends before the next begins: a document may begin a hundred thousand and end none. */
+const META = /<meta\s[^<>]*>/gi;
+const IS_POLICY = /http-equiv=["']?Content-Security-Policy/i;
 
 export function enginePolicy(policy: string, schemes: readonly string[]): string {
   return policy.replace(/(?<![\w./-])([a-z][a-z\d-]*):(\/\/[^\s;,"']*)?(?=[\s;,"']|$)/g, (source, scheme, rest) => {
@@ -11,5 +13,5 @@ export function enginePolicy(policy: string, schemes: readonly string[]): string
 }
 
 export function withEnginePolicy(html: string, schemes: readonly string[]): string {
-  return html.replace(META_POLICY, (tag) => enginePolicy(tag, schemes));
+  return html.replace(META, (tag) => (IS_POLICY.test(tag) ? enginePolicy(tag, schemes) : tag));
 }

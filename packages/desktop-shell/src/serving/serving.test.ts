@@ -7,7 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { engineAddress } from "../addresses";
 import { PNG, sampleApp, sharedApp } from "../testing/sample-app";
-import { enginePolicy } from "./policies";
+import { enginePolicy, withEnginePolicy } from "./policies";
 
 const { shell, folder, open } = sharedApp({
   "secret.txt": "secret",
@@ -29,6 +29,11 @@ test.each([
   ["img-src not-sample-visual: https://a/sample-visual:", "img-src not-sample-visual: https://a/sample-visual:"],
 ])("the policy %s", (written, served) => {
   expect(enginePolicy(written, ["sample-visual"])).toBe(served);
+});
+
+test("the policies of a document are found behind 200,000 tags that never end", () => {
+  const document = `${"<meta name=a ".repeat(200_000)}<meta http-equiv=Content-Security-Policy content="img-src own:">`;
+  expect(withEnginePolicy(document, ["own"]).endsWith(' content="img-src https://*.own.invalid">')).toBe(true);
 });
 
 test("a sandboxed frame of a scheme gets its document and what its policy allows", async () => {
