@@ -77,11 +77,18 @@ test("hostile text stays text", async () => {
     "a <style>body { display: none }</style> <iframe src='https://evil.test'></iframe>",
     "![pixel](https://evil.test/p.png) [run](javascript:window.broken=true) [data](data:text/html,x) [top](#top)",
     "[file](file:///etc/passwd) [ref][r]\n\n[r]: JaVaScRiPt:window.broken=true",
-    String.raw`$\href{javascript:window.broken=true}{x}$ $\includegraphics{https://evil.test/m.png}$ $\def\a{\a\a}\a$`,
+    String.raw`$\href{javascript:window.broken=true}{x}$ $\includegraphics{https://evil.test/m.png}$`,
     '```mermaid\nflowchart LR\n  A["<img src=x onerror=window.broken=true>"] --> B[Linked]\n  click B href "https://evil.test"\n```',
     "```mermaid\nflowchart LR\n  A --> -->\n```",
     `${">".repeat(300)} deep`,
+    `Marks: a${"\u0301".repeat(40_000)}`,
   ];
+  const unset = [
+    String.raw`\def\a#1{#1#1#1}\a{\a{\a{x}}}`,
+    `${"\\sqrt{".repeat(150)}x${"}".repeat(150)}`,
+    `${"x_1^2+".repeat(2_000)}x`,
+  ];
+  hostile.push(...unset.map((formula) => `$${formula}$`));
   await openStoredSession(app, branchOf(asked("Read this"), answered(hostile.join("\n\n"))));
   await page.see({ text: "Linked", within: DRAWING });
   await page.see({ text: /^The diagram could not be drawn: Error at line 2/ });
@@ -92,6 +99,7 @@ test("hostile text stays text", async () => {
     expect.stringMatching(/^<span role="link".*"https:\/\/evil.test\/p.png".*>pixel<\/span>$/),
   ]);
   await expect.poll(() => page.text(".markdown")).toContain(hostile[0]);
+  expect(await page.texts(".markdown-formula:not(:has(.katex))")).toEqual(unset);
   expect(await page.evaluate("'broken' in window")).toBe(false);
   await app.screenshot("hostile");
 });

@@ -1,6 +1,7 @@
 export { isThisComputer, namesUser } from "./addresses";
 export { parseJson, tryParseJson } from "./json";
 export { MAKER, type Maker } from "./maker";
+export { withFewMarks } from "./marks";
 export { addSentences, BASE_SENTENCES, type Sentence, type SentenceKey, type Sentences } from "./sentences";
 export { TaskQueue, TaskQueues } from "./task-queue";
 export {

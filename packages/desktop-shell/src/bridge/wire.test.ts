@@ -27,6 +27,13 @@ test.each<[string, unknown]>([
   await expect.poll(() => arrived.map(([, got]) => got)).toEqual([value, value]);
 });
 
+test("a letter arrives with no more marks than an engine lays out at once", async () => {
+  const { arrived, outbox } = line();
+  const marks = "\u0323\u200d".repeat(64);
+  outbox.post(message("one"), [`a${marks.repeat(1_000)}b${marks}`]);
+  await expect.poll(() => arrived.map(([, got]) => got)).toEqual([[`a${marks}b${marks}`]]);
+});
+
 test("a request passes a large message, but never a small one that waits behind it", async () => {
   const { arrived, outbox } = line();
   outbox.post(message("large"), LARGE);

@@ -2,6 +2,8 @@
 // A frame is a line of JSON and a body. Long strings are lifted out of a message and sent before it in pieces: one
 // huge text would stall both sides, and the engine drops a connection that carries 100 MB at once.
 
+import { withFewMarks } from "@tolvan-ai/base/portable";
+
 // Taken before a page's scripts could replace them.
 const { parse, stringify } = JSON;
 
@@ -32,9 +34,11 @@ function pack(head: Head, value: unknown): Packed {
   const long: string[] = [];
   let marked = false;
   const text: string | undefined = stringify(value, (_key, part: unknown) => {
-    if (typeof part !== "string" || (part.length <= LONG && !part.startsWith(MARK))) return part;
+    if (typeof part !== "string") return part;
+    const shown = withFewMarks(part);
+    if (shown.length <= LONG && !shown.startsWith(MARK)) return shown;
     marked = true;
-    return MARK + (part.length > LONG ? long.push(part) - 1 : MARK + part);
+    return MARK + (shown.length > LONG ? long.push(shown) - 1 : MARK + shown);
   });
   return { head, text: text ?? "null", long, marked };
 }

@@ -30,6 +30,7 @@ describe("previews", () => {
     ["a text at the line limit", "a", "\n".repeat(9_999), EDITABLE],
     ["a text past the line limit", "a", "\n".repeat(10_000), { kind: "large" }],
     ["a text that is not UTF-8 read-only", "a", Buffer.from("café", "latin1"), { kind: "text", hash: null }],
+    ["marks beyond measure read-only", "a", `a${"\u0301".repeat(200)}`, { kind: "text", hash: null }],
     ["an early zero byte", "a", `${"x".repeat(7_999)}\0`, { kind: "binary" }],
     ["a late zero byte", "a", `${"x".repeat(8_000)}\0`, EDITABLE],
     ["a drawing", "a.SVG", "<svg/>", { kind: "image", mimeType: "image/svg+xml", data: "PHN2Zy8+" }],

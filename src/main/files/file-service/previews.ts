@@ -2,7 +2,7 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import { extname } from "node:path";
-import { BINARY_PROBE_BYTES } from "@tolvan-ai/base";
+import { BINARY_PROBE_BYTES, withFewMarks } from "@tolvan-ai/base";
 import { type FileView, PREVIEW_LINES, type SaveResult } from "../../../shared/files";
 import { unreachable } from "../../../shared/unreachable";
 import { convertOffice, type OfficeKind } from "./office";
@@ -84,8 +84,9 @@ function textView(size: number, head: boolean, bytes: Buffer): FileView {
   if (text.split("\n", MAX_TEXT_LINES + 1).length > MAX_TEXT_LINES) {
     return head ? firstLinesView(size, text) : { kind: "large", size };
   }
-  // Saving a text in another encoding would replace every character that did not decode, so it gets no hash.
-  return { kind: "text", size, text, head: false, hash: isUtf8(bytes) ? contentHash(bytes) : null };
+  // What the window gets is not what would be saved where characters did not decode, or are piled up beyond measure.
+  const whole = isUtf8(bytes) && withFewMarks(text) === text;
+  return { kind: "text", size, text, head: false, hash: whole ? contentHash(bytes) : null };
 }
 
 /** Reads a file as the viewer shows it. `head` asks for the first lines of a text that is too large to show whole. */

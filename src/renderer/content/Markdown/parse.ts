@@ -1,4 +1,5 @@
 // Markdown source to a syntax tree.
+import { withFewMarks } from "@tolvan-ai/base/portable";
 import type { Link, Nodes, Parents, RootContent, Table, TableRow, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkCjkStrikethrough from "remark-cjk-friendly-gfm-strikethrough/parseOnly";
@@ -131,7 +132,7 @@ function rejoinCode({ align, children }: Table, source: string): void {
 }
 
 function removeStops(node: Nodes): void {
-  if ("value" in node) node.value = node.value.replaceAll(STOP, "");
+  if ("value" in node) node.value = withFewMarks(node.value.replaceAll(STOP, ""));
   if ("url" in node) node.url = node.url.replaceAll(STOP, "");
   if ("alt" in node) node.alt = node.alt?.replaceAll(STOP, "");
   if (!("children" in node)) return;
