@@ -8,12 +8,14 @@ export interface SettingsField {
   readonly id: string;
   readonly label: StringKey;
   readonly help?: StringKey;
+  /** Where the page has no such row. */
+  readonly absentOn?: "win32";
 }
 
 /** In the order of the results. */
 export const SETTINGS_FIELDS: readonly SettingsField[] = [
   { page: "general", id: "language", label: "general.language", help: "general.languageHelp" },
-  { page: "general", id: "close", label: "general.close", help: "general.closeHelp" },
+  { page: "general", id: "close", label: "general.close", help: "general.closeHelp", absentOn: "win32" },
   { page: "general", id: "login", label: "general.login", help: "general.loginHelp" },
   { page: "general", id: "notifications", label: "general.notifications", help: "general.notificationsHelp" },
   { page: "general", id: "default-folder", label: "general.defaultFolder", help: "general.defaultFolderHelp" },

@@ -33,7 +33,7 @@ export function SettingsNav({ page: shown, inSetup, onBack }: SettingsNavProps) 
   }, []);
   const pageLabel = (page: SettingsPage) => t(`settings.${page}`);
   const listed = (page: SettingsPage) => pageLabel(page).toLowerCase().includes(query.trim().toLowerCase());
-  const fields = searchFields(query, t);
+  const fields = searchFields(query, t).filter(({ absentOn }) => absentOn !== window.tolvan.platform);
   const groups = GROUPS.map(({ label, pages }) => ({ label, pages: pages.filter(listed) })).filter(
     ({ pages }) => pages.length > 0,
   );

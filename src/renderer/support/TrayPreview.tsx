@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { hasLineAbove, type TrayEntry, trayLabel } from "../../shared/app-shell";
 import { useT } from "../i18n";
-import { isMac, modChord } from "../keys";
+import { modChord } from "../keys";
 import { request } from "../request";
 import { useWorkspaces } from "../streams";
 import { Dot, Mark, Spinner, useReport } from "../ui";
@@ -22,7 +22,7 @@ export function TrayPreview() {
           />
         ))}
       </ul>
-      <p className="help">{t("tray.previewNote", { where: t(isMac() ? "tray.whereMac" : "tray.whereWindows") })}</p>
+      <p className="help">{t("tray.previewNote")}</p>
     </div>
   );
 }

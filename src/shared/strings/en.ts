@@ -1524,8 +1524,8 @@ export const en = addSentences({
   "general.languageEn": "English",
   "general.close": "Closing the last window",
   "general.closeHelp":
-    "In the tray, running sessions, goals and loops keep going; the tray menu shows what waits for you.",
-  "general.closeTray": "Keep running in the tray",
+    "Running sessions, goals and loops keep going. The tray, or the Dock on a Mac, brings a window back.",
+  "general.closeTray": "Keep running",
   "general.closeQuit": "Quit",
   "general.login": "Start at login",
   "general.notifications": "System notifications",
@@ -2133,9 +2133,7 @@ export const en = addSentences({
   "tray.quitStopsMany": "Quit Tolvan (stops {count} sessions)",
   "tray.preview": "Tray menu preview",
   "tray.previewNote":
-    "Tray menu ({where}). Clicking a waiting session opens it at its approval or question. Quitting asks first when sessions are running.",
-  "tray.whereWindows": "notification area",
-  "tray.whereMac": "menu bar on macOS",
+    "Tray menu. Clicking a waiting session opens it at its approval or question. Quitting asks first when sessions are running.",
   "quit.title": "Quit Tolvan?",
   "quit.runningOne": "{titles} is running; quitting stops it.",
   "quit.runningMany": "{count} sessions are running ({titles}); quitting stops them.",

@@ -8,7 +8,7 @@ import { Button, Checkbox, Note } from "../../ui";
 import { Choice, SettingRow, SettingsSection, Toggle } from "../controls";
 import type { Rows } from "./rows";
 
-const HAS_TRAY = window.tolvan.platform !== "win32";
+const { platform } = window.tolvan;
 
 export function AppRows({ desktop, setDesktop, fail }: Rows) {
   const t = useT();
@@ -31,17 +31,19 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
           onChange={(value) => setDesktop({ kind: "language", value })}
         />
       </SettingRow>
-      <SettingRow id="close" label={t("general.close")} help={t("general.closeHelp")}>
-        <Choice
-          label={t("general.close")}
-          value={HAS_TRAY ? desktop.closeLastWindow : "quit"}
-          options={[
-            { value: "tray", label: t("general.closeTray") },
-            { value: "quit", label: t("general.closeQuit") },
-          ]}
-          onChange={HAS_TRAY ? (value) => setDesktop({ kind: "closeLastWindow", value }) : undefined}
-        />
-      </SettingRow>
+      {platform !== "win32" && (
+        <SettingRow id="close" label={t("general.close")} help={t("general.closeHelp")}>
+          <Choice
+            label={t("general.close")}
+            value={desktop.closeLastWindow}
+            options={[
+              { value: "tray", label: t("general.closeTray") },
+              { value: "quit", label: t("general.closeQuit") },
+            ]}
+            onChange={(value) => setDesktop({ kind: "closeLastWindow", value })}
+          />
+        </SettingRow>
+      )}
       <SettingRow
         id="login"
         label={t("general.login")}
@@ -75,7 +77,7 @@ export function AppRows({ desktop, setDesktop, fail }: Rows) {
       {returns && dataFolder.pending === null && dataFolder.folder !== null && (
         <Note kind="warn">{t("general.dataFolderReturns", { folder: dataFolder.folder })}</Note>
       )}
-      {HAS_TRAY && <TrayPreview />}
+      {platform === "linux" && <TrayPreview />}
     </SettingsSection>
   );
 }
