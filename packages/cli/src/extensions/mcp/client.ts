@@ -12,17 +12,19 @@ import {
   ToolSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import { proxiedFetch, proxyVariables } from "@tolvan-ai/ai";
-import { errorMessage, isRecord, within } from "@tolvan-ai/base";
+import { errorMessage, isRecord, UserError, within } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import type { AccountStore } from "./accounts";
+import { boundedFetch } from "./bounded-fetch";
 import type { Launch } from "./launch";
 import { fetchWithToken } from "./oauth";
-import { ProgramTransport } from "./program-transport";
+import { MessageTooLong, ProgramTransport } from "./program-transport";
 
 export interface ClientListeners {
   log(level: string, logger: string, message: string): void;
   onToolsChanged(): void;
-  onClosed(): void;
+  /** `reason` is there when it was closed for what it had sent. */
+  onClosed(reason: MessageTooLong | undefined): void;
 }
 
 const MAX_TOOL_PAGES = 100;
@@ -31,6 +33,7 @@ const GOODBYE_MS = 1_000;
 export class McpClient {
   private readonly client = new Client({ name: "Tolvan", version: VERSION });
   private readonly transport: ProgramTransport | StreamableHTTPClientTransport;
+  private closedFor: MessageTooLong | undefined;
 
   constructor(
     private readonly launch: Launch,
@@ -38,8 +41,11 @@ export class McpClient {
     { log, onToolsChanged, onClosed }: ClientListeners,
   ) {
     this.transport = transportFor(launch, accounts, log);
-    this.client.onclose = onClosed;
-    this.client.onerror = (error) => log("warning", "client", errorMessage(error));
+    this.client.onclose = () => onClosed(this.closedFor);
+    this.client.onerror = (error) => {
+      if (error instanceof MessageTooLong) this.closedFor = error;
+      log("warning", "client", errorMessage(error));
+    };
     this.client.setNotificationHandler(ToolListChangedNotificationSchema, onToolsChanged);
     this.client.setNotificationHandler(
       LoggingMessageNotificationSchema,
@@ -50,7 +56,10 @@ export class McpClient {
 
   async connect(): Promise<void> {
     // The library's classes miss its own interface by an optional field that may be undefined.
-    await this.client.connect(this.transport as Transport, { timeout: this.launch.startupTimeoutMs });
+    const connecting = this.client.connect(this.transport as Transport, { timeout: this.launch.startupTimeoutMs });
+    await connecting.catch((error) => {
+      throw this.closedFor ?? error;
+    });
   }
 
   /** How the server wants its tools used. */
@@ -65,7 +74,7 @@ export class McpClient {
     for (let pages = 0; pages < MAX_TOOL_PAGES && (pages === 0 || cursor); pages++) {
       const request = { method: "tools/list", params: cursor ? { cursor } : {} };
       const page = await this.client.request(request, ResultSchema, { timeout: this.launch.startupTimeoutMs });
-      if (!Array.isArray(page["tools"])) throw new Error("It did not answer with a list of tools.");
+      if (!Array.isArray(page["tools"])) throw new UserError({ key: "notice.mcpNoList" });
       tools.push(...page["tools"].flatMap(readTool));
       cursor = typeof page["nextCursor"] === "string" ? page["nextCursor"] : undefined;
     }
@@ -136,10 +145,15 @@ function transportFor(
 ) {
   if (spec.kind === "http") {
     const url = URL.parse(spec.url);
-    if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Its url is no http or https address.");
-    const send = proxiedFetch(proxy);
+    if (!url || !/^https?:$/.test(url.protocol)) throw new UserError({ key: "notice.mcpNoAddress" });
+    const send = boundedFetch(proxiedFetch(proxy), (error) => {
+      transport.onerror?.(error);
+      // Where the answer came as an event, the call would wait in vain.
+      void transport.close();
+    });
     const fetch = accounts ? fetchWithToken(spec.url, accounts, secrets, send) : send;
-    return new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, fetch });
+    const transport = new StreamableHTTPClientTransport(url, { requestInit: { headers: spec.headers }, fetch });
+    return transport;
   }
   const env = { ...proxyVariables(proxy), ...spec.env };
   return new ProgramTransport({ ...spec, env, cwd, onErrorLine: (line) => line.trim() && log("info", "stderr", line) });

@@ -4,6 +4,7 @@ import { presentable, proxiedFetch } from "@tolvan-ai/ai";
 import { errorMessage, inEnglish, type Sentence, UserError } from "@tolvan-ai/base";
 import type { ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
+import type { ToolDefinition } from "../../api/tool-definition";
 import { controlsOf } from "../../session";
 import { SEARCH_TOOL } from "../../tool-calls";
 import { AccountStore } from "./accounts";
@@ -40,7 +41,8 @@ export class Connection {
   private attempt = {};
   private connecting: Promise<void> = Promise.resolve();
   private readonly underWay = new Set<Promise<unknown>>();
-  private toolNames: string[] = [];
+  /** They stay when it fails: their end would cost the cache and the model's earlier thinking, and they say what to do. */
+  private tools: readonly ToolDefinition[] = [];
   private secrets: string[] = [];
   private listing: NodeJS.Timeout | undefined;
   private relistPauseMs = RELIST_PAUSE_MS.first;
@@ -80,18 +82,37 @@ export class Connection {
     return this.account().store.update(() => undefined);
   }
 
+  /** How it stands, and the command with which the user can change that. */
+  standing(): readonly Sentence[] {
+    const { name, state } = this;
+    const values = { name };
+    switch (state.kind) {
+      case "connecting":
+        return [{ key: "notice.mcpConnecting", values }];
+      case "connected":
+        return state.tools === 1
+          ? [{ key: "notice.mcpConnectedOne", values }]
+          : [{ key: "notice.mcpConnected", values: { name, tools: state.tools } }];
+      case "needs-sign-in":
+        return [{ key: "notice.mcpNeedsSignIn", values }];
+      case "failed":
+        return [{ key: "notice.mcpFailed", values }, ...state.reason, { key: "notice.mcpReconnect", values }];
+    }
+  }
+
   describe(error: unknown): string {
     const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : "";
-    return presentable(errorMessage(error) + cause, this.secrets);
+    return presentable(errorMessage(withoutPage(error)) + cause, this.secrets);
   }
 
   reasonOf(error: unknown): readonly Sentence[] {
-    return error instanceof UserError ? error.sentences : [this.describe(error)];
+    const told = withoutPage(error);
+    return told instanceof UserError ? told.sentences : [this.describe(told)];
   }
 
   private account() {
     const { spec, oauth, proxy } = launchOf(this.configured, this.options.ctx);
-    if (spec.kind !== "http" || !this.configured.server.oauth) throw new Error("It has no browser sign-in.");
+    if (spec.kind !== "http" || !this.configured.server.oauth) throw new UserError({ key: "notice.mcpNoSignIn" });
     return {
       url: spec.url,
       oauth,
@@ -114,8 +135,7 @@ export class Connection {
       const client = new McpClient(launch, this.configured.server.oauth ? this.account().store : undefined, {
         log: (level, logger, message) => this.log(level, logger, message),
         onToolsChanged: () => this.listToolsSoon(),
-        onClosed: () =>
-          isConnected() && this.fail(new UserError({ key: "notice.mcpClosed", values: { name: this.name } })),
+        onClosed: (reason = new UserError({ key: "notice.mcpClosed" })) => isConnected() && this.fail(reason),
       });
       this.client = client;
       await client.connect();
@@ -145,11 +165,16 @@ export class Connection {
     if (!isNew) return;
     this.listed = tools;
     const { api, ctx } = this.options;
-    this.removeTools();
-    const others = api.getActiveTools().length;
+    const earlier = new Set(this.tools.map(({ name }) => name));
+    const others = api.getActiveTools().filter((name) => !earlier.has(name)).length;
     const { definitions, tooMany } = toolDefinitions(this.configured, tools, { call: this.call, others });
-    for (const definition of definitions) api.registerTool(definition);
-    this.toolNames = definitions.map(({ name }) => name);
+    this.tools = definitions;
+    // One that was there keeps its place, so that a server that comes back changes no request.
+    for (const definition of definitions) {
+      earlier.delete(definition.name);
+      api.registerTool(definition);
+    }
+    for (const name of earlier) api.unregisterTool(name);
     if (tooMany) {
       controlsOf(ctx).activateTools([SEARCH_TOOL]);
       const values = { name: this.name, count: definitions.length, tool: SEARCH_TOOL };
@@ -170,8 +195,8 @@ export class Connection {
     let asked: McpClient | undefined;
     const send = async () => {
       await this.connecting;
-      asked = this.client;
-      if (!asked) throw new Error(this.state.kind === "failed" ? inEnglish(this.state.reason) : "It is not connected.");
+      asked = this.state.kind === "connected" ? this.client : undefined;
+      if (!asked) throw new Error("It is not connected.");
       const answer = asked.call(name, args, signal, onProgress);
       this.underWay.add(answer);
       return answer.finally(() => this.underWay.delete(answer));
@@ -187,6 +212,10 @@ export class Connection {
     } catch (error) {
       if (signal.aborted) throw new Error("The call was stopped.", { cause: error });
       if (asked && asked === this.client && (codeOf(error) === 401 || isSessionUnknown(error))) this.fail(error);
+      if (this.state.kind === "failed" || this.state.kind === "needs-sign-in") {
+        const begun = asked && codeOf(error) === CONNECTION_CLOSED ? "It may have carried out this call before." : "";
+        throw new Error(inEnglish([...this.standing(), "Only the user can enter that command.", begun]));
+      }
       const lacksRights = codeOf(error) === 403 && this.configured.server.oauth;
       const advice = lacksRights ? `\nIf its sign-in lacks rights, the user can widen it: /mcp login ${this.name}` : "";
       throw new Error(`The MCP server ${this.name} failed: ${this.describe(error)}${advice}`, { cause: error });
@@ -204,14 +233,11 @@ export class Connection {
   }
 
   private fail(error: unknown): void {
-    this.removeTools();
+    // The user sees a server's tools by their namespace, and only while it gives them.
+    for (const { namespace: _server, ...tool } of this.tools) this.options.api.registerTool(tool);
     this.log("error", "client", this.describe(error));
     const needsSignIn = this.configured.server.oauth && codeOf(error) === 401;
     this.set(needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason: this.reasonOf(error) });
-  }
-
-  private removeTools(): void {
-    for (const name of this.toolNames.splice(0)) this.options.api.unregisterTool(name);
   }
 
   private set(state: ConnectionState): void {
@@ -234,6 +260,13 @@ function startFailure(error: unknown): unknown {
 /** The library's HTTP errors carry the status as their code; those of the protocol have negative codes. */
 function codeOf(error: unknown): unknown {
   return error instanceof Error && "code" in error ? error.code : undefined;
+}
+
+/** Whoever gives a site's address in place of a server's gets a whole page. */
+function withoutPage(error: unknown): unknown {
+  const isPage = /^Streamable HTTP error: .*(<(!doctype|html)\b|: text\/html)/is.test(errorMessage(error));
+  const status = Math.max(200, Number(codeOf(error)));
+  return isPage ? new UserError({ key: "notice.mcpWebPage", values: { status } }) : error;
 }
 
 /** The protocol says 404; its reference server, and the many written after it, answer 400. */

@@ -1,6 +1,6 @@
 // Gives a session the tools of the MCP servers in mcp.json, and the command "/mcp".
 import { join } from "node:path";
-import { type Sentence, within } from "@tolvan-ai/base";
+import { within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { controlsOf } from "../../session";
@@ -92,7 +92,7 @@ async function runCommand(
   const [action, name] = args.trim().split(/\s+/);
   if (!action && connections.length === 0) return ui.notify([{ key: "notice.mcpNone" }]);
   if (!action) {
-    for (const each of connections) ui.notify(describe(each));
+    for (const each of connections) ui.notify(each.standing());
     return;
   }
   if (!name || !["login", "logout", "reconnect"].includes(action))
@@ -104,27 +104,9 @@ async function runCommand(
     if (action === "logout") await connection.signOut();
     await connection.connect();
     // Anything else has been reported already.
-    if (connection.state.kind === "connected") ui.notify(describe(connection));
+    if (connection.state.kind === "connected") ui.notify(connection.standing());
   } catch (error) {
     ui.notify([{ key: "notice.mcpActionFailed", values: { action, name } }, ...connection.reasonOf(error)], "error");
-  }
-}
-
-function describe({ name, state }: Connection): Sentence[] {
-  switch (state.kind) {
-    case "connecting":
-      return [{ key: "notice.mcpConnecting", values: { name } }];
-    case "connected":
-      return [
-        {
-          key: state.tools === 1 ? "notice.mcpConnectedOne" : "notice.mcpConnected",
-          values: { name, tools: state.tools },
-        },
-      ];
-    case "needs-sign-in":
-      return [{ key: "notice.mcpNeedsSignIn", values: { name } }];
-    case "failed":
-      return [{ key: "notice.mcpFailed", values: { name } }, ...state.reason];
   }
 }
 
@@ -174,7 +156,7 @@ class Servers {
   private readonly report = (connection: Connection): void => {
     const { kind } = connection.state;
     const isTrouble = kind === "failed" || kind === "needs-sign-in";
-    if (isTrouble && !this.closed.signal.aborted) this.ctx.ui.notify(describe(connection), "warning");
+    if (isTrouble && !this.closed.signal.aborted) this.ctx.ui.notify(connection.standing(), "warning");
     this.showStatus();
   };
 

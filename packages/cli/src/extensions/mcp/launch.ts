@@ -1,6 +1,6 @@
 // How to reach a configured server, with "${NAME}" read from the environment.
 import { resolve } from "node:path";
-import { isRecord, MAX_TIMER_MS, ownValue } from "@tolvan-ai/base";
+import { isRecord, MAX_TIMER_MS, ownValue, UserError } from "@tolvan-ai/base";
 import type { ExtensionContext } from "../../api/extension-context";
 import { expandHome } from "../../environment";
 import type { ConfiguredServer, McpServerSpec } from "./config";
@@ -41,7 +41,7 @@ export function launchOf(
   const expand = (text: string) =>
     text.replace(/\$\{(\w+)\}/g, (_whole, name: string) => {
       const value = ownValue(process.env, name);
-      if (value === undefined) throw new Error(`The environment variable ${name} is not set.`);
+      if (value === undefined) throw new UserError({ key: "failure.variableUnset", values: { name } });
       return note(name, value);
     });
   const expandAll = (record: Record<string, string>) =>

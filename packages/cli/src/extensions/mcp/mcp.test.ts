@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
+import { pipeline, Readable } from "node:stream";
 import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { toolCall } from "@tolvan-ai/ai/testing";
@@ -10,6 +11,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../../../../../src/testing/folders";
 import { EVERYTHING } from "../../../../../src/testing/mcp-servers";
 import { isAlive } from "../../../../../src/testing/processes";
+import { serve } from "../../../../../src/testing/web";
 import type { Rig, RigOptions } from "../../testing";
 import { resultTexts, testRig } from "../../testing/in-tests";
 import { createMcpExtension } from ".";
@@ -84,18 +86,26 @@ test("a server gets only its own variables, the log hides them, and it ends with
   );
 });
 
-test("a server that crashes fails its call and loses its tools until it is reconnected", async () => {
+test("the tools of a server that ends say so and how to connect it, and no request changes for it", async () => {
   const rig = await rigWith({ tools: stdio });
-  expect(await call(rig, "mcp__tools__crash")).toMatch(/^The MCP server tools failed/);
-  expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: tools not connected"]);
-  expect(lastNotice(rig)).toBe(
-    "The MCP server tools is not connected: The server closed the connection. To start it again: /mcp reconnect tools",
-  );
-  await rig.session.prompt("/mcp reconnect tools");
-  expect([lastNotice(rig), rig.user.status("mcp")]).toEqual([
-    "The MCP server tools is connected with 7 tools.",
-    undefined,
-  ]);
+  const ended =
+    "The MCP server tools is not connected: The server closed the connection. To connect it: /mcp reconnect tools";
+  const told = `${ended}. Only the user can enter that command.`;
+  const { pid } = JSON.parse(await call(rig, "mcp__tools__facts"));
+  process.kill(pid, "SIGKILL");
+  await expect.poll(() => rig.user.status("mcp")).toBe("MCP: tools not connected");
+  expect([await call(rig, "mcp__tools__facts"), lastNotice(rig)]).toEqual([told, ended]);
+  expect(rig.session.getAllTools().filter(({ namespace }) => namespace)).toEqual([]);
+  const reconnect = async () => {
+    await rig.session.prompt("/mcp reconnect tools");
+    expect(lastNotice(rig)).toBe("The MCP server tools is connected with 7 tools.");
+  };
+  await reconnect();
+  expect(await call(rig, "mcp__tools__crash")).toBe(`${told} It may have carried out this call before.`);
+  await reconnect();
+  expect(await call(rig, "mcp__tools__echo", { text: "back" })).toBe("echo: back");
+  const [first, ...later] = rig.server.requests.map(({ system, tools }) => ({ system, tools }));
+  expect(later).toEqual(Array(7).fill(first));
 });
 
 test("a change that was reported before a reconnection takes no tools away during it", async () => {
@@ -138,10 +148,10 @@ test("servers that cannot start or never answer hold nothing up, and an untruste
   await rig.session.prompt("/mcp");
   expect(rig.user.notices.slice(-5).map(({ message }) => message)).toEqual([
     "The MCP server silent is connecting.",
-    "The MCP server mute is not connected: It did not answer in time.",
-    "The MCP server dying is not connected: It ended while it was starting. Its log may say why.",
-    "The MCP server missing is not connected: The program no-such-program was not found.",
-    "The MCP server unset is not connected: The environment variable NOT_SET is not set.",
+    "The MCP server mute is not connected: It did not answer in time. To connect it: /mcp reconnect mute",
+    "The MCP server dying is not connected: It ended while it was starting. Its log may say why. To connect it: /mcp reconnect dying",
+    "The MCP server missing is not connected: no-such-program was not found. To connect it: /mcp reconnect missing",
+    "The MCP server unset is not connected: The variable NOT_SET is not set. To connect it: /mcp reconnect unset",
   ]);
 });
 
@@ -183,7 +193,10 @@ test("signing in through the browser, renewing the token, and signing out", asyn
   expect(http.state.scope).toBe("files:read files:write files:share");
 
   await rig.session.prompt("/mcp logout web");
-  expect([mcpTools(rig), rig.user.status("mcp")]).toEqual([[], "MCP: web: sign-in needed"]);
+  expect(rig.user.status("mcp")).toBe("MCP: web: sign-in needed");
+  expect(await call(rig, "mcp__web__echo", { text: "d" })).toMatch(
+    /^The MCP server web needs a sign-in: \/mcp login web/,
+  );
 });
 
 test("a pasted address finishes the sign-in only when it belongs to it", async () => {
@@ -216,6 +229,8 @@ function plainServer(tools: object[]) {
     const text = params?.name === "listings" ? String(listings) : JSON.stringify(params?.arguments);
     if (method === "tools/list" && ++listings) console.log(${JSON.stringify(JSON.stringify(change))});
     const results = { initialize: ${JSON.stringify(info)}, "tools/list": ${JSON.stringify({ tools, nextCursor: null })} };
+    const deep = JSON.parse("[".repeat(900) + "1,".repeat(9000) + "1" + "]".repeat(900));
+    if (params?.name === "deep") results[method] = { content: [], structuredContent: { deep } };
     const result = results[method] ?? { content: params?.name === "bare" ? "Done" : [{ type: "text", text }] };
     if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
   })`;
@@ -229,12 +244,15 @@ test("odd tools, results and reports of changes cost a server neither its other 
     { title: "nameless" },
     { name: "bare" },
     { name: "listings" },
+    { name: "deep" },
   ];
   const rig = await rigWith({ plain: plainServer(tools) });
-  expect(mcpTools(rig)).toEqual(["go", "bare", "listings"].map((name) => `mcp__plain__${name}`));
+  expect(mcpTools(rig)).toEqual(["go", "bare", "listings", "deep"].map((name) => `mcp__plain__${name}`));
   expect(await call(rig, "mcp__plain__go", { any: [1] })).toBe('{"any":[1]}');
   expect(await call(rig, "mcp__plain__bare")).toBe('"Done"');
   expect(Number(await call(rig, "mcp__plain__listings"))).toBeLessThan(20);
+  // Indented, it would fill megabytes.
+  expect(await call(rig, "mcp__plain__deep")).toMatch(/^\{"deep":\[+1,.*\]\}$/);
 });
 
 test("500 tools that come late change nothing that was sent, stay within the budget, and can all be called", async () => {
@@ -280,6 +298,32 @@ test("a server with more tools than a request takes has them found by the search
   await call(rig, "tool_search", { query: "number7x" });
   expect(mcpTools(rig)).toEqual(["mcp__many__change_record_7"]);
 });
+
+const PAGE = "<!DOCTYPE html><html><p>Nothing is here.";
+const WITHOUT_END = "It sent a message of more than 64 MB.";
+
+function* endless(start: string, piece: string) {
+  yield start;
+  const pieces = piece.repeat(1000);
+  while (true) yield pieces;
+}
+
+test.each([
+  ["a missing page", 404, "text/html", [PAGE], "Its address gives a web page (HTTP 404)."],
+  ["a page", 200, "text/html", [PAGE], "Its address gives a web page (HTTP 200)."],
+  ["endless JSON", 200, "application/json", endless('{"a":"', "a".repeat(1000)), WITHOUT_END],
+  ["an endless refusal", 500, "text/plain", endless("No", "a".repeat(1000)), WITHOUT_END],
+  ["an endless event", 200, "text/event-stream", endless("", `data: ${"a".repeat(1000)}\r\n`), WITHOUT_END],
+])(
+  "an address that gives %s in place of a server is named in a sentence",
+  async (_what, status, type, body, reason) => {
+    const url = await serve((_request, response) => {
+      pipeline(Readable.from(body), response.writeHead(status, { "content-type": type }), () => {});
+    });
+    const rig = await rigWith({ web: { url } });
+    expect(lastNotice(rig)).toBe(`The MCP server web is not connected: ${reason} To connect it: /mcp reconnect web`);
+  },
+);
 
 test("an HTTP server is reached through the user's proxy", async () => {
   const http = await startHttpServer();

@@ -11,13 +11,20 @@ import {
   type PipedProgram,
   recordSplitter,
   startProgram,
+  UserError,
   within,
 } from "@tolvan-ai/base";
 
 /** How long a server has to end by itself once its input is closed. */
 const GOODBYE_MS = 2000;
 /** The library's own buffer ends a server at 10 MB. A large file is more, above all as servers that send one send it twice. */
-const MAX_MESSAGE_LENGTH = 64 * 1024 ** 2;
+export const MAX_MESSAGE_LENGTH = 64 * 1024 ** 2;
+
+export class MessageTooLong extends UserError {
+  constructor() {
+    super({ key: "notice.mcpTooLong", values: { size: MAX_MESSAGE_LENGTH / 1024 ** 2 } });
+  }
+}
 
 interface ServerProgram {
   readonly command: string;
@@ -62,9 +69,9 @@ export class ProgramTransport implements Transport {
     });
     child.stderr.on("data", errorLines.write).on("end", errorLines.end);
     await once(child, "spawn").catch((error) => {
+      if (!isMissing(error)) throw error;
       // The system reports a missing folder as it does a missing program.
-      const missing = kindOfPath(cwd) ? `program ${command}` : `folder ${cwd}`;
-      throw isMissing(error) ? new Error(`The ${missing} was not found.`) : error;
+      throw new UserError({ key: "notice.mcpMissing", values: { name: kindOfPath(cwd) ? command : cwd } });
     });
   }
 
@@ -89,8 +96,9 @@ export class ProgramTransport implements Transport {
       this.onmessage?.(deserializeMessage(line));
     } catch (error) {
       // A line that is no message costs only itself. After one that was cut short, a call would wait in vain.
-      this.report(error);
-      if (line.length >= MAX_MESSAGE_LENGTH) void this.close();
+      const isCut = line.length >= MAX_MESSAGE_LENGTH;
+      this.report(isCut ? new MessageTooLong() : error);
+      if (isCut) void this.close();
     }
   }
 
