@@ -68,7 +68,9 @@ test("hooks in a row change the input and ask even with full access; what they a
   await rig.session.prompt("Go");
   expect(rig.user.approvals).toMatchObject([{ subject: { path: "b.txt" }, cause: { kind: "hook", reason: "Sure?" } }]);
   expect([has(rig, "a.txt"), read(rig, "b.txt"), has(rig, "failed")]).toEqual([false, "y", false]);
-  expect(rig.server.requests[1]?.lastText).toMatch(/Moved\.\s+Lint failed\.\s+Text changed\.$/);
+  expect(rig.server.requests[1]?.lastText).toMatch(
+    /hooks:\nThey changed the call\. It ran with:\npath: "b\.txt"\ncontent: "y"\s+Moved\.\s+Lint failed\.\s+Text changed\.$/,
+  );
 });
 
 test("a hook that fails, hangs or prints broken JSON is a warning, and none spares a call its approval", async () => {

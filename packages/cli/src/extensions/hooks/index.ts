@@ -1,8 +1,10 @@
 // The user's own hooks at the turning points of a session: they may refuse, ask, change input or add context.
 import { basename } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { within } from "@tolvan-ai/base";
 import type { ExtensionAPI, ExtensionFactory } from "../../api/extension-api";
 import { type CustomMessageInput, textOf } from "../../api/messages";
+import { cutMiddle } from "../../conversation";
 import { resolveToolPath } from "../../tools";
 import { awaitsSubagent } from "../agents";
 import { wakeupTime } from "../cron";
@@ -18,6 +20,9 @@ export const HOOK_NOTE_LEAD = "From the user's hooks:";
 const SESSION_END_MS = 5_000;
 /** A hook that is never content must not keep the agent working, and billing, for ever. */
 const MAX_STOP_REFUSALS = 8;
+
+/** A hook may have formatted a whole file. */
+const CHANGE_LIMIT = 2_000;
 
 const CONTEXT_MESSAGE = "hook-context";
 
@@ -68,6 +73,14 @@ function hookSession(api: ExtensionAPI, runner: HookRunner): void {
   });
 }
 
+/** Without it, a result that lacks what a hook took out of the call reads like the whole one. */
+function noteOnChange(asked: Record<string, unknown>, given: Record<string, unknown>): string | undefined {
+  const changes = Object.keys({ ...asked, ...given })
+    .filter((name) => !isDeepStrictEqual(asked[name], given[name]))
+    .map((name) => `${name}: ${cutMiddle(JSON.stringify(given[name]) ?? "left out", CHANGE_LIMIT)}`);
+  return changes.length === 0 ? undefined : `They changed the call. It ran with:\n${changes.join("\n")}`;
+}
+
 function hookTools(api: ExtensionAPI, runner: HookRunner): void {
   /** What hooks said before a call reaches the model with the call's result. */
   const contextBefore = new Map<string, string>();
@@ -78,7 +91,8 @@ function hookTools(api: ExtensionAPI, runner: HookRunner): void {
     const outcome = await runner.run({ event: "PreToolUse", ...tool, facts }, ctx);
     const { decision, reason, updatedInput, context } = outcome;
     if (decision === "deny") return { block: true, reason: `A hook blocked this call: ${reasonOf(outcome)}` };
-    if (context) contextBefore.set(toolCallId, context);
+    const notes = [updatedInput && noteOnChange(input, updatedInput), context].filter(Boolean);
+    if (notes.length > 0) contextBefore.set(toolCallId, notes.join("\n\n"));
     return { ask: decision === "ask", ...(reason && { reason }), ...(updatedInput && { input: updatedInput }) };
   });
 
