@@ -27,6 +27,7 @@ test.each([
   [String.raw`printf '\e[31m\xe2\x82'; sleep 0.2; printf '\xac\e[0m'`, "€", undefined],
   ["cat; true & wait", "(no output)", undefined],
   ["echo $TOLVAN_REASONING_LEVEL $PREFIXED", "low yes", undefined],
+  ["npm config get update-notifier", "false", undefined],
   [
     "git init -q; git -c user.name=a -c user.email=a@b commit --allow-empty",
     "Aborting commit due to empty commit message.\n\nCommand exited with code 1",

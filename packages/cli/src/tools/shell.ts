@@ -47,6 +47,8 @@ function commandEnvironment({ sessionManager, model, thinkingLevel }: ToolContex
     // An editor would wait for keys that nobody can type. With this one, git takes its own text as it stands.
     GIT_EDITOR: "true",
     NO_UPDATE_NOTIFIER: "1",
+    // npm goes by its own setting alone.
+    npm_config_update_notifier: "false",
   };
 }
 

@@ -22,6 +22,7 @@ const COMMAND_VARIABLES = [
   "TOLVAN_REASONING_LEVEL",
   "GIT_EDITOR",
   "NO_UPDATE_NOTIFIER",
+  "npm_config_update_notifier",
 ];
 const IMAGE_TYPES = new Map([
   [".png", "image/png"],

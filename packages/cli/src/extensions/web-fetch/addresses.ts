@@ -25,7 +25,15 @@ function isPublic(address: string): boolean {
   return ip.range() === "unicast" || (ip.kind() === "ipv4" && ip.match(TUNNEL_BLOCK));
 }
 
-function refusal(host: string): Error {
+const hostOf = (url: URL) => url.hostname.replace(/^\[|\]$/g, "");
+
+/** As far as the address itself tells: what a name leads to shows only when it is looked up. */
+export function looksPublic(url: URL): boolean {
+  const host = hostOf(url);
+  return ipaddr.isValid(host) ? isPublic(host) : !LOCAL_NAME.test(host);
+}
+
+export function refusal(host: string): Error {
   return new Error(`${host} is a private address, and web_fetch reaches only public ones.`);
 }
 
@@ -50,12 +58,11 @@ const directFetch = fetchWithLookup(lookupPublic);
 
 /** One request, which follows no redirect. Fails for an address that is not public. */
 export async function fetchPublic(url: URL, proxy: string | undefined, init: RequestInit): Promise<Response> {
-  const host = url.hostname.replace(/^\[|\]$/g, "");
-  const isName = !ipaddr.isValid(host);
-  if (isName ? LOCAL_NAME.test(host) : !isPublic(host)) throw refusal(host);
+  const host = hostOf(url);
+  if (!looksPublic(url)) throw refusal(host);
   const request: RequestInit = { ...init, redirect: "manual" };
   if (!proxy || isDirect(url, proxy)) return directFetch(url, request);
   // A proxy looks the name up by itself, and behind one there may be no other name service.
-  if (isName) requirePublic(host, await dns.promises.lookup(host, { all: true }).catch(() => []));
+  if (!ipaddr.isValid(host)) requirePublic(host, await dns.promises.lookup(host, { all: true }).catch(() => []));
   return proxiedFetch(proxy)(url, request);
 }

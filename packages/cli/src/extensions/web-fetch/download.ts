@@ -2,7 +2,7 @@
 import { errorMessage, isThisComputer, namesUser } from "@tolvan-ai/base";
 import { VERSION } from "../../environment";
 import { readBody } from "../read-body";
-import { fetchPublic } from "./addresses";
+import { fetchPublic, looksPublic, refusal } from "./addresses";
 
 const MAX_MEGABYTES = 10;
 const MAX_REDIRECTS = 10;
@@ -20,12 +20,22 @@ export interface Download {
   readonly bytes: Buffer;
 }
 
-/** Fails for an address that is not fetched, whoever allows it. */
-export function webAddress(text: string, base?: URL): URL {
+function webAddress(text: string, base?: URL): URL {
   const url = URL.parse(text, base?.href);
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error("Only whole http and https addresses can be fetched.");
   if (namesUser(url)) throw new Error("An address with a user name or a password is not fetched.");
   return url;
+}
+
+/**
+ * Fails for an address that is not fetched, whoever allows it. A name is not looked up for that: the question alone could
+ * carry something out.
+ */
+export function askedAddress(text: string): URL {
+  const url = webAddress(text);
+  if (looksPublic(url)) return url;
+  const instead = isThisComputer(url.href) ? " Use browser_open, or a command such as curl." : "";
+  throw new Error(`${refusal(url.hostname).message}${instead}`);
 }
 
 async function bodyOf(response: Response, url: URL): Promise<Download> {
@@ -57,10 +67,7 @@ export async function download(address: string, proxy: string | undefined, stop:
     const cause = error instanceof TypeError && error.cause ? error.cause : error;
     const reason = timeout.aborted ? `${url.host} did not answer within ${TIMEOUT_S} seconds.` : errorMessage(cause);
     const way = url === asked ? "" : `The page redirects to ${url.href}. `;
-    // Where a page leads there, nothing invites to follow.
-    const isOwn = url === asked && isThisComputer(url.href);
-    const instead = isOwn ? " Use browser_open, or a command such as curl." : "";
-    throw new Error(`${way}${reason || `${url.host} could not be reached.`}${instead}`);
+    throw new Error(`${way}${reason || `${url.host} could not be reached.`}`);
   }
   throw new Error(`${asked.href} redirects more than ${MAX_REDIRECTS} times.`);
 }

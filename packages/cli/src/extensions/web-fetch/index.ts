@@ -37,8 +37,8 @@ const fetchTool = defineTool({
   }),
   annotations: { readOnlyHint: true },
   async settle(args) {
-    const { webAddress } = await import("./download");
-    return { ...args, url: webAddress(args.url).href };
+    const { askedAddress } = await import("./download");
+    return { ...args, url: askedAddress(args.url).href };
   },
   // It changes nothing, but an address can carry anything out.
   approvalSubject: () => ({ kind: "tool" }),

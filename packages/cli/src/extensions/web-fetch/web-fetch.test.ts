@@ -71,6 +71,8 @@ test("no address, redirect or answer of the name service leads to this computer 
     expect(redirected, url).toMatch(/^error: The page redirects to .* is a private address[^.]*\.$/);
   }
   expect(await resultOf(proxied, "web_fetch", { url: `${SITE}/file` })).toMatch(/^error: Only whole http/);
+  // What can only fail is not asked about; a name is looked up once that is allowed.
+  expect(direct.user.approvals).toMatchObject([{ subject: { input: { url: urls.at(-1) } } }]);
   // Past the proxy, a name that fails at its check must not get a second try.
   vi.stubEnv("NO_PROXY", "example.com");
   onTestFinished(() => void vi.unstubAllEnvs());
