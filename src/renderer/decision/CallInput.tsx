@@ -1,5 +1,5 @@
 // A tool call's arguments, laid out for the user who is to allow them.
-import { isRecord, tryParseJson } from "@tolvan-ai/base/portable";
+import { isRecord, readableJson, tryParseJson } from "@tolvan-ai/base/portable";
 import { useState } from "react";
 import { shortened } from "../approval/approval-text";
 import { useT } from "../i18n";
@@ -71,7 +71,7 @@ function nested(value: unknown, depth: number) {
 
 function textOf(value: unknown): string {
   const json = JSON.stringify(value);
-  if (typeof value !== "string") return json.length <= SHORT_JSON ? json : JSON.stringify(value, null, 2);
+  if (typeof value !== "string") return json.length <= SHORT_JSON ? json : readableJson(value);
   // Only in quotes do blanks at an end show.
   const isPlain = value.includes("\n") ? value.trim() !== "" : value !== "" && value === value.trim();
   return isPlain ? value : json;

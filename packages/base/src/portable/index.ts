@@ -1,5 +1,5 @@
 export { isThisComputer, namesUser } from "./addresses";
-export { parseJson, tryParseJson } from "./json";
+export { parseJson, readableJson, tryParseJson } from "./json";
 export { MAKER, type Maker } from "./maker";
 export { withFewMarks } from "./marks";
 export { addSentences, BASE_SENTENCES, type Sentence, type SentenceKey, type Sentences } from "./sentences";

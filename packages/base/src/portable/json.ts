@@ -4,6 +4,7 @@ import { errorMessage, UserError } from "./user-error";
 const BYTE_ORDER_MARK = /^\uFEFF/;
 /** The parser takes any depth, but the stack ends before a deeper value is cloned, compared or written. */
 const MAX_LEVELS = 1000;
+const INDENTED_LEVELS = 20;
 
 /**
  * The value of a JSON text, which may be that of a file. Its failure names only the line: the parser's own quotes text,
@@ -35,6 +36,11 @@ export function tryParseJson(text: string): unknown {
   } catch {
     return undefined;
   }
+}
+
+/** Indented, unless the value is deep: each level indents all below it, which makes megabytes of a few kilobytes. */
+export function readableJson(value: unknown): string {
+  return JSON.stringify(value, null, isDeeper(value, INDENTED_LEVELS) ? 0 : 2);
 }
 
 function isDeeper(value: unknown, levels: number): boolean {

@@ -1,6 +1,6 @@
 // How each entry of a session shows in the exported page.
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "@tolvan-ai/ai";
-import { isRecord, type SentenceKey } from "@tolvan-ai/base";
+import { isRecord, readableJson, type SentenceKey } from "@tolvan-ai/base";
 import type { MessageContent, SessionMessage } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
 import { escapeHtml, type Markdown } from "./markup";
@@ -43,7 +43,7 @@ function contentHtml(content: MessageContent, text: (text: string) => string, wo
 function callHtml({ name, arguments: args }: ToolCallPart): string {
   const subject = Object.values(args).find((value) => typeof value === "string") ?? "";
   const lines = Object.entries(args).map(
-    ([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`,
+    ([key, value]) => `${key}: ${typeof value === "string" ? value : readableJson(value)}`,
   );
   return folded(`${name} ${subject}`, code(lines.join("\n")), "call");
 }
@@ -114,7 +114,7 @@ export function entryView(entry: SessionEntry, wording: Wording): EntryView {
     case "branch_summary":
       return summary("exported.branchLeft", entry.summary);
     case "custom":
-      return note(entry.customType, folded(words("exported.data"), code(JSON.stringify(entry.data ?? null, null, 2))));
+      return note(entry.customType, folded(words("exported.data"), code(readableJson(entry.data ?? null))));
     case "model_change":
       return note(words("exported.model", { model: `${entry.provider}/${entry.modelId}` }));
     case "thinking_level_change":

@@ -26,7 +26,8 @@ export interface LoadedPrompts {
 function readTemplate(text: string, filePath: string): PromptTemplate {
   const { frontmatter, body } = parseFrontmatter(text);
   const content = body.trim();
-  const firstLine = content.replace(/\s*\n.*/s, "");
+  const [start = ""] = content.split("\n", 1);
+  const firstLine = start.trimEnd();
   const summary = firstLine.length > MAX_DESCRIPTION ? `${firstLine.slice(0, MAX_DESCRIPTION)}...` : firstLine;
   const argumentHint = textField(frontmatter, "argument-hint");
   const description = textField(frontmatter, "description") ?? summary;

@@ -18,18 +18,21 @@ export function truncateHead(
   text: string,
   { maxLines = DEFAULT_MAX_LINES, maxBytes = DEFAULT_MAX_BYTES }: { maxLines?: number; maxBytes?: number } = {},
 ): { content: string; truncation: Truncation } {
-  const lines = text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+  const all = Buffer.from(text);
   let outputLines = 0;
-  let bytes = 0;
-  for (const line of lines) {
-    bytes += Buffer.byteLength(line);
-    if (outputLines >= maxLines || bytes - Number(line.endsWith("\n")) > maxBytes) break;
+  let end = 0;
+  while (end < all.length && outputLines < maxLines) {
+    const lineFeed = all.indexOf(LINE_FEED, end);
+    const lineEnd = lineFeed < 0 ? all.length : lineFeed;
+    if (lineEnd > maxBytes) break;
+    end = lineEnd + 1;
     outputLines++;
   }
-  const truncated = outputLines < lines.length;
-  const content = truncated ? lines.slice(0, outputLines).join("").slice(0, -1) : text;
-  const [totalBytes, outputBytes] = [Buffer.byteLength(text), Buffer.byteLength(content)];
-  return { content, truncation: { truncated, totalLines: lines.length, outputLines, totalBytes, outputBytes } };
+  const truncated = end < all.length;
+  const content = truncated ? all.toString("utf8", 0, Math.max(0, end - 1)) : text;
+  const totalLines = countLineFeeds(all) + Number(text !== "" && all.at(-1) !== LINE_FEED);
+  const outputBytes = truncated ? Math.max(0, end - 1) : all.length;
+  return { content, truncation: { truncated, totalLines, outputLines, totalBytes: all.length, outputBytes } };
 }
 
 export function truncateLine(line: string): { text: string; truncated: boolean } {

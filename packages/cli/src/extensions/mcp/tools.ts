@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js";
 import type { ImagePart, TextPart } from "@tolvan-ai/ai";
-import { errorMessage, isRecord, ownValue } from "@tolvan-ai/base";
+import { errorMessage, isRecord, ownValue, readableJson } from "@tolvan-ai/base";
 import type { ToolResult } from "../../api/records";
 import { type ToolDefinition, textResult } from "../../api/tool-definition";
 import { boundedText, fittedImage } from "../../tools";
@@ -69,7 +69,7 @@ async function toToolResult(answer: CallToolResult, inScript: boolean): Promise<
   const parts = await Promise.all(content.map(toPart));
   const texts = parts.flatMap((part) => (part.type === "text" ? [part.text] : []));
   // Servers repeat their content there, an image too.
-  const text = parts.length === 0 && structuredContent ? JSON.stringify(structuredContent, null, 2) : texts.join("\n");
+  const text = parts.length === 0 && structuredContent ? readableJson(structuredContent) : texts.join("\n");
   const images = parts.filter((part) => part.type === "image");
   const failure = isError && { isError };
   if (text === "" && images.length > 0) return { content: images, ...failure };
