@@ -41,7 +41,7 @@ test("every call that asks is shown, judged and made as the same one", async () 
   const { page, server } = app;
   const { local, foreign } = await serveSite({
     "/": `<title>Shop</title><button>Delete account</button><input aria-label=Name><input aria-label=Bill type=file>
-      <select aria-label=Size><option>Small</select><a href="/next">Next</a>`,
+      <select aria-label=Size><option>Small<option value=2>Large</select><a href="/next">Next</a>`,
   });
   const lsp = { command: "no-such-server", args: ["--lsp"], extensions: [".ts"] };
   const agent = await playAgent(app, {
@@ -103,6 +103,7 @@ test("every call that asks is shown, judged and made as the same one", async () 
     ["browser_press_key", { key: "Enter" }, "button “Delete account”", "Pressed Enter on button “Delete account”"],
     ["browser_type", { ref: ref("Name"), text: `Ada${FILLER} the end` }, "the end", "Typed into textbox “Name”"],
     ["browser_select", { ref: ref("Size"), values: ["Small"] }, "combobox “Size”", "Selected “Small”"],
+    ["browser_select", { ref: ref("Size"), values: ["2"] }, "Large", "Selected “Large”"],
     ["browser_upload", { ref: ref("Bill"), paths: ["docs/../readme.md"] }, ".env", "Put .env into file “Bill”"],
     ["browser_drag", { from: ref("Delete account"), to: ref("Next") }, "link “Next”", "onto link “Next”"],
     ["browser_evaluate", { expression: `1${FILLER.replaceAll(".", " ")}+ 41` }, "+ 41", "42"],

@@ -43,7 +43,6 @@ import type { BrowserTabs } from "./tabs";
 const READ_LIMIT = 12_000;
 const SCREENSHOT_WIDTH = 1_280;
 const FRAME_PATIENCE_MS = 5_000;
-const NAMING_PATIENCE_MS = 1_000;
 /** A few frames. Until a page has drawn what was typed, its handlers may hold the old text. */
 const REDRAW_MS = 100;
 /** The arguments that name an element of the page. */
@@ -65,16 +64,7 @@ export class PageOperations {
     shown?: object,
   ): Promise<Args & CallFacts> {
     const tab = requireTab(this.tabs, { tab: stringField(args, "tab"), subagentId });
-    const named: Record<string, string | null> = { page: this.tabs.pageOf(tab) };
-    for (const name of REFERENCES) {
-      const ref = stringField(args, name);
-      const answer = ref ? await ask(tab, "target", ref) : undefined;
-      if (answer?.kind === "found") named[name] = referenceText(answer.target, answer.ref);
-    }
-    if ("key" in args && !stringField(args, "ref")) {
-      const focus = await ask(tab, "focus");
-      if (focus !== undefined) named["focus"] = focus && elementText(focus);
-    }
+    const named: Record<string, string | null> = { page: this.tabs.pageOf(tab), ...(await meaningOf(args, tab)) };
     for (const [name, now] of Object.entries(named)) {
       const before = stringField(shown, name);
       if (before !== undefined && readsAs(before, now)) named[name] = before;
@@ -217,13 +207,42 @@ export class PageOperations {
   }
 }
 
-/** Nothing where the page does not answer: the call then names what it means by its reference alone. */
-async function ask<Method extends "target" | "focus">(
+/** What the page has for the call's references, for the values of a list, and for keys that name no element. */
+async function meaningOf(args: object, tab: BrowserTab): Promise<Record<string, string | null>> {
+  const named: Record<string, string | null> = {};
+  for (const name of REFERENCES) {
+    const ref = stringField(args, name);
+    const answer = ref ? await ask(tab, "target", ref) : undefined;
+    if (answer?.kind === "found") named[name] = referenceText(answer.target, answer.ref);
+  }
+  const ref = stringField(args, "ref") ?? "";
+  if ("values" in args && isTexts(args.values)) {
+    const answer = await ask(tab, "select", ref, args.values, null);
+    const chosen = answer?.kind === "selected" ? answer.chosen.join(", ") : undefined;
+    // A value may be a mere number.
+    if (chosen !== undefined && chosen !== args.values.join(", ")) named["chosen"] = chosen;
+  }
+  if ("key" in args && !ref) {
+    const focus = await ask(tab, "focus");
+    if (focus !== undefined) named["focus"] = focus && elementText(focus);
+  }
+  return named;
+}
+
+/**
+ * Fails where the page does not answer: nobody is to allow a click on "e4", and a busy page could hide a name so. Nothing
+ * while a dialog holds the page, where the call will say so by itself.
+ */
+async function ask<Method extends "target" | "focus" | "select">(
   tab: BrowserTab,
   method: Method,
   ...args: Parameters<PageAgent[Method]>
 ): Promise<ReturnType<PageAgent[Method]> | undefined> {
-  return within(NAMING_PATIENCE_MS, agent(tab, method, ...args)).catch(() => undefined);
+  return tab.standsStill ? undefined : agent(tab, method, ...args);
+}
+
+function isTexts(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((each) => typeof each === "string");
 }
 
 function press(keys: string): KeyEvent[] {

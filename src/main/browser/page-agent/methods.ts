@@ -94,10 +94,11 @@ export interface PageAgent {
   /** Until `keysDone`, no key reaches a secret field. */
   keys(ref: string | null, mark: string): { readonly kind: "ready"; readonly target: ElementTarget | null } | Refusal;
   keysDone(): { readonly blocked: boolean };
+  /** Without a mark it only tells which options the values stand for. */
   select(
     ref: string,
     values: readonly string[],
-    mark: string,
+    mark: string | null,
   ): About<"selected", { readonly chosen: readonly string[] }> | Refusal;
   fileInput(ref: string, files: number, nonce: string, mark: string): About<"marked"> | Refusal;
   check(

@@ -125,7 +125,7 @@ export function point(element: Element, mark: string) {
   return { kind: "point", ...middle } as const;
 }
 
-export function select(element: Element, values: readonly string[], mark: string) {
+export function select(element: Element, values: readonly string[], mark: string | null) {
   if (!(element instanceof HTMLSelectElement)) return { kind: "not-select" } as const;
   if (element.matches(":disabled")) return { kind: "disabled" } as const;
   if (values.length > 1 && !element.multiple) return { kind: "one-option" } as const;
@@ -140,6 +140,7 @@ export function select(element: Element, values: readonly string[], mark: string
       return { kind: "no-option", value, options: labels(enabled.slice(0, LISTED_OPTIONS)) } as const;
     matched.push(option);
   }
+  if (mark === null) return { kind: "selected", chosen: labels(matched) } as const;
   for (const option of options) option.selected = matched.includes(option);
   fire(element, "input");
   fire(element, "change");
