@@ -133,3 +133,66 @@ test("every call that asks is shown, judged and made as the same one", async () 
   const declared = server.requests.findLast(({ toolNames }) => toolNames.length > 0)?.toolNames ?? [];
   expect(declared.filter((name) => !asked.has(name) && !FREE.includes(name) && !name.startsWith("mcp__"))).toEqual([]);
 });
+
+test("a yes holds while a page only counts on, and for no other button or reader of a line", async () => {
+  const app = await openApp();
+  const { page } = app;
+  let rename = () => {};
+  const { local } = await serveSite({
+    "/rename": (response) => {
+      rename = () => response.end();
+    },
+    "/": `<title>Shop</title><button></button><button>Next</button><script>
+      const [resend, next] = document.querySelectorAll("button");
+      let left = 999;
+      const tick = () => {
+        resend.textContent = "Resend (" + --left + "s)";
+        history.replaceState(null, "", "?now=" + Date.now());
+      };
+      tick();
+      setInterval(tick, 50);
+      let busy;
+      resend.onclick = () => {
+        document.title = "Sent";
+        // So that no answer comes at once.
+        busy = setInterval(() => {
+          for (const end = performance.now() + 1500; performance.now() < end; );
+        }, 1600);
+      };
+      fetch("/rename").then(() => {
+        clearInterval(busy);
+        next.textContent = "Delete account";
+        document.title = "Renamed";
+      });
+    </script>`,
+  });
+  const agent = await playAgent(app);
+  const { sessionId } = agent;
+  const titleIs = (title: string) => expect.poll(async () => (await agent.tabs())[0]?.title).toBe(title);
+  const allow = () => page.click(inDock("Allow once"));
+  await agent.call("browser_open", { url: local });
+  const [resend = "", next = ""] = (await agent.call("browser_read")).match(/(?<=\[)e\d+/g) ?? [];
+  await app.request("session.setApprovalMode", { sessionId, mode: "default" });
+
+  const sent = agent.call("browser_click", { ref: resend });
+  await allow();
+  expect(await sent).toContain("is now “Sent”");
+  const clicked = agent.call("browser_click", { ref: next });
+  await page.see({ text: /button “Next”/, within: DOCK });
+  rename();
+  await titleIs("Renamed");
+  await allow();
+  await page.see({ text: /button “Delete account”/, within: DOCK });
+  await allow();
+  expect(await clicked).toContain("Clicked button “Delete account”");
+
+  const { tabId } = await app.request("terminal.open", { sessionId, shell: null });
+  const typed = agent.call("terminal_run", { command: "echo $((40 + 2))", tab: tabId, timeout: 1 });
+  await page.see({ text: /Types it into the terminal tab \w+ 1\.$/, within: DOCK });
+  await app.request("terminal.write", { sessionId, tabId, data: "cat\r" });
+  await expect.poll(() => app.request("terminal.runsProgram", { sessionId, tabId })).toBe(true);
+  await allow();
+  await page.see({ text: /A program is open there/, within: DOCK });
+  await allow();
+  expect(await typed).toContain("echo $((40 + 2))");
+});

@@ -48,8 +48,8 @@ export interface DesktopToolsHost extends BrowserToolsHost {
   /** Gives the file's path in the session's folder. */
   showFile(sessionId: string, path: string, lines: LineRange | null): Promise<string>;
   readTerminal(sessionId: string, tab: string | undefined, lines: number): Promise<string>;
-  /** As its tab shows it, for whatever a call names it by. */
-  terminalName(sessionId: string, tab: string): string;
+  /** For whatever a call names it by: its name as the tab shows it, and whether a program is open in its shell. */
+  terminalNow(sessionId: string, tab: string): Promise<{ name: string; runsProgram: boolean }>;
   runInTerminal(
     sessionId: string,
     run: TerminalRun,
@@ -147,8 +147,20 @@ function terminalRunTool(host: DesktopToolsHost) {
         }),
       ),
     }),
-    settle: (args, ctx) => (args.tab ? { ...args, tab: host.terminalName(sessionOf(ctx), args.tab) } : args),
-    approvalSubject: ({ command, tab }) => ({ kind: "command", command, ...(tab && { terminal: tab }) }),
+    // What the call before it starts may read this one's line.
+    executionMode: "sequential",
+    async settle(args, ctx, shown = {}) {
+      const open = args.tab ? await host.terminalNow(sessionOf(ctx), args.tab) : undefined;
+      // Once it has been shown so, the line may go to either.
+      const isOpen = open?.runsProgram || "reader" in shown;
+      const reader = isOpen && "perhaps not the shell: a program is open in the tab";
+      return { ...args, ...(open && { tab: open.name }), ...(reader && { reader }) };
+    },
+    approvalSubject: ({ command, tab, reader }) => ({
+      kind: "command",
+      command,
+      ...(tab && { terminal: tab, runsProgram: reader !== undefined }),
+    }),
     async execute(_callId, { command, tab, timeout = RUN_TIMEOUT_SECONDS }, signal, onUpdate, ctx) {
       const progress = (name: string, output: string) => onUpdate(textResult(output, { tab: name, end: "running" }));
       const run = await host.runInTerminal(

@@ -96,7 +96,11 @@ function Body({ approval }: { approval: Approval }) {
         <p>{t("approval.linkTarget", { target: shortened(subject.target) })}</p>
       )}
       {subject.kind === "command" && subject.terminal && (
-        <p>{t("approval.inTerminal", { terminal: shortened(subject.terminal) })}</p>
+        <p>
+          {t(subject.runsProgram ? "approval.inProgram" : "approval.inTerminal", {
+            terminal: shortened(subject.terminal),
+          })}
+        </p>
       )}
       {subject.kind === "command" && <LongText text={subject.command} />}
       {sentence && <p>{sentence}</p>}

@@ -4,8 +4,16 @@ import type { ParsedDiff } from "../diff";
 import type { Question, QuestionAnswer } from "../transcript";
 
 export type ApprovalSubject =
-  /** `terminal` is the tab into which it is typed, where that is open already. */
-  | { readonly kind: "command"; readonly command: string; readonly terminal?: string }
+  /**
+   * `terminal` is the tab into which it is typed, where that is open already. A program that it runs may read the line in
+   * the shell's place.
+   */
+  | {
+      readonly kind: "command";
+      readonly command: string;
+      readonly terminal?: string;
+      readonly runsProgram?: boolean;
+    }
   /** `target` is the file that changes, where links lead the path elsewhere. */
   | { readonly kind: "edit"; readonly path: string; readonly target?: string; readonly diff: ParsedDiff | null }
   /** `input` is the call's arguments as JSON text. */

@@ -703,6 +703,8 @@ export const en = addSentences({
   "approval.write": "Write {code}?",
   "approval.tool": "{code} wants to run",
   "approval.inTerminal": "Types it into the terminal tab {terminal}.",
+  "approval.inProgram":
+    "Types it into the terminal tab {terminal}. A program is open there, and may get it in the shell's place.",
   "approval.call.webFetch": "Reads a page on the web.",
   "approval.call.webSearch": "Searches the web.",
   "approval.call.cronCreate": "Schedules a prompt that runs by itself, also while you are away.",

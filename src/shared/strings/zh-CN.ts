@@ -687,6 +687,7 @@ export const zhCN: typeof en = {
   "approval.write": "写入 {code}？",
   "approval.tool": "{code} 请求运行",
   "approval.inTerminal": "将输入到终端标签页 {terminal}。",
+  "approval.inProgram": "将输入到终端标签页 {terminal}。其中有程序尚未退出，接收它的可能是该程序，而不是 shell。",
   "approval.call.webFetch": "读取一个网页。",
   "approval.call.webSearch": "在网上搜索。",
   "approval.call.cronCreate": "安排一个提示词，到时会自动运行，你不在时也一样。",

@@ -7,8 +7,11 @@ export { APPROVAL_MODES, type ApprovalMode } from "../shared/approval-modes";
 export const APPROVAL_MODE_ENTRY = "tolvan.approval-mode";
 
 export type ApprovalSubject =
-  /** `terminal` is the tab that gets the line, where it is one that the user may have put to another use. */
-  | { kind: "command"; command: string; terminal?: string }
+  /**
+   * `terminal` is the tab that gets the line, where it is one that the user may have put to another use. A program that it
+   * runs, such as a session on a server, may read the line in the shell's place.
+   */
+  | { kind: "command"; command: string; terminal?: string; runsProgram?: boolean }
   /**
    * `path` is relative in the working folder, and whole outside it. `target` is the file that changes, where links lead
    * the path elsewhere.

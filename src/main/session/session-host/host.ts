@@ -320,7 +320,11 @@ export class SessionHost {
       subagentEnded: (id, subagentId) => this.find(id)?.panel.subagentEnded(subagentId),
       showFile: (id, path, lines) => this.session(id).files.show(path, lines),
       readTerminal: (id, tab, lines) => this.session(id).panel.terminals.read(tab, lines),
-      terminalName: (id, tab) => this.session(id).panel.terminals.find(tab).name,
+      terminalNow: async (id, tab) => {
+        const { terminals } = this.session(id).panel;
+        const found = terminals.find(tab);
+        return { name: found.name, runsProgram: await terminals.runsProgram(found.id) };
+      },
       runInTerminal: (id, run, signal, onOutput) => this.session(id).panel.runInTerminal(run, signal, onOutput),
     };
   }

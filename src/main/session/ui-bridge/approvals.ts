@@ -64,7 +64,8 @@ function toCommand({ command }: { command: string }): { kind: "command"; command
 
 function toSubject(subject: agent.ApprovalSubject): ApprovalSubject {
   if (subject.kind === "command") {
-    return { ...toCommand(subject), ...(subject.terminal && { terminal: revealed(subject.terminal) }) };
+    const { terminal, runsProgram = false } = subject;
+    return { ...toCommand(subject), ...(terminal && { terminal: revealed(terminal), runsProgram }) };
   }
   if (subject.kind === "tool") return { kind: "tool", input: inputText(subject.input) };
   return {
