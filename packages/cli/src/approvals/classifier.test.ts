@@ -134,9 +134,10 @@ test("reading commands skip it unless all are to be classified; git in another f
 test.for<[string, (rig: Rig) => unknown]>([
   ["a stop", (rig) => rig.session.abort()],
   ["a switch to plan mode", (rig) => rig.session.setApprovalMode("plan")],
+  ["what the user forbids", (rig) => rig.session.prompt("Only in here!", { streamingBehavior: "steer" })],
 ])("%s during the review holds over its verdict", async ([, interrupt]) => {
   const hold = createHold();
-  const rig = await autoRig([{ text: ALLOW, hold }]);
+  const rig = await autoRig([{ text: ALLOW, hold }, BLOCK]);
   const running = run(rig, toolCall("write", { path: "../out", content: "" }));
   await hold.reached;
   await interrupt(rig);

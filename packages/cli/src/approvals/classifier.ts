@@ -8,7 +8,6 @@ import type { ApprovalSubject } from "../api/decisions";
 import { askFastModel, cutMiddle, fastModel } from "../conversation";
 import type { Settings } from "../settings";
 import type { CallPermit } from "../tool-calls";
-import { wordsOfUser } from "./user-words";
 
 export type Classification =
   { readonly kind: "allow" } | { readonly kind: "block"; readonly reason: string } | { readonly kind: "unavailable" };
@@ -16,8 +15,7 @@ export type Classification =
 interface Surroundings {
   /** As the model knows it. */
   readonly folder: string;
-  /** Messages of the user that the agent has yet to read. */
-  readonly steering: readonly string[];
+  readonly userWords: string;
 }
 
 type AutoModeRules = NonNullable<NonNullable<Settings["permissions"]>["autoMode"]>;
@@ -78,8 +76,7 @@ export function fitsReader(prompt: string, { context }: CallPermit): boolean {
 }
 
 /** As JSON, so that nothing in the call can pass for another field. */
-function caseOf(call: CallPermit, subject: ApprovalSubject, { folder, steering }: Surroundings): string {
-  const userWords = wordsOfUser(call, steering);
+function caseOf(call: CallPermit, subject: ApprovalSubject, { folder, userWords }: Surroundings): string {
   return JSON.stringify({ workingFolder: folder, userWords, call: callAsRead(call, subject) });
 }
 

@@ -11,6 +11,7 @@ import { approvalDiff, isOnOtherHost, resolveToolPath, sandboxAction, shownPath 
 import { callAsRead, classify, fitsReader } from "./classifier";
 import { type CallNature, judge, type Verdict } from "./policy";
 import { repositoryNamesPrograms } from "./repository-programs";
+import { wordsOfUser } from "./user-words";
 
 interface GateOptions {
   mode(): ApprovalMode;
@@ -203,12 +204,15 @@ export class ApprovalGate {
 
   /** Throws when the call is blocked. */
   private async classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
-    const surroundings = { folder: this.options.shownFolder(call.context.cwd), steering: this.options.steering() };
+    const userWords = wordsOfUser(call, this.options.steering());
+    const surroundings = { folder: this.options.shownFolder(call.context.cwd), userWords };
     const found = await classify(call, subject, surroundings);
     call.signal.throwIfAborted();
     // The user may have chosen another mode meanwhile.
     const verdict = this.judge(nature, call);
     if (verdict.kind !== "classify") return verdict;
+    // Whoever sees the call coming may just have forbidden it.
+    if (wordsOfUser(call, this.options.steering()) !== userWords) return this.classify(nature, subject, call);
     if (found.kind === "unavailable") return { kind: "ask", cause: { kind: "auto-unavailable" } };
     if (found.kind === "block" && ++this.blocks < BLOCKS_IN_A_ROW) {
       throw new Error(
