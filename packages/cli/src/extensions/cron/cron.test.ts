@@ -109,6 +109,23 @@ test("the agent schedules only what the user allows, and a stop pauses that unti
   await expect.poll(() => rig.server.requests.filter(isSent)).toHaveLength(1);
 });
 
+test("what a stop has paused waits for the user, not for a command that a loop of theirs repeats", async () => {
+  const rig = await testRig({ agentFiles: { "prompts/review.md": "Review it." } });
+  const hold = createHold();
+  rig.server.respond(({ lastText }) => (lastText.includes("Review it.") ? "Fine." : undefined));
+  rig.server.reply(toolCall("cron_create", { schedule: "1h", prompt: "Look again." }), { text: "never", hold });
+  await send("/loop 10m /review", rig);
+  const running = rig.session.prompt("Watch it");
+  await hold.reached;
+  await Promise.all([rig.session.abort(), running]);
+  const reviews = () => rig.server.requests.filter(({ lastText }) => lastText.includes("Review it.")).length;
+  const before = reviews();
+  await after(12, rig);
+  await expect.poll(reviews).toBe(before + 1);
+  await rig.session.waitForIdle();
+  expect(await listed(rig)).toMatch(/Look again.* · paused$/);
+});
+
 test("in Auto-approve, what the agent comes back for is judged by the request that it was for", async () => {
   const rig = await testRig({ settings: { approvalMode: "auto", fastModel: "scripted-fast" } });
   rig.server.respond(({ model }) => (model === "scripted-fast" ? '{"decision": "allow"}' : undefined));

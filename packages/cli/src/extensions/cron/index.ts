@@ -88,8 +88,13 @@ export function cronExtension(api: ExtensionAPI): void {
     if (paused.length === 0) return;
     ctx.ui.notify([{ key: "notice.loopsPaused", values: { loops: describeLoops(paused, ctx.ui.inWords) } }]);
   });
-  api.on("message_end", ({ message }) => {
-    if (message.role === "user") scheduler.resume();
+  api.on("message_end", ({ message }, { sessionManager }) => {
+    if (message.role !== "user") return;
+    const entry = sessionManager.readBranch((branch) =>
+      branch.findLast((each) => each.type === "message" && each.message.timestamp === message.timestamp),
+    );
+    // A loop that repeats a command sends it in the name of the user, who may be away.
+    if (entry?.type === "message" && entry.words !== "") scheduler.resume();
   });
   api.on("session_shutdown", ({ reason }, ctx) => {
     const loops = scheduler.list();
