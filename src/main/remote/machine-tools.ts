@@ -5,7 +5,17 @@ import type { RepositoryHost } from "@tolvan-ai/cli";
 import { DESIGN_FILE_LIMIT, type DesignFolder, designFolderOn, FolderUnreachable } from "../design/design-folder";
 import type { GitFiles } from "../git/git-service";
 import { TOOL_ENV, type ToolRunner } from "../git/tool-runner";
-import { Disconnected, type Machine, remoteCall, runCollected, shellQuote, unlessMissing } from "./machine";
+import {
+  Disconnected,
+  describeEnd,
+  type Machine,
+  NotRun,
+  remoteCall,
+  runCollected,
+  shellQuote,
+  succeeded,
+  unlessMissing,
+} from "./machine";
 
 /** The shell's exit code for a program that it cannot find. */
 const NOT_FOUND = 127;
@@ -13,6 +23,13 @@ const NOT_FOUND = 127;
 const WRONG_USAGE = 129;
 const MAX_READ_BYTES = 8_388_608;
 const LOOK_LIMIT_MS = 10_000;
+/** The rest of a large index would take long to arrive. Not every grep can read lines that end in a NUL. */
+const LIST_SUBMODULES = [
+  "git ls-files --stage -z",
+  "tr '\\n\\000' '\\001\\n'",
+  "grep '^160000 '",
+  "tr '\\n\\001' '\\000\\n'",
+].join(" | ");
 
 /** Runs git; `gh` never runs on a machine. Unlike the local runner it fails as a call, when the connection is lost. */
 export function machineToolRunner(machine: Machine, name: string): ToolRunner {
@@ -20,7 +37,12 @@ export function machineToolRunner(machine: Machine, name: string): ToolRunner {
     if (tool !== "git") return { kind: "missing" };
     const command = ["git", ...args.map(shellQuote)].join(" ");
     const options = { cwd, env: TOOL_ENV.git, stdin: input, timeoutMs };
-    const { end, stdout, stderr } = await remoteCall(name, () => runCollected(machine, command, options));
+    const run = await remoteCall(name, () => runCollected(machine, command, options)).catch((error: unknown) => {
+      if (error instanceof NotRun) return error;
+      throw error;
+    });
+    if (run instanceof NotRun) return { kind: "failed", code: null, stdout: "", stderr: run.message };
+    const { end, stdout, stderr } = run;
     const code = end.kind === "exit" ? end.code : null;
     const texts = { stdout: stdout.toString(), stderr: stderr.toString() };
     if (code === 0) return { kind: "ok", ...texts, ...(!isUtf8(stdout) && { lossy: true }) };
@@ -58,6 +80,12 @@ export function machineRepositories(machine: Machine, name: string): RepositoryH
       const result = await run("git", { cwd, args, timeoutMs: LOOK_LIMIT_MS });
       if (result.kind === "failed" && result.code === null) throw new Error(result.stderr);
       return result.kind === "ok" ? result.stdout : undefined;
+    },
+    async submodules(root) {
+      const options = { cwd: root, env: { LC_ALL: "C" }, timeoutMs: LOOK_LIMIT_MS };
+      const { end, stdout } = await runCollected(machine, LIST_SUBMODULES, options);
+      if (!succeeded(end)) throw new Error(`The submodules could not be listed (${describeEnd(end)}).`);
+      return stdout.toString();
     },
     exists: async (path) => (await machine.stat(path)) !== undefined,
   };

@@ -92,6 +92,9 @@ export interface Machine {
 
 export class Disconnected extends UserError {}
 
+/** The server took a command and never began it. */
+export class NotRun extends UserError {}
+
 export class NotFound extends UserError {
   constructor(path: string) {
     super({ key: "failure.noFolder", values: { folder: path } });

@@ -437,7 +437,7 @@ sshTest("a git that is too old for us is told as that", async () => {
   await expect(target().git.unstage(root, "a.txt", null)).rejects.toThrow("Git on atlas is too old");
 });
 
-sshTest("a repository whose git hangs is not taken for a folder without one", async () => {
+sshTest("a repository whose git hangs or never begins is not taken for a folder without one", async () => {
   const slow = tempFolder();
   writeScript(slow, "git", "exec sleep 100");
   const { machine, folder } = await onServer({ "app/.git/HEAD": "" }, { path: [slow] });
@@ -446,6 +446,14 @@ sshTest("a repository whose git hangs is not taken for a folder without one", as
   expect(await git.read(folder, { kind: "uncommitted" }, [])).toEqual({
     kind: "not-repo",
     refusal: "The command did not end in time.",
+  });
+
+  const shell = join(slow, "shell");
+  writeScript(slow, "shell", "exec sh");
+  const sftp = { sftp: false, config: ["Subsystem sftp internal-sftp"] };
+  const deaf = await onServer({ "app/.git/HEAD": "" }, { shell, ...sftp });
+  expect(await deaf.target().git.read(deaf.folder, { kind: "uncommitted" }, [])).toMatchObject({
+    refusal: expect.stringContaining("did not run the command"),
   });
 });
 

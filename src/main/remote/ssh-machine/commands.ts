@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, UserError, unlessAborted, within } from "@tolvan-ai/base";
 import type { ClientChannel } from "ssh2";
-import { type CommandEnd, Disconnected, type RunOptions } from "../machine";
+import { type CommandEnd, Disconnected, NotRun, type RunOptions } from "../machine";
 import { afterAwake, type Link, type SshConnection } from "../ssh-connection";
 import {
   type CommandProcess,
@@ -68,7 +68,7 @@ function commandEnd(link: Link, channel: ClientChannel, isWhole: () => boolean):
 /** Fails where the exit code tells nothing of the command. `talk` is what was said if that never began. */
 function requireRun(name: string, end: CommandEnd, talk: string | undefined, isWhole: boolean): void {
   if (end.kind !== "exit") return;
-  if (talk !== undefined) throw new UserError({ key: "ssh.notRun", values: { name } }, talk);
+  if (talk !== undefined) throw new NotRun({ key: "ssh.notRun", values: { name } }, talk);
   if (end.code === 0 && !isWhole) throw new UserError({ key: "ssh.outputLost", values: { name } });
 }
 
