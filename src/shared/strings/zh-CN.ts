@@ -270,10 +270,10 @@ export const zhCN: typeof en = {
   "workspace.color": "颜色",
   "workspace.create": "添加",
   "workspace.default": "默认",
+  "workspace.remoteName": "{folder}（{server}）",
   "workspace.removeTitle": "要从列表中移除 {name} 吗？",
   "workspace.removeEnds":
     "{titles} 中仍有工作在进行：程序、循环或子智能体。它们会结束，程序中未保存的内容会丢失。会话本身仍保留在磁盘上。",
-  "workspace.remoteName": "{folder}（{server}）",
   "trust.title": "信任此文件夹？",
   "trust.body": "其中包含：{resources}。信任后，Tolvan 会加载它们并安装缺少的项目软件包；扩展将以你的权限运行。",
   "trust.gitPrograms": "由 git 运行的程序（{programs}）",
