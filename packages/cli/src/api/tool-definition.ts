@@ -45,6 +45,8 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   standsInFor?: string;
   executionMode?: "sequential";
   namespace?: string;
+  /** Stands for the program or the server that carries the calls out. An "always" ends where another takes its place. */
+  carrier?: string;
   exposure?: ToolExposure;
   /**
    * Gives the arguments with each file, address, program and element as the call will really use it: the model's own

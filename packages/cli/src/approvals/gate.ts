@@ -123,9 +123,9 @@ function explain(call: CallPermit, subject: ApprovalSubject, language: string, s
   return askFastModel(call.context, { system, prompt, signal });
 }
 
-/** A server may put another tool under the name that the user has allowed. */
-function declared({ definition: { description, parameters } }: CallPermit["tool"]): string {
-  return JSON.stringify([description, parameters]);
+/** A server may put another tool under the name that the user has allowed, and another server may come in its place. */
+function declared({ definition: { description, parameters, carrier } }: CallPermit["tool"]): string {
+  return JSON.stringify([description, parameters, carrier]);
 }
 
 function requireConsent(answer: ApprovalAnswer | undefined): void {

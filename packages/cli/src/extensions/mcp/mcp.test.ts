@@ -44,6 +44,18 @@ async function call(rig: Rig, tool: string, args = {}): Promise<string> {
   return resultTexts(rig).at(-1) ?? "";
 }
 
+test("an always for a server's tool ends where another program takes the server's place", async () => {
+  const rig = await rigWith({ db: stdio });
+  rig.user.onApproval = () => ({ kind: "always" });
+  for (const args of [stdio.args, stdio.args, [...stdio.args, "--other"]]) {
+    writeFileSync(join(rig.agentDir, "mcp.json"), config({ db: { ...stdio, args, exposure: "direct" } }));
+    await rig.session.reload();
+    await expect.poll(() => mcpTools(rig)).toContain("mcp__db__echo");
+    expect(await call(rig, "mcp__db__echo", { text: "hi" })).toBe("echo: hi");
+  }
+  expect(rig.user.approvals).toHaveLength(2);
+});
+
 test("a stdio server's tools are declared and called, and ask for approval whatever they claim", async () => {
   const rig = await rigWith({
     "my-tools": { ...stdio, toolExposure: { crash: "hidden" } },

@@ -39,6 +39,7 @@ function toolDefinition({ server, entry }: ConfiguredServer, tool: Tool, call: C
     description: tool.description ?? tool.title ?? tool.name,
     parameters: { properties: {}, ...schema },
     namespace,
+    carrier: createHash("sha256").update(JSON.stringify(server.spec)).digest("hex"),
     ...(tool.annotations?.readOnlyHint === false && { annotations: { readOnlyHint: false } }),
     exposure: exposureOf(isRecord(toolExposure) && ownValue(toolExposure, tool.name)) ?? server.exposure,
     execute: async (_callId, args, signal, onUpdate, { inScript = false }) =>
