@@ -147,7 +147,7 @@ export async function addWorktree(folder: string, name: string, vouchedFor = NOB
 function repositoryName(address: string): string | null {
   const path =
     /^(?:(?:https?|ssh|git):\/\/[^/]+\/|[^/:]{2,}:(?!\/\/)|[\w-]+(?:\.[\w-]+)+\/)(.+)$/.exec(address)?.[1] ?? "";
-  return /([^/]+\/[^/]+?)(?:\.git)?\/?$/.exec(path)?.[1]?.toLowerCase() ?? null;
+  return /(?<![^/])([^/]+\/[^/]+?)(?:\.git)?\/?$/.exec(path)?.[1]?.toLowerCase() ?? null;
 }
 
 /** The same number in another repository is another pull request. Hosts are not compared: SSH has aliases for them. */

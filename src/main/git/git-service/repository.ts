@@ -155,7 +155,7 @@ export class Repository {
     const name = target.to.replace(/^refs\/heads\//, "");
     if (!target.apart) return name;
     const address = (await this.answer(["remote", "get-url", "--push", target.remote])) ?? target.remote;
-    const owner = /([^/:]+)\/[^/]+\/?$/.exec(address)?.[1];
+    const owner = /(?<![^/:])([^/:]+)\/[^/]+\/?$/.exec(address)?.[1];
     return owner ? `${owner}:${name}` : name;
   }
 

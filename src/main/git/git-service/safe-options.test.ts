@@ -1,10 +1,10 @@
-import { readdirSync, rmSync, utimesSync } from "node:fs";
+import { readdirSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { tempFolder } from "../../../testing/folders";
 import { stubEnv, type TestRepository, tempRepository, writeScript } from "../../../testing/git";
 import { addWorktree, checkoutPullRequest, createBranch, readWorktrees, removeWorktree, switchBranch } from "../git";
-import { runTool } from "../tool-runner";
+import { runTool, type ToolRunner } from "../tool-runner";
 import { GitService } from ".";
 
 const UNCOMMITTED = { kind: "uncommitted" } as const;
@@ -86,6 +86,23 @@ describe("looking at a repository that nobody vouched for", () => {
     outer.git("-C", "inner", "config", "core.worktree", repo.root);
     await expect(wary.treeStatus(outer.root)).rejects.toThrow("Trust the folder");
     expect(sprung()).toEqual([]);
+  });
+
+  test("comes to an end where links make its submodules hold each other", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const head = repo.git("rev-parse", "HEAD");
+    repo.write({ "sub/.git": "gitdir: ../.git\n" });
+    for (const link of ["x", "y"]) {
+      repo.git("update-index", "--add", "--cacheinfo", `160000,${head},${link}/sub`);
+      symlinkSync(".", join(repo.root, link));
+      symlinkSync("..", join(repo.root, "sub", link));
+    }
+    let runs = 0;
+    const counted: ToolRunner = (tool, request) => {
+      if (++runs > 100) throw new Error("This has no end.");
+      return runTool(tool, request);
+    };
+    await expect(new GitService(counted).treeStatus(repo.root)).resolves.toBeDefined();
   });
 
   test("keeps the user's own filters; the repository's hold once vouched for", async () => {

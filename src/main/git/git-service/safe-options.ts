@@ -32,8 +32,9 @@ function refuse(folder: string, purpose: GitPurpose): never {
 
 /** What puts the user's own programs, or none, in the place of the repository's. */
 function overrides(programs: readonly GitProgram[], root: string, purpose: GitPurpose): string[] {
+  const ofUser = new Map(programs.flatMap(({ own, key, value }) => (own ? [] : [[key, value]])));
   return programs.flatMap(({ own, key, value, use }) => {
-    const usersOwn = programs.findLast((other) => !other.own && other.key === key)?.value;
+    const usersOwn = ofUser.get(key);
     // A repository that repeats the user's own program adds none.
     if (!own || (use !== "hidden" && value === usersOwn)) return [];
     if (NEEDED[purpose].includes(use)) refuse(root, purpose);
@@ -42,7 +43,7 @@ function overrides(programs: readonly GitProgram[], root: string, purpose: GitPu
     // Such a name cannot be written on a command line.
     if (/[=\uFFFD]/.test(key)) refuse(root, purpose);
     if (usersOwn) return `${key}=${usersOwn}`;
-    return use === "filter" ? [`${key}=`, `${key.replace(/\w+$/, "required")}=false`] : `${key}=`;
+    return use === "filter" ? [`${key}=`, `${key.replace(/(?<=\.)\w+$/, "required")}=false`] : `${key}=`;
   });
 }
 
@@ -52,6 +53,7 @@ async function programsBelow(
   files: GitFiles,
   root: string,
   purpose: GitPurpose,
+  seen = new Set<string>(),
 ): Promise<GitProgram[][]> {
   const git = async (...args: string[]) => succeeded(await run("git", { cwd: root, args }), args);
   const [config, index] = await Promise.all([
@@ -62,10 +64,14 @@ async function programsBelow(
     if (index.lossy && path.includes("\uFFFD")) refuse(root, purpose);
     const folder = files.path.resolve(root, path);
     if (!(await files.isFolder(folder)) || !(await holdsRepository(files, folder))) return [];
+    const place = await files.realPath(folder);
+    // Links on the way can make submodules hold each other without end.
+    if (seen.has(place)) return [];
+    seen.add(place);
     // One that keeps its files elsewhere ("core.worktree") has its own submodules where they would be missed.
     const top = (await git("-C", folder, "rev-parse", "--show-toplevel")).stdout.slice(0, -1);
-    if (files.path.relative(top, await files.realPath(folder)) !== "") refuse(folder, purpose);
-    return programsBelow(run, files, folder, purpose);
+    if (files.path.relative(top, place) !== "") refuse(folder, purpose);
+    return programsBelow(run, files, folder, purpose, seen);
   });
   return [parseGitPrograms(config.stdout), ...(await Promise.all(nested)).flat()];
 }
