@@ -13,6 +13,7 @@ export interface SubagentTask {
   readonly facts: ExtensionEvents["subagent_start"]["event"];
   readonly prompt: string;
   readonly systemPrompt: string;
+  readonly withoutSkills: true | undefined;
   /** Absent for the tools of the caller. */
   readonly toolNames: readonly string[] | undefined;
   readonly model: Model;

@@ -11,7 +11,15 @@ import type { DefaultExtensionRunner } from "../extension-host/extension-runner"
 import type { ResourceLoader } from "../resources";
 import type { SessionManager } from "../session-manager";
 import type { SettingsManager } from "../settings";
-import { type CallScope, declarationOf, type Tool, Toolbox, ToolCalls, type ToolChoice } from "../tool-calls";
+import {
+  type CallScope,
+  declarationOf,
+  isReadOnly,
+  type Tool,
+  Toolbox,
+  ToolCalls,
+  type ToolChoice,
+} from "../tool-calls";
 import { BackgroundCommands, createBuiltInTools, withBackground } from "../tools";
 import { TurnFiles } from "../turn-files";
 import { Binding } from "./binding";
@@ -158,11 +166,12 @@ export class SessionCore {
     return folder === this.options.cwd ? (this.promptSources?.cwd ?? folder) : folder;
   }
 
-  private systemPrompt(of: { tools: Tool[]; folder: string; firstDate: string; base?: string }): string {
-    const { tools, folder, firstDate, base } = of;
+  private systemPrompt(
+    of: { tools: Tool[]; folder: string; firstDate: string },
+    own: Partial<Pick<PromptSources, "base" | "skills">> = {},
+  ): string {
     const sources = this.promptSources ?? readPromptSources(this.options.resourceLoader, this.promptOptions());
-    const cwd = this.shownFolder(folder);
-    return buildSystemPrompt({ ...sources, cwd, base: base ?? sources.base }, tools, firstDate);
+    return buildSystemPrompt({ ...sources, cwd: this.shownFolder(of.folder), ...own }, of.tools, of.firstDate);
   }
 
   private hooks(): ConversationHooks {
@@ -206,10 +215,13 @@ export class SessionCore {
       lifetime: this.lifetime.signal,
       emit: this.events.emit,
       reachableTools: () => this.toolbox.reachable(),
-      systemPrompt: (base, { tools, context }, firstDate) => {
-        const prompt = this.systemPrompt({ tools: tools(), folder: context.cwd, firstDate, base });
-        // A subagent's own entries know nothing of the session's mode.
-        return this.choices.approval.mode === "plan" ? `${prompt}\n\n${PLAN_MODE_ON}` : prompt;
+      systemPrompt: ({ systemPrompt: base, withoutSkills }, scope, firstDate) => {
+        const tools = scope.tools();
+        const of = { tools, folder: scope.context.cwd, firstDate };
+        const prompt = this.systemPrompt(of, { base, ...(withoutSkills && { skills: [] }) });
+        // A subagent's own entries know nothing of the session's mode, which is nothing to one that can only read.
+        const isPlanning = this.choices.approval.mode === "plan" && !tools.every(isReadOnly);
+        return isPlanning ? `${prompt}\n\n${PLAN_MODE_ON}` : prompt;
       },
     };
     return {

@@ -17,7 +17,7 @@ export interface SubagentHost {
   readonly lifetime: AbortSignal;
   emit(event: ToolExecutionEvent): void;
   reachableTools(): Tool[];
-  systemPrompt(base: string, scope: CallScope, firstDate: string): string;
+  systemPrompt(task: SubagentTask, scope: CallScope, firstDate: string): string;
 }
 
 export function totalUsage(usages: readonly Usage[]): Usage {
@@ -71,6 +71,8 @@ async function converse(
   { task, sessionManager, signal }: { task: SubagentTask; sessionManager: SessionManager; signal: AbortSignal },
 ): Promise<Omit<SubagentEnd, "usage">> {
   const { settingsManager, modelRuntime, thinkingLevel } = scope.context;
+  /** It stays as it began, for the provider's cache: the refusal of a call tells of plan mode, too. */
+  let prompt: string | undefined;
   const conversation = new Conversation({
     sessionManager,
     settingsManager,
@@ -79,7 +81,10 @@ async function converse(
     emit: () => {},
     model: () => task.model,
     thinkingLevel: () => thinkingLevel,
-    systemPrompt: (firstDate) => host.systemPrompt(task.systemPrompt, scope, firstDate),
+    systemPrompt(firstDate) {
+      prompt ??= host.systemPrompt(task, scope, firstDate);
+      return prompt;
+    },
     tools: () => scope.tools().map(declarationOf),
     runCalls: (calls, runSignal, onResult) => host.toolCalls.run(scope, calls, runSignal, onResult),
   });

@@ -114,6 +114,23 @@ describe("a subagent", () => {
     expect(rig.user.notices).toMatchObject([{ message: expect.stringContaining("vague.md"), type: "warning" }]);
   });
 
+  test("reads of plan mode and of skills, unless it only explores", async () => {
+    const rig = await testRig({ settings: { approvalMode: "plan" } });
+    const hold = createHold();
+    script(rig, "explore", "Found.");
+    script(rig, "plan", { ...toolCall("ls"), hold }, "Found.");
+    rig.server.reply(agent("explore", { subagent_type: "Explore" }), agent("plan"), "done");
+    const run = rig.session.prompt("go");
+    await hold.reached;
+    rig.session.setApprovalMode("default");
+    hold.release();
+    await run;
+    const [first, second] = rig.server.requests.filter(({ firstText }) => firstText === "plan");
+    expect(second?.system).toBe(first?.system);
+    const told = ["explore", "plan"].map((task) => requestOf(rig, task)?.system.match(/^# Skills|^Plan mode is on/gm));
+    expect(told).toEqual([null, ["# Skills", "Plan mode is on"]]);
+  });
+
   test("stops with the run, and is refused beyond the limits", async () => {
     const rig = await testRig({ settings: { agents: { maxSubagentDepth: 1, maxParallelAgents: 1 } } });
     const hold = createHold();

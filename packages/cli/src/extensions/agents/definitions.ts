@@ -14,6 +14,8 @@ export interface AgentDefinition {
   readonly tools?: readonly string[] | undefined;
   /** "fast", "provider/id" or an id; absent for the caller's. */
   readonly model?: string | undefined;
+  /** Skills tell how to do things, and this one does nothing. */
+  readonly withoutSkills?: true;
 }
 
 export const DEFAULT_AGENT_TYPE = "general-purpose";
@@ -31,6 +33,7 @@ export const BUILT_IN_AGENTS: readonly AgentDefinition[] = [
     description: "Only reads. For finding where and how something is done in a large code base.",
     systemPrompt: `You explore a code base for Tolvan, a coding agent, and can change nothing. Search widely, with several calls in one reply, try other names when one finds nothing, and read only what matters. ${REPORTING}`,
     tools: ["read", "grep", "find", "ls"],
+    withoutSkills: true,
   },
 ];
 

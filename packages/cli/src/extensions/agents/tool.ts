@@ -68,6 +68,7 @@ async function delegate(api: ExtensionAPI, definition: AgentDefinition, call: Ca
       facts: { agentId: id, ...identity },
       prompt: args.prompt,
       systemPrompt: definition.systemPrompt,
+      withoutSkills: definition.withoutSkills,
       toolNames: definition.tools,
       model,
       signal,
