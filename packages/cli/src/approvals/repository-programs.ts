@@ -3,7 +3,7 @@
 
 import { existsSync } from "node:fs";
 import path, { type PlatformPath } from "node:path";
-import { runProgram } from "@tolvan-ai/base";
+import { programOutput, runProgram } from "@tolvan-ai/base";
 import { LIST_GIT_SETTINGS, parseGitPrograms, parseSubmodules } from "../environment";
 
 /** Links can make submodules hold each other. */
@@ -15,6 +15,8 @@ export interface RepositoryHost {
   readonly path: Pick<PlatformPath, "join" | "resolve">;
   /** What git prints in a folder, or undefined where it fails. Rejects when it does not tell. */
   git(cwd: string, args: readonly string[]): Promise<string | undefined>;
+  /** The lines of `git ls-files --stage -z` for the submodules. There may be others among them. */
+  submodules(root: string): Promise<string>;
   exists(path: string): Promise<boolean>;
 }
 
@@ -25,6 +27,7 @@ const thisComputer: RepositoryHost = {
     if (run.kind === "timed-out") throw new Error("git did not end in time.");
     return run.kind === "exited" && run.code === 0 ? run.stdout.toString() : undefined;
   },
+  submodules: (root) => programOutput("git", ["ls-files", "--stage", "-z"], { cwd: root, ...LIMITS }),
   exists: async (file) => existsSync(file),
 };
 
@@ -35,20 +38,20 @@ function hasOwnProgram(config: string): boolean {
 
 async function namesPrograms(host: RepositoryHost, cwd: string, depth: number): Promise<boolean> {
   const { join, resolve } = host.path;
-  async function git(folder: string, args: readonly string[]): Promise<string> {
-    const output = await host.git(folder, args);
+  async function git(...args: string[]): Promise<string> {
+    const output = await host.git(cwd, args);
     if (output === undefined) throw new Error(`git ${args[0]} failed.`);
     return output;
   }
-  const place = async (...args: string[]) => resolve(cwd, (await git(cwd, ["rev-parse", ...args])).slice(0, -1));
+  const place = async (...args: string[]) => resolve(cwd, (await git("rev-parse", ...args)).slice(0, -1));
   const [config, root, hook] = await Promise.all([
-    git(cwd, LIST_GIT_SETTINGS),
+    git(...LIST_GIT_SETTINGS),
     place("--show-toplevel"),
     // The one that a status runs.
     place("--git-path", "hooks/post-index-change"),
   ]);
   if (depth > MAX_DEPTH || hasOwnProgram(config) || (await host.exists(hook))) return true;
-  for (const submodule of parseSubmodules(await git(root, ["ls-files", "-sz"]))) {
+  for (const submodule of parseSubmodules(await host.submodules(root))) {
     if (submodule.includes("\uFFFD")) return true;
     const folder = join(root, submodule);
     if ((await host.exists(join(folder, ".git"))) && (await namesPrograms(host, folder, depth + 1))) return true;
