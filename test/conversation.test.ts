@@ -121,8 +121,12 @@ test("a long session is at hand before its older items are, and they move nothin
   await page.see({ text: "At once." });
   await page.fill("textarea", "A draft");
   await page.press("Control+F");
+  await page.evaluate(`{
+    globalThis.counts = [];
+    const count = document.querySelector("${COUNT}");
+    new MutationObserver(() => counts.push(count.textContent)).observe(count, { subtree: true, childList: true, characterData: true });
+  }`);
   await page.type("Answer 100 is");
-  await page.see({ text: "No results" });
   await scrollBy(app, -1500);
   await page.see(JUMP);
   const before = await landmark(app);
@@ -130,7 +134,8 @@ test("a long session is at hand before its older items are, and they move nothin
   sending.mockRestore();
   for (const send of held) send();
   await page.see({ label: "Go to your message: Question 1" });
-  await expect.poll(() => page.texts(COUNT)).toEqual(["1 of 1"]);
+  // Never that there are none.
+  await expect.poll(() => page.evaluate("counts")).toEqual(["1 of 1"]);
   expect(await landmark(app)).toEqual(before);
   expect(await page.evaluate(`document.querySelector("textarea").value`)).toBe("A draft");
 });

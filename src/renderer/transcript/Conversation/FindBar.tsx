@@ -31,12 +31,12 @@ export function FindBar({ box, incomplete, focus, onClose, ...conversation }: Fi
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState("");
   // A search changes in place; each change gets a new record.
-  const [result, setResult] = useState({ search: new Search("") });
+  const [result, setResult] = useState({ search: new Search(""), incomplete });
   const { search } = result;
 
   function change(next: Search, how: (where: Searched) => void): void {
     if (box.current) how({ ...conversation, box: box.current, t });
-    setResult({ search: next });
+    setResult({ search: next, incomplete });
   }
   const move = (step: 1 | -1) => change(search, (where) => search.move(where, step));
   const finish = useEffectEvent((next: Search) =>
@@ -57,7 +57,7 @@ export function FindBar({ box, incomplete, focus, onClose, ...conversation }: Fi
       clearTimeout(timer);
       outdated.abort();
     };
-  }, [query, conversation.blocks.content, conversation.detail]);
+  }, [query, conversation.blocks.content, conversation.detail, incomplete]);
 
   useEffect(() => {
     field.current?.focus();
@@ -78,7 +78,7 @@ export function FindBar({ box, incomplete, focus, onClose, ...conversation }: Fi
   }
 
   const none = search.matches.length === 0;
-  const counted = query !== "" && query === search.query && !(none && incomplete);
+  const counted = query !== "" && query === search.query && !(none && result.incomplete);
   return (
     <div className="find-bar">
       <Column>
