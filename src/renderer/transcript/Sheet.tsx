@@ -35,8 +35,9 @@ export function SheetRow({ className, ...rest }: ComponentProps<"div">) {
   return <div className={classes("sheet-row", className)} {...rest} />;
 }
 
-/** Added and removed lines, in two columns at a row's right edge. */
+/** Added and removed lines, in two columns at a row's right edge. Those of a picture or a huge file are not counted. */
 export function LineCounts({ added, removed }: { added: number; removed: number }) {
+  if (added === 0 && removed === 0) return null;
   return (
     <span className="sheet-counts num">
       <span className={added > 0 ? "ok" : "faint"}>+{added}</span>{" "}

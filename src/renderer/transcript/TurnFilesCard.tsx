@@ -30,6 +30,7 @@ export const TurnFilesCard = memo(function TurnFilesCard({
   const [undoing, setUndoing] = useState(false);
   const listed = allListed || files.length < FOLDED_FROM ? files : files.slice(0, SHOWN_FILES);
   const total = (count: "additions" | "deletions") => files.reduce((sum, file) => sum + file[count], 0);
+  const [added, removed] = [total("additions"), total("deletions")];
   const open = ({ path }: TurnFile, edit: boolean) =>
     requestPane("files.openComparison", { sessionId, path, source: { kind: "turn", turnId }, edit }).catch(report);
   const buttons = (
@@ -47,9 +48,11 @@ export const TurnFilesCard = memo(function TurnFilesCard({
         mark={<Diff />}
         title={files.length === 1 ? t("turn.editedOne") : t("turn.edited", { count: files.length })}
         detail={
-          <span className="num">
-            <span className="ok">+{total("additions")}</span> <span className="err">−{total("deletions")}</span>
-          </span>
+          added + removed > 0 && (
+            <span className="num">
+              <span className="ok">+{added}</span> <span className="err">−{removed}</span>
+            </span>
+          )
         }
         end={undone ? <Badge>{t("turn.undone")}</Badge> : buttons}
       >
