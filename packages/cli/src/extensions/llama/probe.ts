@@ -57,7 +57,7 @@ function modelOf({ id, architecture }: Static<typeof Listed>, props: unknown): P
   return {
     id,
     // Without an alias the id is the file's path.
-    name: /([^\\/]+)\.gguf$/i.exec(id)?.[1] ?? id,
+    name: /(?<![^\\/])([^\\/]+)\.gguf$/i.exec(id)?.[1] ?? id,
     contextWindow,
     maxTokens: Math.min(MAX_OUTPUT, Math.ceil(contextWindow / 4)),
     input: Value.Check(Sees, props) || architecture?.input_modalities?.includes("image") ? ["text", "image"] : ["text"],
