@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { allowErrors } from "@tolvan-ai/base/testing";
+import type { MessageOptions } from "desktop-shell";
 import { expect } from "vitest";
 import type { ServersView } from "../src/shared/servers";
 import type { WorkspacesSnapshot } from "../src/shared/workspaces";
@@ -16,8 +17,8 @@ import { writeScript } from "../src/testing/git";
 import { allowRefusal, openApp, type RunningApp } from "../src/testing/open-app";
 import { inPanel } from "../src/testing/panes";
 import { serverAsking, sshTerminalTest, sshTest, testSshd } from "../src/testing/remote";
-import { DIALOG, focused, inDialog } from "../src/testing/sidebar";
-import { makeKey, type Sshd } from "../src/testing/sshd";
+import { addSession, DIALOG, focused, inDialog } from "../src/testing/sidebar";
+import { makeKey, SSH_USER, type Sshd } from "../src/testing/sshd";
 import { storeSession } from "../src/testing/stored-session";
 
 const PASSPHRASE = "open sesame";
@@ -329,6 +330,34 @@ sshTest("a server is added by hand, tested, edited and removed, and its project 
   await page.press("Shift+Tab", "Enter");
   await page.see({ text: "server removed", within: "nav" });
   expect((await app.snapshot<ServersView>("servers")).servers).toEqual([]);
+});
+
+sshTerminalTest("neither a disconnection nor a removal ends what runs on a server unasked", async () => {
+  const sshd = await testSshd();
+  const app = await openApp({ files: { ".ssh/known_hosts": sshd.knownHost }, environment: NO_AGENT });
+  const { serverId } = await app.request("servers.add", {
+    name: "office",
+    spec: { kind: "host", host: "127.0.0.1", port: sshd.port, user: SSH_USER, identityFile: sshd.keyFile },
+  });
+  const look = { name: "home", icon: "H", color: "#336699" };
+  const project = await app.request("workspace.createRemote", { machineId: serverId, path: sshd.home, ...look });
+  const sessionId = await addSession(app, project.id, "Nightly");
+  const { tabId } = await app.request("terminal.open", { sessionId, shell: null });
+  await app.request("terminal.write", { sessionId, tabId, data: "sleep 300\r" });
+  const runs = () => app.request("terminal.runsProgram", { sessionId, tabId });
+  await expect.poll(runs).toBe(true);
+
+  const questions: MessageOptions[] = [];
+  app.shell.dialogs.message = async (_window, question) => (questions.push(question) < 3 ? question.cancel : 0);
+  await app.request("servers.disconnect", { serverId });
+  await app.request("servers.remove", { serverId });
+  expect(questions).toMatchObject([
+    { detail: expect.stringContaining("in Nightly.") },
+    { message: "Disconnect office?" },
+  ]);
+  expect(await runs()).toBe(true);
+  await app.request("servers.disconnect", { serverId });
+  await expect.poll(runs).toBe(false);
 });
 
 sshTest("the server's own questions and a password are answered in the window, and Escape declines", async () => {

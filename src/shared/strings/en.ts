@@ -2374,6 +2374,8 @@ export const en = addSentences({
   "servers.test": "Test",
   "servers.connect": "Connect",
   "servers.disconnect": "Disconnect",
+  "servers.endsTitle": "Disconnect {name}?",
+  "servers.ends": "Work still goes on in {titles}. What runs on the server ends, and what it has not saved is lost.",
   "servers.edit": "Edit",
   "servers.remove": "Remove",
   "servers.testLabel": "Test {name}",

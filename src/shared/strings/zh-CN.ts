@@ -2315,6 +2315,8 @@ export const zhCN: typeof en = {
   "servers.test": "测试",
   "servers.connect": "连接",
   "servers.disconnect": "断开",
+  "servers.endsTitle": "断开 {name}？",
+  "servers.ends": "{titles} 中仍有工作在进行。服务器上运行的程序会结束，其中未保存的内容会丢失。",
   "servers.edit": "编辑",
   "servers.remove": "移除",
   "servers.testLabel": "测试 {name}",

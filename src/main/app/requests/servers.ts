@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { UserError } from "@tolvan-ai/base";
+import type { AppWindow } from "desktop-shell";
 import { editorLaunch, startEditor } from "../../files/editor";
 import type { RequestHandlers } from "../../frame/requests";
 import { saveRemoteWorkspace, toWorkspace } from "../../projects/workspaces";
@@ -11,16 +12,36 @@ import type { Services } from "../wiring";
 export function serverHandlers(services: Services) {
   const { store, system, t } = services;
   const { servers, mirrorOf } = services.remote;
+  const { directory } = services.sessions;
+
+  /** False when the user leaves what runs on the server alone. */
+  async function mayDisconnect(serverId: string, window: AppWindow): Promise<boolean> {
+    if (!servers.handle(serverId).isConnected()) return true;
+    const workspaces = store.state.workspaces.filter(({ remote }) => remote?.machine.serverId === serverId);
+    const titles = (await Promise.all(workspaces.map(({ id }) => directory.atWorkIn(id)))).flat();
+    const question = {
+      message: t("servers.endsTitle", { name: servers.name(serverId) }),
+      detail: t("servers.ends", { titles: titles.join(t("common.comma")) }),
+      yes: t("servers.disconnect"),
+      no: t("common.cancel"),
+    };
+    return titles.length === 0 || system.dialogs.confirm(window, question);
+  }
+
   return {
     "servers.refresh": () => servers.refresh(),
     "servers.importable": () => servers.importable(),
     "servers.add": ({ name, spec }) => ({ serverId: servers.add(name, spec) }),
     "servers.import": ({ aliases }) => servers.importAliases(aliases),
     "servers.update": ({ serverId, name, spec }) => servers.update(serverId, name, spec),
-    "servers.remove": ({ serverId }) => servers.remove(serverId),
+    "servers.remove": async ({ serverId }, window) => {
+      if (await mayDisconnect(serverId, window)) servers.remove(serverId);
+    },
     "servers.test": ({ serverId }) => servers.test(serverId),
     "servers.connect": ({ serverId }) => servers.connect(serverId),
-    "servers.disconnect": ({ serverId }) => servers.disconnect(serverId),
+    "servers.disconnect": async ({ serverId }, window) => {
+      if (await mayDisconnect(serverId, window)) servers.disconnect(serverId);
+    },
     "servers.listDir": ({ serverId, path }) => servers.listDir(serverId, path),
     "servers.answer": ({ promptId, answer }) => servers.prompts.answer(promptId, answer),
     "servers.openConfig": async ({ create }) => {
@@ -41,7 +62,7 @@ export function serverHandlers(services: Services) {
         throw new UserError({ key: "failure.notFolder", values: { path: folder } });
       const mirror = await mirrorOf(serverId, folder);
       const workspace = saveRemoteWorkspace(store, { kind: "ssh", serverId }, folder, mirror, look);
-      await services.sessions.directory.refresh();
+      await directory.refresh();
       return toWorkspace(workspace, t("workspace.default"));
     },
   } satisfies RequestHandlers;

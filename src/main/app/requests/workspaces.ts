@@ -48,7 +48,7 @@ export function workspaceHandlers(services: Services) {
     },
     "workspace.update": ({ workspaceId, ...look }) => published(() => updateWorkspace(store, workspaceId, look)),
     "workspace.remove": async ({ workspaceId }, window) => {
-      const titles = (await directory.atWorkIn(workspaceId)).map((title) => title ?? t("session.untitled"));
+      const titles = await directory.atWorkIn(workspaceId);
       const question = {
         message: t("workspace.removeTitle", {
           name: toWorkspace(requireWorkspace(store, workspaceId), t("workspace.default")).name,

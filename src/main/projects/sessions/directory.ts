@@ -199,12 +199,12 @@ export class SessionDirectory {
   }
 
   /** The titles of a workspace's sessions in which something goes on that would end with them. */
-  async atWorkIn(workspaceId: string): Promise<(string | null)[]> {
+  async atWorkIn(workspaceId: string): Promise<string[]> {
     const open = this.host.list().filter((session) => session.workspaceId === workspaceId);
     const titles = open.map(async ({ id, title }) => {
       const session = this.host.session(id);
       const isAtWork = quitQuestion([session.activity()]) !== null || (await session.programs()).length > 0;
-      return isAtWork ? [title] : [];
+      return isAtWork ? [title ?? this.options.t("session.untitled")] : [];
     });
     return (await Promise.all(titles)).flat();
   }
