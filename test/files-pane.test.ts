@@ -311,6 +311,11 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
     "book.xlsx": write(book, { type: "buffer", bookType: "xlsx" }),
     "letter.docx": readFileSync(join(ROOT, "src/main/files/file-service/fixtures/letter.docx")),
     "dot.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><circle cx="45" cy="45" r="40"/></svg>',
+    // Each group uses the one before it ten times.
+    "endless.svg": `<svg xmlns="http://www.w3.org/2000/svg"><g id="g0"><path d="M0 0h1v1"/></g>${Array.from(
+      { length: 9 },
+      (_, group) => `<g id="g${group + 1}">${`<use href="#g${group}"/>`.repeat(10)}</g>`,
+    ).join("")}</svg>`,
     "page.pdf":
       "%PDF-1.1\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj\ntrailer<</Root 1 0 R>>",
     "long.log": "line\n".repeat(20_000),
@@ -333,8 +338,10 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
   await panel.see("iframe[title='page.pdf']");
   await app.screenshot("preview-pdf", panel);
   await open("dot.svg");
-  await panel.waitFor(`document.querySelector("img[alt='dot.svg']")?.naturalWidth === 90`);
+  await panel.see("iframe[title='dot.svg'][sandbox='']");
   await app.screenshot("preview-image", panel);
+  await open("endless.svg");
+  await panel.see("iframe[title='endless.svg']");
 
   await open("long.log");
   await panel.see(inPanel(/Too large/));

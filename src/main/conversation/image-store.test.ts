@@ -21,17 +21,19 @@ test("drops the least recently used images for space, but never the newest", () 
 test.each([
   ["u:1:5", "BBBB"],
   ["t:0:c1", "CCCC"],
+  ["t:1:c1", undefined],
   ["u:2:5", undefined],
   ["u:00001:5", undefined],
   ["u:0:five", undefined],
   ["c:0:5", undefined],
 ])("finds %s again in the session's entries", (id, data) => {
   const manager = SessionManager.inMemory("/");
+  const svg = { ...part("DDDD"), mimeType: "image/svg+xml" };
   const result = { role: "toolResult" as const, toolCallId: "c1", toolName: "read", isError: false, timestamp: 6 };
   manager.append({
     type: "message",
     message: { role: "user", timestamp: 5, content: [part("AAAA"), { type: "text", text: "and" }, part("BBBB")] },
   });
-  manager.append({ type: "message", message: { ...result, content: [part("CCCC")] } });
+  manager.append({ type: "message", message: { ...result, content: [part("CCCC"), svg] } });
   expect(new ImageStore(8, () => manager.getEntries()).get(id)?.data).toBe(data);
 });

@@ -8,6 +8,8 @@ import { stringField } from "../base/fields";
 
 /** Characters of base64 data. */
 export const IMAGE_LIMIT = 48 * 1024 * 1024;
+/** Of those that Tolvan puts into a conversation. An imported one may hold an SVG, which can take a window for ever. */
+const SHOWN_TYPES = /^image\/(?:png|jpeg|gif|webp)$/;
 
 /** `index` counts the message's images; `at` is the user message's timestamp. */
 export type ImagePlace =
@@ -33,7 +35,8 @@ export class ImageStore {
   get(id: string): Base64Image | undefined {
     const place = imagePlace(id);
     const image = this.kept.get(id) ?? (place && findImage(this.entries(), place));
-    if (image) this.keep(id, image);
+    if (!image || !SHOWN_TYPES.test(image.mimeType)) return undefined;
+    this.keep(id, image);
     return image;
   }
 

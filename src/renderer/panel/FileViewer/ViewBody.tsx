@@ -37,11 +37,7 @@ export function ViewBody({ view, path, onOpenInEditor, onFirstLines }: ViewBodyP
         </div>
       );
     case "image":
-      return (
-        <div className="file-viewer-image">
-          <img src={`data:${view.mimeType};base64,${view.data}`} alt={path} />
-        </div>
-      );
+      return <ImageView address={`data:${view.mimeType};base64,${view.data}`} title={path} />;
     case "pdf":
       return <PdfView data={view.data} title={path} />;
     case "document":
@@ -68,9 +64,34 @@ function decodeBase64(data: string): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
+/** Of a stranger's content: it can run nothing, load nothing and reach nothing. */
+const HEAD = `<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">`;
+
+const IMAGE_CSS = `
+body { display: flex; align-items: center; justify-content: center; height: 100vh; margin: 0; }
+img {
+  max-width: 100%;
+  max-height: 100%;
+  background: repeating-conic-gradient(#8883 0 25%, #8881 0 50%) 0 0 / 16px 16px;
+}`;
+
+/** In a frame, which has a process of its own: an SVG of one kilobyte may have a thousand million shapes drawn. */
+function ImageView({ address, title }: { address: string; title: string }) {
+  const blob = useMemo(
+    () => new Blob([HEAD, `<style>${IMAGE_CSS}</style><img src="${address}">`], { type: "text/html" }),
+    [address],
+  );
+  return (
+    <div className="file-viewer-image">
+      <BlobFrame blob={blob} title={title} sandbox="" tabIndex={-1} />
+    </div>
+  );
+}
+
 /** A sheet of paper, whatever the theme. A link out of it could only put an error page in its place. */
 const DOCUMENT_CSS = `
-html { background: white; color: #222; }
+html { background: white; color: #222; color-scheme: light; }
 body { font: 14px/1.6 system-ui, sans-serif; margin: 16px 20px; max-width: 46em; }
 img { max-width: 100%; }
 table { border-collapse: collapse; }
@@ -78,13 +99,11 @@ td, th { border: 1px solid #ccc; padding: 4px 8px; }
 p { margin: 0 0 0.8em; }
 a:not([href^="#"]) { pointer-events: none; }`;
 
-const DOCUMENT_HEAD = `<!doctype html><meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
-<style>${DOCUMENT_CSS}</style><body>`;
-
-/** The HTML comes out of a stranger's file: it can run nothing, load nothing and reach nothing. */
 function DocumentView({ html, title }: { html: string; title: string }) {
-  const blob = useMemo(() => new Blob([DOCUMENT_HEAD, html], { type: "text/html" }), [html]);
+  const blob = useMemo(
+    () => new Blob([HEAD, `<style>${DOCUMENT_CSS}</style><body>`, html], { type: "text/html" }),
+    [html],
+  );
   return <BlobFrame blob={blob} title={title} sandbox="" />;
 }
 
