@@ -17,7 +17,8 @@ export class RunMeter {
   private startedAt: number | null = null;
   /** When the run's last known activity ended. */
   private lastAt: number | null = null;
-  private models: readonly RunModel[] = [];
+  /** The one that was asked last comes last. */
+  private readonly models = new Map<string, RunModel>();
   private tokens: RunTokens | null = NO_TOKENS;
   private modelMs: number | null = 0;
   private toolMs = 0;
@@ -31,8 +32,8 @@ export class RunMeter {
   answer(message: AssistantMessage, firstTokenMs: number | null): void {
     const { timestamp, durationMs } = message;
     this.begin(timestamp);
-    if (this.models.length === 0) this.firstTokenMs = firstTokenMs;
-    if (this.models.length === 0 || !marksStop(message)) this.models = withRequest(this.models, message);
+    if (this.models.size === 0) this.firstTokenMs = firstTokenMs;
+    if (this.models.size === 0 || !marksStop(message)) this.countRequest(message);
     this.tokens &&= withTokens(this.tokens, message);
     this.modelMs = this.modelMs === null || durationMs === undefined ? null : this.modelMs + durationMs;
     this.lastAt = durationMs === undefined ? null : timestamp + durationMs;
@@ -46,23 +47,23 @@ export class RunMeter {
 
   /** Without `endedAt` the run ended with its last activity. */
   usage(endedAt: number | null): RunUsageRecord {
-    const { startedAt, models, tokens, modelMs, toolMs, firstTokenMs } = this;
+    const { startedAt, tokens, modelMs, toolMs, firstTokenMs } = this;
     const end = endedAt ?? this.lastAt;
     const wallMs = end === null || startedAt === null ? null : Math.max(0, end - startedAt);
-    return { wallMs, models, tokens, modelMs, toolMs, firstTokenMs };
+    return { wallMs, models: [...this.models.values()], tokens, modelMs, toolMs, firstTokenMs };
+  }
+
+  private countRequest({ provider, model, thinkingLevel }: AssistantMessage): void {
+    const key = `${provider}\n${model}`;
+    const requests = (this.models.get(key)?.requests ?? 0) + 1;
+    this.models.delete(key);
+    this.models.set(key, { provider, id: model, thinking: thinkingLevel ?? null, requests });
   }
 }
 
 /** The runtime ends a run that was stopped between two requests with a reply that no model was asked for. */
 function marksStop({ stopReason, content, durationMs }: AssistantMessage): boolean {
   return stopReason === "aborted" && content.length === 0 && durationMs === 0;
-}
-
-function withRequest(models: readonly RunModel[], { provider, model, thinkingLevel }: AssistantMessage): RunModel[] {
-  const known = models.find((each) => each.provider === provider && each.id === model);
-  const others = models.filter((each) => each !== known);
-  others.push({ provider, id: model, thinking: thinkingLevel ?? null, requests: (known?.requests ?? 0) + 1 });
-  return others;
 }
 
 function withTokens(sums: RunTokens, { usage, stopReason, content }: AssistantMessage): RunTokens | null {

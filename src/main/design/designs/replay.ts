@@ -54,6 +54,8 @@ interface Draft {
   readonly designs: DesignsByName;
   readonly places: Places;
   readonly turns: Map<string, ReadonlySet<string>>;
+  /** Those of the name sets that this draft made. */
+  readonly ownNames: Map<string, Set<string>>;
   readonly undone: Set<string>;
   readonly calls: Map<string, DesignCall>;
   /** None once it was undone: what a run without a message of the user changes after that must stand. */
@@ -79,7 +81,8 @@ export function replayFrom(start: DesignReplay, entries: readonly SessionEntry[]
   const undone = new Set(start.undone);
   const calls = new Map(start.calls);
   const last = [...turns.keys()].at(-1);
-  const draft: Draft = { ...canvasOf(start), turns, undone, calls, turn: last && !undone.has(last) ? last : undefined };
+  const turn = last && !undone.has(last) ? last : undefined;
+  const draft: Draft = { ...canvasOf(start), turns, ownNames: new Map(), undone, calls, turn };
   // An undo mark stands after the calls that it takes back.
   for (const { data } of entries.filter(isUndoEntry)) {
     const turnId = stringField(data, "turnId");
@@ -151,7 +154,10 @@ function replayInTurn(draft: Draft, call: DesignCall): void {
     turn !== undefined && draft.undone.has(turn)
       ? stringField(call.args, "name")
       : replayCall(draft.designs, draft.places, call.name, call.args);
-  if (turn !== undefined && name !== undefined) draft.turns.set(turn, new Set(draft.turns.get(turn)).add(name));
+  if (turn === undefined || name === undefined) return;
+  const names = draft.ownNames.get(turn) ?? new Set(draft.turns.get(turn));
+  draft.ownNames.set(turn, names.add(name));
+  draft.turns.set(turn, names);
 }
 
 /** Applies one call to the designs and places; gives the name of the design that it changed. */
