@@ -1,6 +1,8 @@
 // No text that a stranger wrote may hold the application: each reader gets its worst one once and four times as long.
 // Who writes a reader adds a line, to READERS or, if only the page reads it, to SHOWN.
 import { setTimeout as sleep } from "node:timers/promises";
+import { readableJson } from "@tolvan-ai/base";
+import { truncateHead } from "@tolvan-ai/cli";
 import { TerminalScreen } from "../src/main/terminal/terminal-screen";
 import { RunningApp } from "../src/testing/app";
 import { answered, asked, branchOf } from "../src/testing/entries";
@@ -25,6 +27,8 @@ const READERS: readonly Reader<void>[] = [
   ["terminal: rows that scroll", (times) => "\x1b[99999S".repeat(1_000 * times), readTerminal],
   ["terminal: marks on one letter", (times) => `a${"\u0301".repeat(50_000 * times)}`, readTerminal],
   ["terminal: links", (times) => "\x1b]8;;http://a\x07a\x1b]8;;\x07\n\x1b[M".repeat(2_000 * times), readTerminal],
+  ["result of a tool: short lines", (times) => "\n".repeat(2_000_000 * times), (text) => truncateHead(text)],
+  ["result of a tool: levels", nestedJson, (text) => readableJson(JSON.parse(text))],
 ];
 
 interface Window {
@@ -38,6 +42,10 @@ const SHOWN: readonly Reader<Window>[] = [
   ["reply: a formula", (times) => `$${"x_1^2+".repeat(800 * times)}x$`, showReply],
   ["file: a line of many signs", (times) => ">".repeat(200_000 * times), showFile("signs.md")],
 ];
+
+function nestedJson(times: number): string {
+  return `${"[".repeat(200 * times)}${"1,".repeat(20_000 * times)}1${"]".repeat(200 * times)}`;
+}
 
 async function readTerminal(text: string): Promise<void> {
   const screen = new TerminalScreen(100, 30);

@@ -72,7 +72,7 @@ export function readMcpConfig(
 ): { configured: ConfiguredServer[]; errors: Sentence[]; autoEnableCodemode: boolean } {
   const places: Place[] = [{ file: join(agentDir, "mcp.json"), scope: "global" }];
   if (project?.trusted) places.push({ file: projectMcpFile(project.folder), scope: "project" });
-  const byName = new Map<string, ConfiguredServer>();
+  const byName = new ServersByName();
   const errors: Sentence[] = [];
   let autoEnableCodemode = true;
   for (const place of places) {
@@ -134,23 +134,52 @@ function overrideServer(byName: Map<string, ConfiguredServer>, name: string, cha
   });
 }
 
-/** Whether a tool of the one could bear the name of a tool of the other, and pass for it. */
-function shareNames(...servers: [string, string]): boolean {
-  const [one, other] = servers.map((server) => `${namespaceOf(server)}__`).sort();
-  return one !== undefined && other?.startsWith(one) === true;
+class ServersByName extends Map<string, ConfiguredServer> {
+  /**
+   * In the order of what the names of their tools start with. No start begins another, so whatever clashes with a new one
+   * stands right beside its place.
+   */
+  private readonly inOrder: { start: string; name: string }[] = [];
+
+  /** The server with a tool that could bear the name of one of this server's, and pass for it. */
+  rivalOf(name: string): string | undefined {
+    const start = startOfTools(name);
+    const at = this.placeOf(start);
+    const beside = this.inOrder.slice(Math.max(0, at - 1), at + 1);
+    const rival = beside.find((other) => other.start.startsWith(start) || start.startsWith(other.start));
+    return rival?.name === name ? undefined : rival?.name;
+  }
+
+  add(name: string, server: ConfiguredServer): void {
+    const start = startOfTools(name);
+    // One that replaces another comes last.
+    if (!this.delete(name)) this.inOrder.splice(this.placeOf(start), 0, { start, name });
+    this.set(name, server);
+  }
+
+  private placeOf(start: string): number {
+    let [low, high] = [0, this.inOrder.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((this.inOrder[middle]?.start ?? "") < start) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
 }
 
-function addServer(byName: Map<string, ConfiguredServer>, name: string, entry: unknown, place: Place): void {
+const startOfTools = (server: string) => `${namespaceOf(server)}__`;
+
+function addServer(servers: ServersByName, name: string, entry: unknown, place: Place): void {
   if (!/^[\w-]+$/.test(name)) throw new Error(": names may only contain letters, digits, _ and -");
   if (!isRecord(entry)) throw new Error(": expected an object");
   const server = toServer(name, entry, place);
-  const rival = [...byName.keys()].find((other) => other !== name && shareNames(other, name));
+  const rival = servers.rivalOf(name);
   if (rival !== undefined) throw new Error(` conflicts with "${rival}"`);
   if (place.scope === "project" && server.spec.kind === "http" && "auth" in entry) {
     throw new Error(": auth is only allowed in the global mcp.json");
   }
-  byName.delete(name);
-  byName.set(name, { server, entry });
+  servers.add(name, { server, entry });
 }
 
 function toServer(name: string, entry: Entry, { scope, file }: Place): McpServer {
