@@ -108,6 +108,16 @@ describe("compaction", () => {
     expect(await summary()).toMatch(/Use tabs\.\n\nShip it$/m);
   });
 
+  test("keeps the last request of a short conversation, and not only the news that came after it", async () => {
+    const rig = await testRig();
+    await talk(rig, "first", "second");
+    rig.server.reply("about the news", "The gist.");
+    await rig.session.sendCustomMessage({ customType: "n", content: "news", display: true }, { triggerTurn: true });
+    await rig.session.compact();
+    await talk(rig, "third");
+    expect(lastContext(rig)[0]).toMatch(/The gist\..*<\/summary>\s+second$/s);
+  });
+
   test("comes by itself inside a run, keeps a call with its result, and the run takes what was held meanwhile", async () => {
     const rig = await testRig({
       files: { big: "word ".repeat(200) },

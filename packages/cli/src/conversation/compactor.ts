@@ -5,7 +5,7 @@ import type { NavigateOptions } from "../api/extension-api";
 import { textOf } from "../api/messages";
 import type { SessionEntry } from "../session-manager";
 import { carriedOver } from "./carried-over";
-import { branchContext, contextItems, contextTokens, estimateAll, modelMessages } from "./context";
+import { branchContext, contextItems, contextTokens, estimateAll, isNote, modelMessages } from "./context";
 import type { ConversationParts } from "./parts";
 import { firstKeptIndex, type SummaryRequest, summarize } from "./summaries";
 
@@ -119,7 +119,7 @@ export class Compactor {
     let first = firstKeptIndex(items, keepRecentTokens, model.contextWindow / 2);
     if (first === 0 && reason !== "threshold") {
       // It is short by our estimate, yet must shrink: keep only the last request, or failing that nothing.
-      const lastRequest = items.findLastIndex((item) => item.message.role === "user");
+      const lastRequest = items.findLastIndex(({ message }) => message.role === "user" && !isNote(message));
       first = lastRequest > 0 ? lastRequest : items.length;
     }
     const older = items.slice(0, first).map((item) => item.message);
