@@ -39,13 +39,18 @@ export function carriesWords({ details }: { details?: unknown }): boolean {
 }
 
 /** What the application says in the user's role. Models are told so in its text, readers of a transcript by its label. */
-function note(content: MessageContent, timestamp?: number): Message {
-  const marked = { ...userMessage(content, timestamp), isNote: true };
+function note(content: MessageContent, timestamp?: number, isAboutTools = false): Message {
+  const marked = { ...userMessage(content, timestamp), isNote: true, isAboutTools };
   return marked;
 }
 
 export function isNote(message: Message): boolean {
   return "isNote" in message;
+}
+
+/** What tools there are says nothing of the work, and the model that does it is told again after a compaction. */
+export function isAboutTools(message: Message): boolean {
+  return "isAboutTools" in message && message.isAboutTools === true;
 }
 
 function forModel(message: SessionMessage | null | undefined): Message | undefined {
@@ -55,8 +60,11 @@ function forModel(message: SessionMessage | null | undefined): Message | undefin
       return message;
     case "assistant":
       return message.stopReason === "error" ? undefined : message;
-    case "custom":
-      return (carriesWords(message) ? userMessage : note)(message.content, message.timestamp);
+    case "custom": {
+      const { content, timestamp, details } = message;
+      if (carriesWords(message)) return userMessage(content, timestamp);
+      return note(content, timestamp, isRecord(details) && "keys" in details);
+    }
     case "bashExecution": {
       const { command, output, exitCode, timestamp } = message;
       return userMessage(`I ran \`${command}\` (exit code ${exitCode ?? "unknown"}):\n${output}`, timestamp);

@@ -1,7 +1,7 @@
 // A conversation as plain text, for a model that is to read about it and not to continue it.
 import type { Message, Model } from "@tolvan-ai/ai";
 import { textOf } from "../api/messages";
-import { isNote } from "./context";
+import { isAboutTools, isNote } from "./context";
 
 const TOOL_TEXT_LIMIT = 2_000;
 /** Neither a plan, with what the user made of it, nor a subagent's report can be had again by repeating the call. */
@@ -53,6 +53,7 @@ function paragraph(label: string, text: string): string {
 }
 
 function paragraphs(message: Message): string[] {
+  if (isAboutTools(message)) return [];
   if (message.role === "user") return [paragraph(isNote(message) ? "Note" : "User", textOf(message.content))];
   if (message.role === "toolResult") {
     const label = `${message.isError ? "Failure" : "Result"} of ${message.toolName}`;

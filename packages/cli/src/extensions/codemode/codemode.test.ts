@@ -58,6 +58,19 @@ test("a script calls the reference server's tools, each after its own approval, 
   expect(await run(rig, 'return tools.tool_search({ query: "sum of numbers" })')).toMatch(/^[^\n]*\ntools.*get-sum/);
 });
 
+test("the tools of a server that has ended are told of when it is back", async () => {
+  const start = ["-c", 'echo $$ > server.pid; exec "$@"', "sh", EVERYTHING.command, ...EVERYTHING.args];
+  const rig = await rigWithServer({ command: "sh", args: start });
+  process.kill(Number(readFileSync(join(rig.cwd, "server.pid"), "utf8")));
+  await expect.poll(() => rig.user.status("mcp")).toBe("MCP: everything not connected");
+  rig.server.reply("Hello.", "Hello again.");
+  await rig.session.prompt("Hello");
+  expect(rig.server.requests.at(-1)?.lastText).toBe("Hello");
+  await rig.session.prompt("/mcp reconnect everything");
+  await rig.session.prompt("Go on");
+  expect(rig.server.requests.at(-1)?.lastText).toContain('tools["mcp__everything__get-sum"]');
+});
+
 test("a denial ends a script that would catch it, and tells the model what had happened and why", async () => {
   const rig = await testRig({ settings: ON });
   rig.user.onApproval = () =>
@@ -77,6 +90,9 @@ test("a script cannot hide a failed call, change files in plan mode, or reach wh
   const write = 'await tools.write({ path: "a", content: "" })';
   expect(await run(rig, 'await tools.read({ path: "gone" }).catch(() => {}); return "fine"')).toMatch(
     /^fine\n\n\[Failed calls: 1\]\nread: .*gone/,
+  );
+  expect(await run(rig, 'await tools.read({ path: "gone" })')).toMatch(
+    /^Error at line 1: .*gone.*\n\n\[Calls made .*: 1\]$/,
   );
   expect(await run(rig, 'await tools.codemode({ code: "1" })')).toContain('There is no tool "codemode"');
 
@@ -106,6 +122,10 @@ test('with the mode "only", what a script can call is not declared but told', as
     "ask_user_question",
   ]);
   expect(rig.server.requests[0]?.lastText).toMatch(/tools\.edit\(\{ path: string.*edits: Array<\{ oldText/);
+
+  rig.server.reply("The gist.");
+  await rig.session.compact();
+  expect(rig.server.requests.at(-1)?.lastText).toMatch(/^<transcript>\n\[User\]\nGo\n\n\[Call of codemode\]/);
 });
 
 test("a deferred tool is found by the search and called from scripts, and no request changes for it", async () => {
