@@ -148,6 +148,14 @@ test("the fifth refused claim of success pauses the goal, whatever else the agen
   await reaches(rig, "! goal paused");
   expect(rig.server.requests.filter(({ model }) => model === "scripted-fast")).toHaveLength(5);
   expect(rig.user.notices.at(-1)?.message).toMatch(/five times.*No test was run\./);
+
+  const told = async (text: string) => {
+    const before = rig.server.requests.length;
+    await rig.session.prompt(text);
+    return rig.server.requests[before]?.lastText;
+  };
+  expect(await told("How far are you?")).toMatch(/^How far are you\?\s+The goal has stopped.*No test was run\.$/s);
+  expect(await told("Why?")).toBe("Why?");
 });
 
 test("a goal that no longer works is not taken up again at the time that the agent has named for it", async () => {

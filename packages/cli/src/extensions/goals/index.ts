@@ -98,6 +98,7 @@ export const goalsExtension: ExtensionFactory = (api) => {
   });
 
   api.on("session_start", ({ reason }, ctx) => pursuitOf(ctx, reason === "reload").show());
+  api.on("before_agent_start", () => pursuit?.tellStop());
   api.on("agent_settled", (event) => pursuit?.runSettled(event));
   api.on("session_shutdown", ({ reason }, ctx) => {
     pursuit?.end(reason === "reload");

@@ -18,6 +18,8 @@ const HOW_TO_END =
   'When all of it is done and checked, call update_goal with "complete" and the evidence. If only the user can take it further, call update_goal with "blocked".';
 const HOW_TO_WAIT =
   "When all you can do is wait, for a background command or for something outside, call loop_wakeup and end your reply: you are not sent on before.";
+const REFUSED = "The checker did not accept your last claim:";
+const STOPPED = "The goal has stopped, and only the user can resume it. Until then do no more for it than they ask.";
 const NOTHING_DONE =
   "Since you were last sent on, nothing new was done for it: make the next call now. The third such run pauses the goal.";
 /** An agent that only talks about its goal, or looks at the same again and again, would spend the whole budget. */
@@ -58,6 +60,8 @@ export class Pursuit {
   /** The agent has named the time to come back while it worked at the goal. */
   private ownsWakeup = false;
   private stoppedInRun = false;
+  /** The agent has not heard yet that its goal is no longer at work. */
+  private stopIsNews = false;
   private lastWords = "";
   private waiting = false;
   /** The wake-up that was waited for last. It may be due still, when something else has woken the agent. */
@@ -77,6 +81,7 @@ export class Pursuit {
     this.currentGoal = works(stored)
       ? { ...withUse(stored, sinceGoal(entries)), status: goesOn ? "active" : "paused" }
       : stored;
+    this.stopIsNews = works(stored) && !goesOn;
     // Else the next reload would find it active in the file.
     if (works(stored) && !goesOn) api.appendEntry(GOAL_ENTRY, this.currentGoal);
     this.stopMetering = ctx.sessionManager.onAppend((entry) => this.meter(entry));
@@ -141,6 +146,16 @@ export class Pursuit {
   claimBlocked(reason: string): void {
     this.change({ ...this.requireAtWork(), status: "blocked", evidence: null });
     this.ctx.ui.notify([{ key: "notice.goalBlocked" }, reason], "warning");
+  }
+
+  /** What the agent must know before a run: it reads an objective, and perhaps a claim that seems to have been accepted. */
+  tellStop() {
+    const goal = this.currentGoal;
+    const isNews = this.stopIsNews && goal && !works(goal);
+    this.stopIsNews = false;
+    if (!isNews) return undefined;
+    const refusal = goal.objection === null ? "" : ` ${REFUSED} ${goal.objection}`;
+    return { message: { customType: "goal", content: STOPPED + refusal, display: false } };
   }
 
   runSettled({ outcome, lastReply }: ExtensionEvents["agent_settled"]["event"]): void {
@@ -220,6 +235,7 @@ export class Pursuit {
 
   private stopWork(): void {
     this.stoppedInRun = !this.ctx.isIdle();
+    this.stopIsNews = true;
     this.dropWakeup();
   }
 
@@ -293,7 +309,7 @@ export class Pursuit {
   private startRun({ objective, objection, imported }: Goal): void {
     const reminder = this.idleRuns > 0 ? `\n\n${NOTHING_DONE}` : "";
     this.idleRuns += 1;
-    const refusal = objection === null ? "" : `\n\nThe checker did not accept your last claim: ${objection}`;
+    const refusal = objection === null ? "" : `\n\n${REFUSED} ${objection}`;
     const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
     const task = `Go on working toward the goal: ${objective}${refusal}${reminder}\n\n${HOW_TO_END}${howToWait}`;
     const content = this.withAttached(task);
