@@ -4,7 +4,7 @@ export interface PlanOutline {
 }
 
 /** A list item can begin with one. */
-const FENCE = /^[\s\d.)*+-]*(`{3,}(?!.*`)|~{3,})(.*)/;
+const FENCE = /^[\s\d.)*+-]*(`{3,}(?![^`]*`)|~{3,})(.*)/;
 const STEP = /^(( {0,3})(?:\d+[.)]|[-*+])\s+)(?:\[[ xX]\]\s+)?(\S.*)$/;
 
 /** A plan's first line and its top-level list items, as they are written but for a leading check box. */

@@ -1,8 +1,8 @@
 // The end of a text that still streams, made to look like what it is about to become.
 
 const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=\s*$)|\\\[(?=\s*$))(.*)$/;
-/** Ends the lines of a formula that `\[` began. */
-const BRACKET_FENCE_END = /(?<!\\)\\\]\W*$/;
+/** Ends the lines of a formula that `\[` began. Only the signs at the line's end are searched. */
+const BRACKET_FENCE_END = /(?<!\W)(?=\W*$).*(?<!\\)\\\]/;
 /** Could still become a list, a heading, a rule, a fence, or the underline that makes a heading of the line above. */
 const MARKS_ALONE = /^[\s>]*(?:[-*+_=#`~$][-*+_=#`~$\s]*|\d+[.)]\s*|[-*+] \[[ xX]?\]?\s*)?$/;
 const TABLE_ROW = /^\s*\|/;
