@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
@@ -66,6 +66,19 @@ test("a plan can run as a goal", async () => {
   await rig.session.prompt("plan it");
   expect(rig.server.requests[1]?.lastText).toMatch(/^Goal: Carry out the approved plan/m);
   expect(resultTexts(rig)[0]).not.toContain("write a");
+});
+
+test("a plan that the user may have edited is not carried out unread", async () => {
+  const rig = await testRig();
+  rig.user.onPlan = ({ planFile = "", previousMode: mode }) => {
+    rmSync(planFile);
+    mkdirSync(planFile);
+    return { kind: "approve", mode, goal: false };
+  };
+  rig.server.reply(present, "ok");
+  await rig.session.prompt("/plan Add a file");
+  expect(resultTexts(rig)).toEqual([expect.stringContaining("is a folder")]);
+  expect(rig.session.approvalMode).toBe("plan");
 });
 
 test("where the files are on another machine, the plan stays out of the working folder", async () => {

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Type } from "@sinclair/typebox";
-import { errorCode, readTextFile, realPath, sentencesOf } from "@tolvan-ai/base";
+import { errorCode, readStoredText, realPath, sentencesOf } from "@tolvan-ai/base";
 import type { PlanAnswer } from "../api/decisions";
 import type { ExtensionAPI, ExtensionFactory } from "../api/extension-api";
 import type { ExtensionContext } from "../api/extension-context";
@@ -55,7 +55,7 @@ async function beginWork(
 ): Promise<ToolResult> {
   const controls = controlsOf(ctx);
   // The user may have edited the file while deciding, or removed it.
-  const approved = planFile === undefined ? plan : await readTextFile(planFile).catch(() => plan);
+  const approved = (planFile && (await readStoredText(planFile))) ?? plan;
   if (model) controls.setModel(model);
   if (thinkingLevel) controls.setThinkingLevel(thinkingLevel);
   controls.setApprovalMode(mode);
