@@ -14,9 +14,9 @@ const NAMED_VALUES = /^(headers|env)$/;
 const FREE_FORM = /^(args|url|command)$/;
 const LONG_WORD = /[\w-]{20,}/g;
 /** An option with its value, or a key of an address's query. */
-const ASSIGNMENT = /([\w-]+)=([^\s&#]+)/g;
+const ASSIGNMENT = /(?<![\w-])([\w-]+)=([^\s&#]+)/g;
 /** Also within an argument or a variable. */
-const HEADER = /([\w-]+)["']?: *["']?(?:Bearer +|Basic +)?([^\s"']+)/gi;
+const HEADER = /(?<![\w-])([\w-]+)["']?: *["']?(?:Bearer +|Basic +)?([^\s"']+)/gi;
 const VARIABLE = /\$\{?(\w+)/g;
 const PASSWORD_IN_ADDRESS = /:\/\/[^\s/:@]*:([^\s@/]+)@/g;
 

@@ -29,7 +29,7 @@ export function mayNameSecret(name: string): boolean {
 /** An address with nothing to hide stays exactly as it was written. */
 function redactUrl(address: string): string {
   const url = URL.parse(address);
-  if (!url) return address.replace(/\/\/.*@/, "//");
+  if (!url) return address.replace(/^([^/]*\/\/).*@/, "$1");
   const keys = [...url.searchParams.keys()].filter(mayNameSecret);
   if (keys.length === 0 && !url.username && !url.password) return address;
   url.username = "";
