@@ -46,8 +46,9 @@ export function FolderPicker({ machineId, onPick, onClose }: FolderPickerProps) 
       return request("servers.listDir", { serverId, path: serverId === asked.serverId ? asked.path : null });
     }, [serverId, asked]),
   );
-  const [typing, setTyping] = useState<{ readonly text: string; readonly over: DirListing | undefined } | null>(null);
-  const typed = typing && (!shown || typing.over === shown) ? typing.text : (shown?.path ?? asked.path ?? "");
+  /** Null after each question: the answer brings the path, unless the user has begun to write another. */
+  const [typing, setTyping] = useState<string | null>(null);
+  const typed = typing ?? shown?.path ?? asked.path ?? "";
 
   function list(path: string | null, on = serverId ?? null): void {
     setAsked({ serverId: on, path });
@@ -101,7 +102,7 @@ export function FolderPicker({ machineId, onPick, onClose }: FolderPickerProps) 
               aria-label={t("remotePicker.path")}
               placeholder="/home/you/project"
               value={typed}
-              onValue={(text) => setTyping({ text, over: shown })}
+              onValue={setTyping}
             />
             <Button type="submit" disabled={typed.trim() === ""}>
               {t("remotePicker.go")}
