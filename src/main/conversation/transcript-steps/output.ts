@@ -9,10 +9,11 @@ import { field, listField, numberField, stringField } from "../../base/fields";
 const OUTPUT_LIMIT = 8000;
 const OUTPUT_FILE_NAME = /^tolvan-[a-z-]+-[0-9a-f]{16}\.(?:log|txt)$/;
 
+/** Each part begins a line, as it does for the model. */
 export function contentText(result: unknown): string {
-  let text = "";
-  for (const part of listField(result, "content")) text += stringField(part, "text") ?? "";
-  return text;
+  return listField(result, "content")
+    .flatMap((part) => stringField(part, "text") ?? [])
+    .join("\n");
 }
 
 export function tail(text: string): string {
