@@ -30,7 +30,7 @@ export class ScriptRun implements ScriptHost {
   private terminated = false;
   /** Without their text, which the script has had. */
   private readonly made: Pick<ToolResultMessage, "usage">[] = [];
-  private readonly failures: string[] = [];
+  private readonly failures: { readonly toolName: string; readonly text: string }[] = [];
   private readonly hookNotes = new Set<string>();
   private readonly images: ImagePart[] = [];
 
@@ -83,11 +83,12 @@ export class ScriptRun implements ScriptHost {
 
   /** What the script may have kept to itself. */
   private remarks(failure: string | undefined): string {
-    const { made, failures } = this;
+    const { made } = this;
+    const failures = this.failures.filter(({ text }) => !failure?.endsWith(text));
     const lines = [
       failure !== undefined && made.length > 0 && `[Calls made before it ended, whose effects stay: ${made.length}]`,
       failures.length > 0 && `[Failed calls: ${failures.length}]`,
-      ...failures.slice(0, MOST_FAILURES_TOLD),
+      ...failures.slice(0, MOST_FAILURES_TOLD).map(({ toolName, text }) => `${toolName}: ${text}`),
       truncateHead([...this.hookNotes].join("\n")).content,
     ];
     return lines.filter(Boolean).join("\n");
@@ -105,7 +106,7 @@ export class ScriptRun implements ScriptHost {
   private keep({ toolName, content, isError, durationMs, usage }: ToolResultMessage): void {
     if (durationMs === undefined) return;
     this.made.push(usage ? { usage } : {});
-    if (isError) this.failures.push(`${toolName}: ${ownText(content).slice(-FAILURE_LENGTH)}`);
+    if (isError) this.failures.push({ toolName, text: ownText(content).slice(-FAILURE_LENGTH) });
     for (const note of content.filter(isHookNote)) this.hookNotes.add(textOf([note]));
     this.images.push(...content.filter((part) => part.type === "image"));
     this.images.splice(0, this.images.length - MOST_IMAGES);
