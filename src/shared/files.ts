@@ -43,8 +43,9 @@ export type FileView =
   | { readonly kind: "missing" }
   | { readonly kind: "image"; readonly size: number; readonly mimeType: string; readonly data: string }
   | { readonly kind: "pdf"; readonly size: number; readonly data: string }
-  | { readonly kind: "document"; readonly size: number; readonly html: string }
-  | { readonly kind: "sheets"; readonly size: number; readonly sheets: readonly Sheet[] }
+  /** `cut`: its text is too long to show whole. */
+  | { readonly kind: "document"; readonly size: number; readonly html: string; readonly cut: boolean }
+  | { readonly kind: "sheets"; readonly size: number; readonly sheets: readonly Sheet[]; readonly cut: boolean }
   | { readonly kind: "binary"; readonly size: number }
   | { readonly kind: "large"; readonly size: number }
   | {

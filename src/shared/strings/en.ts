@@ -1188,6 +1188,7 @@ export const en = addSentences({
   "files.workbook": "workbook",
   "files.emptyWorkbook": "This workbook has no sheets.",
   "files.sheetCut": "Showing the first 1,000 rows and 50 columns.",
+  "files.textCut": "Showing the first 2 million characters.",
   "files.binaryKind": "binary",
   "files.binary": "No preview: images, PDFs, Word and Excel files preview; other binary files show their size only.",
   "files.missing": "This file is no longer in the folder.",

@@ -1161,6 +1161,7 @@ export const zhCN: typeof en = {
   "files.workbook": "工作簿",
   "files.emptyWorkbook": "此工作簿没有工作表。",
   "files.sheetCut": "仅显示前 1,000 行、前 50 列。",
+  "files.textCut": "仅显示前 200 万个字符。",
   "files.binaryKind": "二进制",
   "files.binary": "无法预览：图片、PDF、Word 和 Excel 文件可以预览，其他二进制文件只显示大小。",
   "files.missing": "此文件已不在文件夹中。",

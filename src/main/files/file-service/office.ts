@@ -12,8 +12,8 @@ const MAX_ANSWER_BYTES = 128 * 1024 ** 2;
 export type OfficeKind = "docx" | "doc" | "sheet";
 
 export type OfficeContent =
-  | { readonly kind: "document"; readonly html: string }
-  | { readonly kind: "sheets"; readonly sheets: readonly Sheet[] }
+  | { readonly kind: "document"; readonly html: string; readonly cut: boolean }
+  | { readonly kind: "sheets"; readonly sheets: readonly Sheet[]; readonly cut: boolean }
   | { readonly kind: "binary" };
 
 /**

@@ -3,6 +3,40 @@ import { buffer } from "node:stream/consumers";
 
 const MAX_SHEET_ROWS = 1_000;
 const MAX_SHEET_COLUMNS = 50;
+/** Marks and tags count too. Pictures have a limit of their own: that of the file. */
+const MAX_TEXT_CHARS = 2_000_000;
+
+/**
+ * @param {string} html
+ * @returns {import("./office").OfficeContent}
+ */
+function documentOf(html) {
+  let left = MAX_TEXT_CHARS;
+  for (const { 0: part, index } of html.matchAll(/<img[^>]*>|<[^>]*>|[^<]+/g)) {
+    if (part.startsWith("<img")) continue;
+    if (part.length > left) return { kind: "document", html: html.slice(0, index + left), cut: true };
+    left -= part.length;
+  }
+  return { kind: "document", html, cut: false };
+}
+
+/**
+ * @param {readonly import("../../../shared/files").Sheet[]} whole
+ * @returns {import("./office").OfficeContent}
+ */
+function sheetsOf(whole) {
+  let left = MAX_TEXT_CHARS;
+  /** @param {readonly string[]} row */
+  function isBeyond(row) {
+    left -= row.join("").length;
+    return left < 0;
+  }
+  const sheets = whole.map((sheet) => {
+    const end = sheet.rows.findIndex(isBeyond);
+    return end === -1 ? sheet : { ...sheet, rows: sheet.rows.slice(0, end) };
+  });
+  return { kind: "sheets", sheets, cut: left < 0 };
+}
 
 /** @param {string} text */
 function textHtml(text) {
@@ -41,15 +75,15 @@ async function readSheets(bytes) {
  * @returns {Promise<import("./office").OfficeContent>}
  */
 async function convert(kind, bytes) {
-  if (kind === "sheet") return { kind: "sheets", sheets: await readSheets(bytes) };
+  if (kind === "sheet") return sheetsOf(await readSheets(bytes));
   if (kind === "docx") {
     const { default: mammoth } = await import("mammoth");
     // With a style map of its own the file would choose its tags and attributes, such as one that opens a connection.
     const { value: html } = await mammoth.convertToHtml({ buffer: bytes }, { includeEmbeddedStyleMap: false });
-    return { kind: "document", html };
+    return documentOf(html);
   }
   const { default: WordExtractor } = await import("word-extractor");
-  return { kind: "document", html: textHtml((await new WordExtractor().extract(bytes)).getBody()) };
+  return documentOf(textHtml((await new WordExtractor().extract(bytes)).getBody()));
 }
 
 // What a library prints must not get into the answer.

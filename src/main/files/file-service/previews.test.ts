@@ -69,6 +69,13 @@ describe("previews", () => {
     });
   });
 
+  test("end after the two million characters that a window can show", async () => {
+    const rows = Array.from({ length: 900 }, () => ["x".repeat(3_000)]);
+    const book = await view("a.xlsx", workbook({ Long: rows, Later: [["y"]] }));
+    expect(book).toMatchObject({ kind: "sheets", cut: true, sheets: [{ rows: rows.slice(0, 666) }, { rows: [] }] });
+    expect(await view("a.xlsx", workbook({ Short: [["x"]] }))).toMatchObject({ cut: false });
+  });
+
   test("leave a sheet's first cell in its row and column", async () => {
     const book = utils.book_new({ "!ref": "C2:C2", C2: { t: "s", v: "x" } });
     const rows = [Array(3).fill(""), ["", "", "x"]];

@@ -82,6 +82,7 @@ export const FileViewer = memo(function FileViewer(props: FileViewerProps) {
         />
       )}
       {text?.head && <p className="file-viewer-cut help">{t("files.firstLines")}</p>}
+      {view && "cut" in view && view.cut && <p className="file-viewer-cut help">{t("files.textCut")}</p>}
     </div>
   );
 });
