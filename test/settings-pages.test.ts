@@ -49,7 +49,9 @@ test("a shared setting reaches the user's file and the open session; a project's
   await app.screenshots("general");
   await save("Idle timeout ms", "1.5");
   await save("Shell", " ");
-  await save("Command prefix", " export GREETING=hello ");
+  await save("Command prefix", " export GREETING=");
+  // The answer to Enter must not take back what is typed meanwhile.
+  await page.type("hello \n");
   await expect.poll(stored).toMatchObject({ shellCommandPrefix: "export GREETING=hello", httpIdleTimeoutMs: 5000 });
   expect(stored()).not.toHaveProperty("shellPath");
   await page.click({ label: "Never send images to models" });

@@ -53,9 +53,14 @@ export interface TextFieldProps {
 }
 
 export function TextField({ label, value, placeholder, mono, onSave }: TextFieldProps) {
-  const [copy, setCopy] = useState({ of: value, text: value });
-  if (copy.of !== value) setCopy({ of: value, text: value });
-  const save = () => copy.text !== value && onSave?.(copy.text);
+  const [copy, setCopy] = useState({ of: value, text: value, saved: value });
+  // Whoever types on after Enter, or while the setting changes elsewhere, keeps what they type.
+  if (copy.of !== value) setCopy({ of: value, text: copy.text === copy.saved ? value : copy.text, saved: value });
+  const save = () => {
+    if (copy.text === value) return;
+    setCopy({ ...copy, saved: copy.text });
+    onSave?.(copy.text);
+  };
   // A key that leads to another page takes the field away before it is left.
   const saveLast = useEffectEvent(save);
   useEffect(() => () => void saveLast(), []);
@@ -67,7 +72,7 @@ export function TextField({ label, value, placeholder, mono, onSave }: TextField
       placeholder={placeholder}
       mono={mono}
       readOnly={!onSave}
-      onValue={(text) => setCopy({ of: value, text })}
+      onValue={(text) => setCopy({ ...copy, text })}
       onBlur={save}
       onKeyDown={(event) => isEnter(event) && save()}
     />
