@@ -3,7 +3,12 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { readableJson } from "@tolvan-ai/base";
 import { truncateHead } from "@tolvan-ai/cli";
+import { RunMeter } from "../src/main/conversation/run-usage";
+import { replayBranch } from "../src/main/design/designs/replay";
+import { localGitFiles, safeGitOptions } from "../src/main/git/git-service";
 import { TerminalScreen } from "../src/main/terminal/terminal-screen";
+import { completed } from "../src/renderer/content/Markdown/half-written";
+import { outline } from "../src/renderer/transcript/plan-outline";
 import { RunningApp } from "../src/testing/app";
 import { answered, asked, branchOf } from "../src/testing/entries";
 import { openStoredSession } from "../src/testing/stored-session";
@@ -29,6 +34,12 @@ const READERS: readonly Reader<void>[] = [
   ["terminal: links", (times) => "\x1b]8;;http://a\x07a\x1b]8;;\x07\n\x1b[M".repeat(2_000 * times), readTerminal],
   ["result of a tool: short lines", (times) => "\n".repeat(2_000_000 * times), (text) => truncateHead(text)],
   ["result of a tool: levels", nestedJson, (text) => readableJson(JSON.parse(text))],
+  ["repository: a filter's name", (times) => filterNamed("a".repeat(20_000 * times)), readGitSettings],
+  ["repository: filters", (times) => repeated(20_000 * times, (at) => filterNamed(`f${at}`)), readGitSettings],
+  ["session: models", (times) => repeated(10_000 * times, replyOfModel), countRequests],
+  ["session: designs", (times) => repeated(8_000 * times, designNamed), (text) => replayBranch(entriesIn(text))],
+  ["plan: marks of code", (times) => `${"`".repeat(20_000 * times)} \``, outline],
+  ["reply that streams: closing brackets", (times) => `${"\\]".repeat(10_000 * times)}x\nx`, completed],
 ];
 
 interface Window {
@@ -45,6 +56,37 @@ const SHOWN: readonly Reader<Window>[] = [
 
 function nestedJson(times: number): string {
   return `${"[".repeat(200 * times)}${"1,".repeat(20_000 * times)}1${"]".repeat(200 * times)}`;
+}
+
+const repeated = (count: number, part: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => part(at)).join("");
+const entriesIn = (text: string) =>
+  text
+    .trimEnd()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+const filterNamed = (name: string) => `local\0filter.${name}.clean\ncat\0`;
+
+function readGitSettings(text: string): Promise<string[]> {
+  const git = async (_: unknown, { args }: { readonly args: readonly string[] }) =>
+    ({ kind: "ok", stdout: args.includes("config") ? text : "", stderr: "" }) as const;
+  return safeGitOptions(git, localGitFiles, "/");
+}
+
+function replyOfModel(at: number): string {
+  return `${JSON.stringify(answered("Hello.", { model: `m${at}` }))}\n`;
+}
+
+function countRequests(text: string): void {
+  const meter = new RunMeter();
+  for (const reply of entriesIn(text)) meter.answer(reply, null);
+}
+
+/** The first is what the user asked, as only its turn counts the designs. */
+function designNamed(at: number): string {
+  const args = { name: `d${at}`, title: "D", kind: "prototype", html: "x" };
+  const call = { type: "custom", customType: "tolvan.design-call", data: { name: "design_write", args } };
+  return `${JSON.stringify(at === 0 ? { type: "message", message: asked("Draw"), id: "e0" } : call)}\n`;
 }
 
 async function readTerminal(text: string): Promise<void> {
