@@ -22,7 +22,7 @@ export function referenceText(target: ElementTarget, ref: string): string {
 }
 
 /** Seconds that are counted, a clock, or a time in milliseconds, as addresses hold it. */
-const TIMES = /\d+(?::\d\d)+|\d{1,3}(?=\s?(?:s|secs?|seconds?|秒)(?![\p{L}\p{N}]))|(?<!\d)\d{13}(?!\d)/giu;
+const TIMES = /(?<!\d)\d+(?::\d\d)+|\d{1,3}(?=\s?(?:s|secs?|seconds?|秒)(?![\p{L}\p{N}]))|(?<!\d)\d{13}(?!\d)/giu;
 /** Of the numbers that could be a time in milliseconds, those are. */
 const PRESENT_MS = 3_600_000;
 
