@@ -97,7 +97,7 @@ test.runIf(process.platform === "linux")(
     await expect.poll(() => processesWith(app.home)).toEqual([]);
 
     await app.restart();
-    await app.page.see({ text: /ended unexpectedly while this session/, selector: NOTICE });
+    await app.page.see({ text: /ended unexpectedly while “Run it” was working/, selector: NOTICE });
     await app.page.see({ text: "Run it", within: ".transcript" });
     await app.page.see({ text: "Undo this turn" });
     await expect.poll(() => app.page.text(BOX)).toBe("And then this");

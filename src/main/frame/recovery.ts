@@ -20,6 +20,7 @@ export interface RecoveryOptions {
   shown(pageId: number): string | null;
   /** Settles when the stored sessions can be opened. */
   readonly listed: Promise<unknown>;
+  titleOf(sessionId: string): string;
   /** Of all sessions, open or stored. Null where some of them could not be listed. */
   sessionIds(): string[] | null;
 }
@@ -68,7 +69,7 @@ export class Recovery {
   }
 
   async resume(window: AppWindow): Promise<Resumption> {
-    const { t, listed, sessionIds } = this.options;
+    const { t, listed, sessionIds, titleOf } = this.options;
     const inherited = this.resumed.has(window) ? undefined : this.inheritances.get(window);
     this.resumed.add(window);
     if (inherited) this.release(inherited.from);
@@ -82,12 +83,9 @@ export class Recovery {
     const notices = this.notices.splice(0);
     if (inherited) notices.unshift(t("recovery.windowReopened"));
     if (interrupted.length > 0) {
-      notices.unshift(
-        t(interrupted.length === 1 ? "recovery.interruptedOne" : "recovery.interruptedMany", {
-          count: String(interrupted.length),
-        }),
-      );
       await listed;
+      const titles = interrupted.map(titleOf).join(t("common.comma"));
+      notices.unshift(t(interrupted.length === 1 ? "recovery.interruptedOne" : "recovery.interruptedMany", { titles }));
     }
     return { drafts, notices, sessionId: inherited?.sessionId ?? interrupted[0] ?? null };
   }

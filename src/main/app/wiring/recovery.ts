@@ -33,6 +33,8 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
     ...frame,
     shown: (pageId) => host.list().find(({ id }) => host.find(id)?.stream.follows(pageId))?.id ?? null,
     listed,
+    titleOf: (sessionId) =>
+      directory.snapshot().sessions.find(({ id }) => id === sessionId)?.title ?? frame.t("session.untitled"),
     sessionIds: () => (isWhole() ? directory.snapshot().sessions.map(({ id }) => id) : null),
   });
   for (const notice of [...dataNotices(frame), ...agentNotices(frame)]) recovery.tell(notice);
