@@ -318,6 +318,7 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
     ).join("")}</svg>`,
     "page.pdf":
       "%PDF-1.1\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj\ntrailer<</Root 1 0 R>>",
+    "signs.md": ">".repeat(1_000_000),
     "long.log": "line\n".repeat(20_000),
     "latin.txt": Buffer.from("café", "latin1"),
   });
@@ -342,6 +343,8 @@ test("a popped-out panel previews what is no text, and mentions files in the ses
   await app.screenshot("preview-image", panel);
   await open("endless.svg");
   await panel.see("iframe[title='endless.svg']");
+  await open("signs.md");
+  await panel.see(".cm-line");
 
   await open("long.log");
   await panel.see(inPanel(/Too large/));

@@ -3,7 +3,7 @@ import type { LineRange } from "../../../shared/files";
 import { useDraftBase } from "../../files/file-drafts";
 import { useT } from "../../i18n";
 import { useReport } from "../../ui";
-import { editorLanguage } from "./code-languages";
+import { editorLanguage, isTangled } from "./code-languages";
 import { diskText } from "./disk-text";
 import { type EditorActions, editability, wording } from "./features";
 import { FileEditor } from "./file-editor";
@@ -34,6 +34,10 @@ export function CodeEditor(props: CodeEditorProps) {
   const editor = useRef<FileEditor>(null);
   const disk = useMemo(() => ({ ...diskText(text), base }), [text, base]);
   const unsaved = useDraftBase(props.sessionId, path) !== null;
+  const language = useMemo(() => {
+    const known = editorLanguage(path);
+    return known && !isTangled(text, known) ? known : null;
+  }, [path, text]);
 
   const onMark = useEffectEvent(props.onMark);
   const onSave = useEffectEvent(props.onSave);
@@ -48,16 +52,16 @@ export function CodeEditor(props: CodeEditorProps) {
       editor.current = null;
     };
   }, []);
+  // Before the text, which the mode of the one before may be unable to read.
+  useLayoutEffect(() => {
+    if (language) language.load().then((mode) => editor.current?.switch("language", mode), report);
+    else editor.current?.switch("language", []);
+  }, [language, report]);
   useLayoutEffect(() => editor.current?.show(disk), [disk, unsaved]);
   useLayoutEffect(() => editor.current?.switch("editability", editability(readOnly)), [readOnly]);
   useLayoutEffect(() => editor.current?.switch("wording", wording(t, path)), [t, path]);
   useLayoutEffect(() => editor.current?.mark(marked), [marked]);
   useLayoutEffect(() => editor.current?.scrollTo(scrollTo, seq), [scrollTo, seq]);
-  useLayoutEffect(() => {
-    editorLanguage(path)
-      ?.load()
-      .then((mode) => editor.current?.switch("language", mode), report);
-  }, [path, report]);
 
   // biome-ignore lint/a11y/noStaticElementInteractions: the editor inside is the control; this only fences its keys in
   return <div ref={box} className="code-editor mono" onKeyDown={keepHandledKey} />;

@@ -15,11 +15,29 @@ const READ_AS = new Map([
   ["zsh", "sh"],
 ]);
 
+/** Ten quotes or lists in each other at a line's start. */
+const DEEP_MARKS = /^(?:[ \t]*(?:>|(?:[-*+]|\d+[.)])[ \t])){10}/m;
+const LONGEST_LINE = 10_000;
+const LONGEST_BLOCK = 100_000;
+
 export function editorLanguage(path: string): LanguageDescription | null {
   const extension = fileExtension(path);
   return (
     LanguageDescription.matchFilename(languages, `file.${READ_AS.get(extension) ?? extension}`) ??
     LanguageDescription.matchFilename(languages, lastSegment(path))
+  );
+}
+
+/**
+ * Whether a language's mode would hold the window over a text, which then shows without colours. Most rest between two
+ * words, but Markdown's reads a block in one go, and takes the square of what lies in it.
+ */
+export function isTangled(text: string, { name }: LanguageDescription): boolean {
+  if (name !== "Markdown") return false;
+  return (
+    DEEP_MARKS.test(text) ||
+    text.split("\n").some((line) => line.length > LONGEST_LINE) ||
+    text.split(/\n[ \t\r]*\n/).some((block) => block.length > LONGEST_BLOCK)
   );
 }
 
