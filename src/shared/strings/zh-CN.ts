@@ -319,7 +319,8 @@ export const zhCN: typeof en = {
   "recovery.windowReopened": "窗口意外关闭，已重新打开。会话一直在运行，你输入的内容也还在，可以直接继续。",
   "recovery.gaveUp": "Tolvan 的窗口多次意外关闭",
   "recovery.gaveUpDetail": "会话仍在运行。请关闭其他程序以释放内存，等待一分钟后再打开 Tolvan。",
-  "recovery.interruptedOne": "“{titles}”工作期间 Tolvan 意外退出。在该会话中发送“继续”即可让它接着做。排队中的消息已放回它的输入框。",
+  "recovery.interruptedOne":
+    "“{titles}”工作期间 Tolvan 意外退出。在该会话中发送“继续”即可让它接着做。排队中的消息已放回它的输入框。",
   "recovery.interruptedMany":
     "以下会话工作期间 Tolvan 意外退出：{titles}。在各会话中发送“继续”即可让它接着做。排队中的消息已放回各自的输入框。",
   "recovery.draftsNotKept": "你输入的内容无法保存到磁盘，退出后将会丢失。{error}",
