@@ -39,7 +39,7 @@ test("a menu takes the focus, steps over what is disabled, wraps around, finds n
   await page.click({ x: 700, y: 400 });
   await page.gone("[role=menu]");
 
-  await page.click({ label: "Project menu for project" });
+  await page.click({ text: "project", within: "nav" }, { button: "right" });
   await page.see("[role=menu]");
   await page.resize(1000, 700);
   await page.gone("[role=menu]");

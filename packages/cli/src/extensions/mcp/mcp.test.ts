@@ -286,7 +286,7 @@ test("500 tools that come late change nothing that was sent, stay within the bud
   expect(second?.lastText.length).toBeLessThan(1500 * 3);
 });
 
-test("what is told of a server is told again when a compaction in a run takes it away, as nobody's words", async () => {
+test("what is told of a server is told again when a compaction in a run takes it away, and not to the summarizer", async () => {
   const options = { files: { big: "word ".repeat(200) }, settings: { compaction: { keepRecentTokens: 50 } } };
   const rig = await rigWith({ notes: { ...stdio, description: "Holds the notes." } }, options);
   const full = { usage: { input: 190_000 } };
@@ -301,7 +301,7 @@ test("what is told of a server is told again when a compaction in a run takes it
   expect(told[2]).toContain("Holds the notes.");
   // The second compaction comes when there is nothing left to do, and no note keeps the run going.
   expect(told).toHaveLength(4);
-  expect(told[1]).toMatch(/\[User\]\nGo\n\n\[Note\]\nThese MCP servers.*Holds the notes\./s);
+  expect(told[1]).toContain("[User]\nGo\n</transcript>");
 });
 
 test("a server with more tools than a request takes has them found by the search", async () => {
