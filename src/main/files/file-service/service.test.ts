@@ -91,8 +91,8 @@ describe("the folder's border", () => {
     await expect(files.read("../nothing", false)).rejects.toThrow("is outside");
     await expect(files.read("real", false)).rejects.toThrow("real is a folder, not a file.");
     execFileSync("mkfifo", [join(folder, "pipe")]);
-    for (const pipe of [files.read("pipe", false), files.file("pipe")])
-      await expect(pipe).rejects.toThrow("pipe is a device or a pipe");
+    for (const look of [() => files.read("pipe", false), () => files.file("pipe")])
+      await expect(look()).rejects.toThrow("pipe is a device or a pipe");
     expect(await files.read("broken", false)).toEqual({ kind: "missing" });
   });
 });
