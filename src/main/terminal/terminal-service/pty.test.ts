@@ -3,7 +3,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { isAlive, startParent } from "../../../testing/processes";
 import { spawnPty } from "./pty";
 
-function inTerminal(command: string): Promise<string> {
+/** With `behind` the screen takes a while for each piece. */
+function inTerminal(command: string, behind = false): Promise<string> {
   const shell = {
     kind: "bash",
     name: "sh",
@@ -17,6 +18,9 @@ function inTerminal(command: string): Promise<string> {
   let output = "";
   terminal.onData((text) => {
     output += text;
+    if (!behind) return;
+    terminal.pause?.();
+    setTimeout(() => terminal.resume?.(), 500);
   });
   return new Promise((resolve) => terminal.onExit(() => resolve(output)));
 }
@@ -45,6 +49,10 @@ test("a terminal does not pass for the one in which the app was started", async 
   vi.stubEnv("TERM_PROGRAM", "Other_Terminal");
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(await inTerminal('echo "[$TERM_PROGRAM]"')).toBe("[]\r\n");
+});
+
+test("a program's last lines arrive, though the screen is behind when it ends", async () => {
+  expect(await inTerminal("seq 1 3000; echo 'no port'", true)).toMatch(/\n3000\r\nno port\r\n$/);
 });
 
 test("a terminal's program that ignores the hang-up does not survive a kill", async () => {

@@ -11,6 +11,8 @@ import type { ShellEntry } from "../terminal-shells";
 const GATHER_MS = 8;
 /** When a terminal that took no more is offered the rest. */
 const FULL_MS = 10;
+/** In reads of 4 KB: more than a system holds for a terminal. */
+const MOST_UNREAD = 50;
 /** How long a program has to end on the hang-up signal before it is killed outright. */
 const HANG_UP_GRACE_MS = 2_000;
 /** Of the terminal in which the app was started. On a Mac, zsh would go on with that one's session. */
@@ -131,26 +133,35 @@ function gatherer(deliver: (text: string) => void): { add(text: string): void; f
 }
 
 /**
- * When a program prints much and exits, Node takes the hang-up for the end of the output although the system still
- * holds its last kilobytes, often the very lines that say why it stopped. They are read before the terminal closes.
+ * When a program prints much and exits, its last kilobytes are often the very lines that say why it stopped. Node may take
+ * the hang-up for their end, and the library waits only 200 ms for a screen that is behind. They are read before the
+ * terminal closes.
  */
 function onUnreadOutput(pty: NodePty.IPty, listener: (text: string) => void): void {
-  if (process.platform === "win32" || !("fd" in pty && "on" in pty)) return;
-  const { fd, on } = pty;
-  if (typeof fd === "number" && typeof on === "function") on.call(pty, "end", () => listener(readRest(fd)));
+  if (!("fd" in pty && "_socket" in pty)) return;
+  const { fd, _socket: socket } = pty;
+  if (typeof fd !== "number" || !(socket instanceof Socket)) return;
+  const { destroy } = socket;
+  socket.destroy = (error) => {
+    if (!socket.destroyed) {
+      socket.read(); // what it holds itself goes to its own listeners
+      listener(readRest(fd));
+    }
+    return destroy.call(socket, error);
+  };
 }
 
 function readRest(fd: number): string {
-  const chunks: Buffer[] = [];
+  const rest: Buffer[] = [];
+  const space = Buffer.allocUnsafe(4_096);
   try {
-    let chunk: Buffer;
-    do {
-      const space = Buffer.allocUnsafe(4_096);
-      chunk = space.subarray(0, readSync(fd, space));
-      chunks.push(chunk);
-    } while (chunk.length > 0);
+    // A program in the background may print on without end.
+    for (let length = 1; length > 0 && rest.length < MOST_UNREAD; ) {
+      length = readSync(fd, space);
+      rest.push(Buffer.from(space.subarray(0, length)));
+    }
   } catch {
     // A pseudo-terminal reports its true end as an error.
   }
-  return Buffer.concat(chunks).toString();
+  return Buffer.concat(rest).toString();
 }
