@@ -50,8 +50,10 @@ interface Window {
 
 const SHOWN: readonly Reader<Window>[] = [
   ["reply: marks on one letter", (times) => `a${"\u0301".repeat(40_000 * times)}`, showReply],
+  ["message: words without blanks", (times) => "ภาษาไทย".repeat(10_000 * times), showAsked],
+  ["reply: words without blanks", (times) => "ภาษาไทย".repeat(10_000 * times), showReply],
   ["reply: a formula", (times) => `$${"x_1^2+".repeat(800 * times)}x$`, showReply],
-  ["file: a line of many signs", (times) => ">".repeat(200_000 * times), showFile("signs.md")],
+  ["file: a line of many signs", (times) => ">".repeat(200_000 * times), showFile(".md")],
 ];
 
 function nestedJson(times: number): string {
@@ -96,16 +98,27 @@ async function readTerminal(text: string): Promise<void> {
   screen.dispose();
 }
 
-async function showReply(text: string, { app, sessionId }: Window): Promise<void> {
-  app.server.reply(text);
-  await app.request("session.prompt", { sessionId, text: "Go on", images: [] });
+async function showAsked(text: string, window: Window): Promise<void> {
+  await runOnce(text, "Done.", window);
+}
+
+async function showReply(text: string, window: Window): Promise<void> {
+  await runOnce("Go on", text, window);
+}
+
+async function runOnce(text: string, reply: string, { app, sessionId }: Window): Promise<void> {
+  app.server.reply(reply);
+  await app.request("session.prompt", { sessionId, text, images: [] });
   while ((await app.session(sessionId)).running) await sleep(100);
 }
 
-function showFile(path: string): Reader<Window>[2] {
+function showFile(ending: string): Reader<Window>[2] {
+  let count = 0;
   return async (text, { app, sessionId, folder }) => {
+    const path = `${++count}${ending}`;
     writeFiles(folder, { [path]: text });
     await app.request("files.open", { sessionId, path, lines: null });
+    await app.page.waitFor(`document.querySelector(".file-viewer-bar bdi")?.textContent === "${path}"`);
     await app.page.waitFor(`document.querySelector(".file-viewer [data-waiting]") === null`);
   };
 }

@@ -89,7 +89,8 @@ test("hostile text stays text", async () => {
     `${"x_1^2+".repeat(2_000)}x`,
   ];
   hostile.push(...unset.map((formula) => `$${formula}$`));
-  await openStoredSession(app, branchOf(asked("Read this"), answered(hostile.join("\n\n"))));
+  const withoutBlanks = "ภาษาไทย".repeat(2_000);
+  await openStoredSession(app, branchOf(asked("Read this"), answered([...hostile, withoutBlanks].join("\n\n"))));
   await page.see({ text: "Linked", within: DRAWING });
   await page.see({ text: /^The diagram could not be drawn: Error at line 2/ });
   await page.see(".katex");
@@ -100,6 +101,7 @@ test("hostile text stays text", async () => {
   ]);
   await expect.poll(() => page.text(".markdown")).toContain(hostile[0]);
   expect(await page.texts(".markdown-formula:not(:has(.katex))")).toEqual(unset);
+  expect((await page.texts(".markdown p")).at(-1)).toBe(withoutBlanks);
   expect(await page.evaluate("'broken' in window")).toBe(false);
   await app.screenshot("hostile");
 });

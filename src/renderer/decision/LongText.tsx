@@ -2,6 +2,7 @@
 import { UnfoldVertical } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { excerptOf } from "../approval/approval-text";
+import { longText } from "../content/long-text";
 import { useT } from "../i18n";
 import { Button } from "../ui";
 import "./LongText.css";
@@ -10,7 +11,7 @@ export function LongText({ text }: { text: string }) {
   const t = useT();
   const [whole, setWhole] = useState(false);
   const excerpt = whole ? null : excerptOf(text);
-  if (!excerpt) return <pre className={whole ? "long-text" : undefined}>{text}</pre>;
+  if (!excerpt) return <pre className={whole ? "long-text" : undefined}>{longText(text)}</pre>;
   return (
     <>
       <pre>{excerpt.start}</pre>

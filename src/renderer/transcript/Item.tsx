@@ -8,6 +8,7 @@ import type { CustomItem, NoticeItem, SummaryItem, TextItem, UserItem } from "..
 import { unreachable } from "../../shared/unreachable";
 import { SUMMARY_FOLD, useFold } from "../content/folds";
 import { Thumbnails } from "../content/Images";
+import { longText } from "../content/long-text";
 import { Markdown } from "../content/Markdown";
 import { useT } from "../i18n";
 import { contextText } from "../models/model-text";
@@ -87,7 +88,7 @@ export function SystemLine({ mark, alert, className, children }: SystemLineProps
 export function Said({ text }: { text: string }) {
   return (
     <article className="item-said">
-      <p>{text}</p>
+      <p>{longText(text)}</p>
     </article>
   );
 }
@@ -121,7 +122,7 @@ function UserMessage({ item: { text, images, files, skill, at } }: { item: UserI
       <article className="item-said" data-skill>
         {attached}
         <p>
-          <Badge>{t("transcript.skill")}</Badge> <b>{skill}</b> <span className="dim">{text}</span>
+          <Badge>{t("transcript.skill")}</Badge> <b>{skill}</b> <span className="dim">{longText(text)}</span>
         </p>
       </article>
     );
@@ -130,7 +131,7 @@ function UserMessage({ item: { text, images, files, skill, at } }: { item: UserI
     <>
       <article className="item-said">
         {attached}
-        {text && <p data-prose>{text}</p>}
+        {text && <p data-prose>{longText(text)}</p>}
       </article>
       <UserActions text={text} at={at} />
     </>

@@ -14,6 +14,8 @@ const SETTLE_MS = 150;
 const FOLD_LINES = 30;
 /** A longer line has no colours to lose. */
 const LONG_LINE = 2000;
+/** Where letters run to the left and to the right in turns, the engine takes the square of what stands in one box. */
+const LONGEST_RUN = 20_000;
 
 /** Whether the text around the caller still streams in. */
 export const Growing = createContext(false);
@@ -88,9 +90,9 @@ function isLong(line: string): boolean {
   return line.length > LONG_LINE;
 }
 
-/** A run may end inside a word, so a line has several only while it grows. */
+/** A run may end inside a word, so a line has several only while it grows, or where one would hold the window. */
 function LongLine({ line }: { line: string }) {
-  if (!use(Growing)) return `${line}\n`;
+  if (!use(Growing) && line.length <= LONGEST_RUN) return `${line}\n`;
   const runs = characterRuns(line).map((run, index) => (
     <span key={index} className="markdown-characters">
       {run}

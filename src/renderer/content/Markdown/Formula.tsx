@@ -1,10 +1,23 @@
 import type { Nodes } from "mdast";
 import { use, useLayoutEffect, useRef } from "react";
+import { longText } from "../long-text";
 import { Growing } from "./CodeBlock";
 
 let typesetter: typeof import("./typeset") | undefined;
 
-export function Formula({ node }: { node: Extract<Nodes, { type: "math" | "inlineMath" }> }) {
+/** The page gets four elements for each character, and a reply may hold many formulas. */
+const LONGEST = 5_000;
+
+interface FormulaProps {
+  readonly node: Extract<Nodes, { type: "math" | "inlineMath" }>;
+}
+
+export function Formula({ node }: FormulaProps) {
+  if (node.value.length <= LONGEST) return <TypesetFormula node={node} />;
+  return <span className="markdown-formula">{longText(node.value)}</span>;
+}
+
+function TypesetFormula({ node }: FormulaProps) {
   const ref = useRef<HTMLSpanElement>(null);
   const display = node.type === "math";
   // Half a formula would be set anew, at another size, with every token.

@@ -3,6 +3,7 @@ import { createContext, type ReactNode, use } from "react";
 import { type FileTarget, fileReference } from "../../../shared/files";
 import { WebLink } from "../../ui";
 import { FileLinks } from "../file-links";
+import { longText } from "../long-text";
 
 const InsideLink = createContext(false);
 
@@ -24,7 +25,7 @@ export function Link({ address, text, children }: { address: string; text: strin
 
 export function InlineCode({ text }: { text: string }) {
   const file = use(FileLinks) && !use(InsideLink) ? fileReference(text, "code") : null;
-  const code = <code>{text}</code>;
+  const code = <code>{longText(text)}</code>;
   return file ? <FileButton file={file}>{code}</FileButton> : code;
 }
 

@@ -2,6 +2,7 @@
 import type * as Tree from "mdast";
 import { type CSSProperties, createContext, memo, type ReactNode, use, useLayoutEffect, useRef, useState } from "react";
 import { unreachable } from "../../../shared/unreachable";
+import { longText } from "../long-text";
 import { CodeBlock } from "./CodeBlock";
 import type { Defined } from "./definitions";
 import { Formula } from "./Formula";
@@ -19,7 +20,9 @@ const WIDE_CHARACTERS = /[\u2e80-\uffdc]/g;
 export const Definitions = createContext<Defined | null>(null);
 
 function Nodes({ nodes }: { nodes: readonly Tree.RootContent[] }) {
-  return nodes.map((node, index) => (node.type === "text" ? shownWords(node) : <Node key={index} node={node} />));
+  return nodes.map((node, index) =>
+    node.type === "text" ? longText(shownWords(node)) : <Node key={index} node={node} />,
+  );
 }
 
 /** The first run has no box, so a text of ordinary length is its blocks and nothing else. */
@@ -136,10 +139,10 @@ function Source({ text }: { text: string }) {
   const [first, ...others] = lineRuns(text);
   return (
     <span className="markdown-source">
-      {first}
+      {longText(first ?? "")}
       {others.map((run, index) => (
         <span key={index} className="markdown-run">
-          {run}
+          {longText(run)}
         </span>
       ))}
     </span>

@@ -5,8 +5,6 @@ import "katex/dist/katex.min.css";
 /** In em: no rule or space of a formula can grow to cover the conversation. */
 const LARGEST = 20;
 
-/** The page gets four elements for each character, and a reply may hold many formulas. */
-const LONGEST = 5_000;
 /** The engine ends a page over boxes that lie some 900 deep in each other; a root or a fraction takes seven. */
 const TOO_DEEP = `:scope${" > *".repeat(300)}`;
 /** A command of the formula's own may stand for thousands of others. */
@@ -15,7 +13,7 @@ const OWN_COMMAND = /(?<!\\)(?:\\\\)*\\(?:[gex]?def|(?:re)?newcommand|providecom
 /** A formula that cannot be read, or would hold the window, shows as it was written. */
 export function typeset(formula: string, element: HTMLElement, displayMode: boolean): void {
   element.textContent = formula;
-  if (formula.length > LONGEST || OWN_COMMAND.test(formula)) return;
+  if (OWN_COMMAND.test(formula)) return;
   try {
     katex.render(formula, element, { displayMode, strict: "ignore", trust: false, maxSize: LARGEST });
     if (element.querySelector(TOO_DEEP)) element.textContent = formula;

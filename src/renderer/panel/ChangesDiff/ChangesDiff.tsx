@@ -13,6 +13,7 @@ import {
 } from "react";
 import type { ChangedFile, ChangeScope, FileDiff, Hunk, HunkLine } from "../../../shared/changes";
 import { RecentlyUsed } from "../../../shared/recently-used";
+import { longText } from "../../content/long-text";
 import { useT } from "../../i18n";
 import { leavesKeyboard } from "../../pane-keyboard";
 import { type LineDraft, lineComments } from "../../panel-drafts";
@@ -328,11 +329,11 @@ function LongText({ text, start: first }: { text: string; start: number }) {
   const [times, setTimes] = useState(0);
   const { start, end } = shownPart(text, first, times);
   const left = text.length - (end - start);
-  if (left === 0) return text;
+  if (left === 0) return longText(text);
   return (
     <>
       {start > 0 && "…"}
-      {text.slice(start, end)}
+      {longText(text.slice(start, end))}
       {end < text.length && "…"}{" "}
       <button ref={leavesKeyboard} type="button" className="link" onClick={() => setTimes(times + 1)}>
         {t("changes.moreCharacters", { count: left })}

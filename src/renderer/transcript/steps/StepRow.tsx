@@ -6,6 +6,7 @@ import { joinSentences, type Translate } from "../../../shared/strings";
 import type { OutputCut, ToolItem } from "../../../shared/transcript";
 import { useFold } from "../../content/folds";
 import { ConversationImages, StepImages } from "../../content/Images";
+import { longText } from "../../content/long-text";
 import { useT } from "../../i18n";
 import { sizeText } from "../../sizes";
 import { useSubagent } from "../../streams";
@@ -176,7 +177,7 @@ function Output({ tool: { output, status } }: { tool: ToolItem }) {
   }, [status, output, keepEnd]);
   return (
     <pre ref={box} className="step-row-output" onScroll={onScroll}>
-      {shownOutput(output)}
+      {longText(shownOutput(output))}
     </pre>
   );
 }

@@ -3,10 +3,14 @@ import { Lightbulb } from "lucide-react";
 import { memo } from "react";
 import type { ThinkingItem } from "../../../shared/transcript";
 import { useFold } from "../../content/folds";
+import { longText } from "../../content/long-text";
 import { useT } from "../../i18n";
 import { FoldArrow, Mark, Spinner } from "../../ui";
 import { thinkingTitle, thoughtLine } from "./step-text";
 import "./Thought.css";
+
+/** More than two lines hold. */
+const CLAMPED_CHARACTERS = 2_000;
 
 export const ThoughtRow = memo(function ThoughtRow({ thought }: { thought: ThinkingItem }) {
   const t = useT();
@@ -38,7 +42,7 @@ export const ThinkingBlock = memo(function ThinkingBlock({ thought, live, opened
       </button>
       {text && (
         <p className="thought-text" data-prose data-clamped={!open || undefined}>
-          {text}
+          {open ? longText(text) : text.slice(0, CLAMPED_CHARACTERS)}
         </p>
       )}
     </>
