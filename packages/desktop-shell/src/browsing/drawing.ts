@@ -6,7 +6,7 @@ import type { PausedRequest, Session } from "../engine";
 import { GoneError, logAs } from "../failures";
 import { nextPageId } from "../page-ids";
 import type { Site } from "../serving";
-import { answerWithin, settlesWithin } from "../time-limit";
+import { answerWithin } from "../time-limit";
 import type { Drawing, DrawingPage, PageEvents, Size } from "../types";
 import type { BlankPage } from "./blank-pages";
 import { unlessCrashed } from "./crashes";
@@ -39,7 +39,8 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
   private loading: Deferred<void> | undefined;
   private crashed = false;
   private destroyed = false;
-  private readonly unanswered = new Set<Promise<void>>();
+  /** The page tells of each before it answers a script, however late the request itself comes here. */
+  private readonly requests = new Set<string>();
 
   constructor(private readonly options: DrawingOptions) {
     super();
@@ -86,8 +87,8 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
     return this.use((session) => answerWithin(LONGEST_SCRIPT_MS, session.evaluate(script)));
   }
 
-  async settled(): Promise<void> {
-    await this.use((session) => settlesWithin(LONGEST_SCRIPT_MS, this.settle(session))).catch(() => {});
+  settled(): Promise<void> {
+    return this.settle().catch(() => {});
   }
 
   capture(): Promise<Uint8Array> {
@@ -100,11 +101,10 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
   }
 
   /** What comes after the load, such as a style sheet, may lead to more. */
-  private async settle(session: Session): Promise<void> {
-    do {
-      await Promise.all(this.unanswered);
-      await session.evaluate(SETTLE);
-    } while (this.unanswered.size > 0);
+  private async settle(): Promise<void> {
+    const deadline = performance.now() + LONGEST_SCRIPT_MS;
+    do await this.evaluate(SETTLE);
+    while (this.requests.size > 0 && performance.now() < deadline);
   }
 
   /** A short question first: a page that loops must not get the time of a large picture. */
@@ -136,6 +136,10 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
     session.on("Page.frameStoppedLoading", ({ frameId }) => frameId === targetId && arrived?.resolve());
     session.on("Page.windowOpen", ({ url }) => this.emit("new-window", { address: url }));
     session.on("Page.javascriptDialogOpening", () => session.tell("Page.handleJavaScriptDialog", { accept: false }));
+    session.on("Network.requestWillBeSent", ({ requestId }) => this.requests.add(requestId));
+    session.on("Network.loadingFinished", ({ requestId }) => this.requests.delete(requestId));
+    session.on("Network.loadingFailed", ({ requestId }) => this.requests.delete(requestId));
+    session.tell("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 });
     session.tell("Page.enable");
     // On this session: no other page of the engine is answered.
     session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
@@ -168,10 +172,6 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
       session.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return;
     }
-    const answer = site
-      .serve(paused, session)
-      .catch(logAs("Failed to answer a drawing"))
-      .finally(() => this.unanswered.delete(answer));
-    this.unanswered.add(answer);
+    site.serve(paused, session).catch(logAs("Failed to answer a drawing"));
   }
 }

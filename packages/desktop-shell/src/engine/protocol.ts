@@ -116,6 +116,7 @@ export interface ProtocolEvents {
   "Inspector.targetReloadedAfterCrash": object;
   "Log.entryAdded": { entry: { level: string; text: string; url?: string } };
   "Network.loadingFailed": { requestId: string; errorText: string };
+  "Network.loadingFinished": { requestId: string };
   "Network.requestWillBeSent": { requestId: string; request: PausedRequest["request"]; redirectResponse?: object };
   "Page.fileChooserOpened": { backendNodeId?: number; mode: "selectSingle" | "selectMultiple" };
   "Page.frameNavigated": {
