@@ -18,6 +18,7 @@ function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition 
 }
 
 const readOnly = { annotations: { readOnlyHint: true } };
+const statusInTerminal = tool("terminal", { approvalSubject: () => ({ kind: "command", command: "git status" }) });
 const bash = (command: string) => toolCall("bash", { command });
 const write = (path: string) => toolCall("write", { path, content: "new\n" });
 
@@ -71,12 +72,14 @@ test.for([
     "mode",
   ],
 ] as const)("in mode auto, after `%s` a git status goes %j until the folder is trusted", async ([setUp, fate]) => {
-  const rig = await testRig({ settings: { approvalMode: "auto" } });
+  const rig = await testRig({ settings: { approvalMode: "auto" }, customTools: [statusInTerminal] });
   execFileSync("sh", ["-ec", `git init -q; ${setUp}`], { cwd: rig.cwd });
+  classifierSays(rig, '{"decision": "allow"}');
   rig.user.onApproval = () => undefined;
-  expect(await fates(rig, bash("git status"), bash("ls"))).toEqual([fate, "runs"]);
+  const calls = [bash("git status"), toolCall("terminal"), bash("ls")];
+  expect(await fates(rig, ...calls)).toEqual([fate, fate, "runs"]);
   new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
-  expect(await fates(rig, bash("git status"))).toEqual(["runs"]);
+  expect(await fates(rig, ...calls)).toEqual(["runs", "runs", "runs"]);
 });
 
 test("in mode auto, git opens the submodules of a repository's history only once the folder is trusted", async () => {
@@ -94,9 +97,10 @@ test.for([
   ["The connection is lost.", "mode"],
 ])("in mode auto, a shell on another machine tells of the repository there: %j", async ([answer = "", fate]) => {
   const remote = { ...createBashToolDefinition("/"), repositoryNamesPrograms: async () => JSON.parse(answer) };
-  const rig = await testRig({ settings: { approvalMode: "auto" }, customTools: [remote] });
+  const rig = await testRig({ settings: { approvalMode: "auto" }, customTools: [remote, statusInTerminal] });
+  classifierSays(rig, '{"decision": "allow"}');
   rig.user.onApproval = () => undefined;
-  expect(await fates(rig, bash("git status"))).toEqual([fate]);
+  expect(await fates(rig, bash("git status"), toolCall("terminal"))).toEqual([fate, fate]);
 });
 
 test.for([

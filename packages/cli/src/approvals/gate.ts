@@ -4,6 +4,7 @@ import { relative, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { realPath } from "@tolvan-ai/base";
 import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../api/decisions";
+import type { ToolContext, ToolDefinition } from "../api/tool-definition";
 import { askFastModel } from "../conversation";
 import { ProjectTrustStore, placeOfFile } from "../environment";
 import { type CallPermit, isReadOnly } from "../tool-calls";
@@ -20,8 +21,8 @@ interface GateOptions {
   shownFolder(folder: string): string;
   /** What the user has typed to steer the run, and the agent has yet to read: a long call may be in its way. */
   steering(): string[];
-  /** False where the session's own shell, and so its terminals, are on another machine. */
-  worksHere: boolean;
+  /** The session's shell where that is on another machine, and so are its terminals. */
+  remoteShell: ToolDefinition | undefined;
 }
 
 const SHELL_TOOLS = new Set(["bash", "powershell"]);
@@ -67,21 +68,26 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   return isReadOnly(tool) ? undefined : { kind: "tool", input: args };
 }
 
-async function runsUnvouchedGit(command: string, { tool, context }: CallPermit): Promise<boolean> {
+async function runsUnvouchedGit(
+  command: string,
+  context: ToolContext,
+  remoteShell: ToolDefinition | undefined,
+): Promise<boolean> {
   if (!/\bgit\b/i.test(command)) return false;
   const { cwd, agentDir } = context;
   // Git takes any unambiguous start of "--submodule".
   const opensSubmodules = command.replace(/['"]/g, "").includes("--sub");
-  // A replaced shell may work on another machine, whose repository only it can look at.
-  const namesPrograms =
-    tool.origin === "built-in"
-      ? await repositoryNamesPrograms(cwd, opensSubmodules)
-      : await tool.definition.repositoryNamesPrograms?.(opensSubmodules, context).catch(() => true);
+  const namesPrograms = remoteShell
+    ? await remoteShell.repositoryNamesPrograms?.(opensSubmodules, context).catch(() => true)
+    : await repositoryNamesPrograms(cwd, opensSubmodules);
   return namesPrograms !== false && new ProjectTrustStore(agentDir).get(cwd) !== true;
 }
 
-async function natureOf(subject: ApprovalSubject | undefined, call: CallPermit): Promise<CallNature> {
-  const { tool, args, context } = call;
+async function natureOf(
+  subject: ApprovalSubject | undefined,
+  { tool, args, context }: CallPermit,
+  remoteShell: ToolDefinition | undefined,
+): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
   if (subject.kind === "edit") {
     const stated = tool.origin === "foreign" ? undefined : await tool.definition.placeOfFile?.(args, context);
@@ -90,7 +96,7 @@ async function natureOf(subject: ApprovalSubject | undefined, call: CallPermit):
   if (subject.kind === "tool" && subject.risk) return { kind: "risk" };
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name, onlyReads: isReadOnly(tool) };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
-  return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, call) };
+  return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context, remoteShell) };
 }
 
 /** A replaced tool may work on another machine: a diff of this computer's file would mislead, so it makes its own. */
@@ -164,7 +170,7 @@ export class ApprovalGate {
     if (rounds === 0) throw new Error("What this call does changes faster than anybody can decide on it.");
     const call = await settled(asGiven);
     const subject = await subjectOf(call);
-    const nature = await natureOf(subject, call);
+    const nature = await natureOf(subject, call, this.options.remoteShell);
     let shown = subject ?? plainly(call);
     const first = this.judge(nature, call);
     const verdict = first.kind === "classify" ? await this.classify(nature, shown, call) : first;
@@ -258,7 +264,7 @@ export class ApprovalGate {
     const { tool, args, context, signal } = call;
     const isEdit = tool.origin === "built-in" && EDIT_TOOLS.has(tool.definition.name);
     // Else an agent whose shell is held back would take the terminal.
-    const isCommand = subject?.kind === "command" && tool.origin !== "foreign" && this.options.worksHere;
+    const isCommand = subject?.kind === "command" && tool.origin !== "foreign" && !this.options.remoteShell;
     if (!isEdit && !isCommand) return false;
     const sandbox = context.settingsManager.readSandboxSettings();
     const action = isCommand

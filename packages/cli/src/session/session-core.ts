@@ -89,7 +89,7 @@ export class SessionCore {
       setMode: (mode) => this.setApprovalMode(mode),
       shownFolder: (folder) => this.shownFolder(folder),
       steering: () => this.conversation.queue.steeringWords(),
-      worksHere: !options.customTools?.some(({ name }) => name === "bash"),
+      remoteShell: options.customTools?.find(({ name }) => name === "bash"),
     });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => this.gate.permit(call) });
     const toolFolder = () => this.toolFolder;
