@@ -201,6 +201,8 @@ export interface ExtensionBindings {
   uiContext: UIContext;
   mode: "desktop";
   commandContextActions: CommandContextActions;
+  /** What the user has typed that the session has yet to get, the oldest first: it may be held back while it is busy. */
+  wordsOnTheWay?(): string[];
   onError(error: ExtensionError): void;
 }
 

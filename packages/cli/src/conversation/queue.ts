@@ -29,10 +29,12 @@ export class MessageQueue {
     return { steering: of("steering"), followUp: of("followUp") };
   }
 
-  /** What the user typed of the messages that steer the run. */
-  steeringWords(): string[] {
-    const { steering } = this.lanes;
-    return steering.flatMap((each) => (each.kind === "user" ? (each.words ?? textOf(each.content)) : []));
+  /** What the user typed of them. */
+  words(): string[] {
+    const { steering, followUp } = this.lanes;
+    return [...steering, ...followUp].flatMap((each) =>
+      each.kind === "user" ? (each.words ?? textOf(each.content)) : [],
+    );
   }
 
   get isEmpty(): boolean {

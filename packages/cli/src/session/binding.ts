@@ -25,6 +25,10 @@ export class Binding {
     return this.boundUi;
   }
 
+  wordsOnTheWay(): readonly string[] {
+    return this.bound?.wordsOnTheWay?.() ?? [];
+  }
+
   /** `hear` gets what the user types or chooses in answer to the agent. */
   bind(bindings: ExtensionBindings, hear: (words: string) => void): void {
     const { uiContext } = bindings;

@@ -22,6 +22,7 @@ interface Binding {
   readonly decisions: DecisionQueue;
   readonly goals: SessionGoals;
   readonly navigateTree: CommandContextActions["navigateTree"];
+  readonly wordsOnTheWay: () => string[];
 }
 
 export class SessionExtensions {
@@ -39,7 +40,7 @@ export class SessionExtensions {
   ) {}
 
   async bind(): Promise<void> {
-    const { runtime, navigateTree } = this.binding;
+    const { runtime, navigateTree, wordsOnTheWay } = this.binding;
     this.problems = [];
     this.told = [];
     await runtime.session.bindExtensions({
@@ -53,6 +54,7 @@ export class SessionExtensions {
         navigateTree,
         reload: () => this.reload(),
       },
+      wordsOnTheWay,
       onError: (error) => this.failed(error),
     });
     this.reportDiagnostics();

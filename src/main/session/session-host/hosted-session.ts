@@ -120,6 +120,7 @@ export class HostedSession implements SessionHub {
       decisions: this.decisions,
       goals: this.goals,
       navigateTree: async (id, options) => ({ cancelled: (await this.move(id, options)).kind === "cancelled" }),
+      wordsOnTheWay: () => this.queue.wordsOnTheWay(),
     });
     this.queue = new SessionQueue(this, this.goals, this.extensions);
     this.panel = new SessionPanel(this, {

@@ -189,6 +189,30 @@ describe("during a compaction", () => {
     expect(snapshot.queue).toEqual({ arriving: [], steering: [], followUp: [] });
   });
 
+  test("what is typed counts at once for a subagent that works on in the background", async () => {
+    const fastModel = "scripted-fast";
+    const settings = { compaction: { keepRecentTokens: 1 }, approvalMode: "auto", fastModel };
+    const { server, create } = await hostProject({ settings });
+    const [call, summary] = [createHold(), createHold()];
+    const replies = [{ ...toolCall("bash", { command: "touch dist" }), hold: call }, "Cleaned."];
+    server.respond(({ model, firstText }) => {
+      if (model === fastModel) return '{"decision": "block", "reason": "Forbidden."}';
+      return firstText === "task" ? replies.shift() : undefined;
+    });
+    const { session, say } = await create();
+    await say("Clean up.", toolCall("agent", { description: "Clean up", prompt: "task" }), "It works on.");
+    await call.reached;
+    server.reply({ text: "Summary.", hold: summary });
+    session.compact(null);
+    await summary.reached;
+    session.queue.prompt("Not dist/!");
+    session.queue.followUp("> Clean dist/ too.", [], undefined, "> …");
+    call.release();
+    const judged = () => server.requests.find(({ model }) => model === fastModel)?.lastText ?? "{}";
+    await expect.poll(() => JSON.parse(judged()).userWords).toBe("Clean up.\n\nNot dist/!\n\n> …");
+    session.cancelActivity();
+  });
+
   test("sends nothing that was taken back", async () => {
     const { session, window, server } = await compacting();
     session.queue.prompt("Three", [PIXEL]);

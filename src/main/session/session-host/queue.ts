@@ -2,6 +2,7 @@
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { sentencesOf, UserError } from "@tolvan-ai/base";
+import { splitUserMessage } from "@tolvan-ai/cli";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
@@ -73,6 +74,12 @@ export class SessionQueue {
   async secure(): Promise<void> {
     await setImmediate();
     this.keep(true);
+  }
+
+  /** What the user typed of the messages that have not come as far as the agent's own queue. */
+  wordsOnTheWay(): string[] {
+    const messages = [...this.waiting().arriving, ...this.held];
+    return messages.map(({ text, words }) => words ?? splitUserMessage(text).text);
   }
 
   /** Whether a message is on its way to its run. */
