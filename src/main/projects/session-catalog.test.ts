@@ -95,6 +95,6 @@ test("a folder that cannot be listed keeps the sessions that were known, and doe
   const catalog = new SessionCatalog();
   await catalog.refresh([here]);
 
-  await expect(catalog.refresh([broken, other])).rejects.toThrow();
+  expect(await catalog.refresh([broken, other])).toBeInstanceOf(Error);
   expect(ids.map((id) => catalog.get(id)?.title)).toEqual(["Kept", "Later"]);
 });

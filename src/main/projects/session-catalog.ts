@@ -71,7 +71,7 @@ function excerptAround(text: string, index: number, length: number): string {
 
 export class SessionCatalog {
   private entries = new Map<string, CatalogEntry>();
-  private refreshing: { readonly locations: string; readonly done: Promise<void> } | undefined;
+  private refreshing: { readonly locations: string; readonly done: Promise<unknown> } | undefined;
   private refreshedAt = 0;
   /** Deleted since the running read began, which may have met them before. */
   private readonly forgotten = new Set<string>();
@@ -94,13 +94,16 @@ export class SessionCatalog {
     this.searchCache = undefined;
   }
 
-  /** Shares a running read of the same locations; one of others, which would miss a new project, is waited for. */
-  refresh(locations: readonly SessionLocation[]): Promise<void> {
+  /**
+   * Gives why a location could not be listed. Shares a running read of the same locations; one of others, which would
+   * miss a new project, is waited for.
+   */
+  refresh(locations: readonly SessionLocation[]): Promise<unknown> {
     const key = JSON.stringify(locations);
     const running = this.refreshing;
     if (running?.locations === key) return running.done;
     const read = () => this.read(locations);
-    const done: Promise<void> = (running ? running.done.then(read, read) : read()).finally(() => {
+    const done: Promise<unknown> = (running ? running.done.then(read) : read()).finally(() => {
       if (this.refreshing?.done === done) this.refreshing = undefined;
     });
     this.refreshing = { locations: key, done };
@@ -142,15 +145,15 @@ export class SessionCatalog {
     return text !== latest && (text.startsWith(latest) || latest.startsWith(text));
   }
 
-  /** Rejects after all that could be listed is; of a workspace that could not, the sessions that were known stay. */
-  private async read(locations: readonly SessionLocation[]): Promise<void> {
+  /** Of a workspace that cannot be listed, the sessions that were known stay. */
+  private async read(locations: readonly SessionLocation[]): Promise<unknown> {
     this.forgotten.clear();
     const { listed, failures } = await listAll(locations);
     const known = this.list().filter(({ workspaceId }) => failures.has(workspaceId));
     const entries = [...known, ...listed.map(({ entry }) => entry)];
     this.entries = new Map(entries.filter(({ id }) => !this.forgotten.has(id)).map((entry) => [entry.id, entry]));
     this.refreshedAt = Date.now();
-    for (const failure of failures.values()) throw failure;
+    return [...failures.values()][0];
   }
 
   /** One listing serves the searches that follow each other while a word is typed. */

@@ -19,15 +19,9 @@ export function wireRecovery(frame: Frame, { host, directory, events }: Sessions
   const { store, t } = frame;
   /** Why a part of the sessions could not be listed. */
   let failure: unknown;
-  const listed = directory
-    .refresh()
-    .catch((error: unknown) => {
-      console.error("Failed to list the sessions", error);
-      failure = error;
-    })
-    .then(() => {
-      failure ??= unlistedSessionFiles().find((file) => file.failure)?.failure;
-    });
+  const listed = directory.refresh().then((found) => {
+    failure = found ?? unlistedSessionFiles().find((file) => file.failure)?.failure;
+  });
   const isWhole = () => !failure && (store.opening.kind === "loaded" || store.opening.kind === "missing");
   const recovery = new Recovery({
     ...frame,

@@ -91,7 +91,7 @@ export function wireSessions(
     windows.sessionMoved(from, to);
     followPanel(to);
     // The session that was left is a stored one now.
-    directory.refreshInBackground();
+    void directory.refresh();
   });
 
   function popOut(sessionId: string, from: AppWindow): void {

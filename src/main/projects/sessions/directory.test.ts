@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { createHold, toolCall } from "@tolvan-ai/ai/testing";
+import { allowErrors } from "@tolvan-ai/base/testing";
 import { builtInExtensions, SessionManager } from "@tolvan-ai/cli";
 import { fileBlock } from "@tolvan-ai/cli/attached-files";
 import { describe, expect, test, vi } from "vitest";
@@ -213,9 +214,13 @@ test("a search leaves the files of a server's project to be found there", async 
   expect(await files.files(folder, async () => ["notes.md"])).toEqual(["notes.md"]);
 });
 
-test("a session that another program has just written opens from the search", async () => {
-  const { directory, project } = await started();
+test("a session that another program has just written opens from the search, whatever ails another project", async () => {
+  const { directory, project, store } = await started();
   await directory.refresh();
+  const sessionsElsewhere = SessionManager.create(saveWorkspace(store, tempFolder(), look).folder).getSessionDir();
+  mkdirSync(dirname(sessionsElsewhere), { recursive: true });
+  symlinkSync("/none/on a drive", sessionsElsewhere);
+  allowErrors(/Failed to list the sessions/);
   const manager = SessionManager.create(project.folder);
   for (const message of [asked("Written elsewhere"), answered("Yes")]) manager.append(entryContent(message));
 

@@ -6,7 +6,7 @@ import { exportHtml, SessionManager, snapshotDirOf } from "@tolvan-ai/cli";
 import { quitQuestion } from "../../../shared/app-shell";
 import type { ApprovalTier } from "../../../shared/decisions";
 import type { ModelRef } from "../../../shared/models";
-import { isMidRun, NO_MESSAGE } from "../../../shared/session";
+import { isMidRun, NO_MESSAGE, type OpenSessionInfo } from "../../../shared/session";
 import type { SessionDetails } from "../../../shared/session-details";
 import { inWords, type Translate } from "../../../shared/strings";
 import type {
@@ -81,10 +81,6 @@ function fileBytes(sessions: readonly { readonly file: string | undefined }[]): 
   return sizes.reduce<number>((sum, size) => sum + (size || 0), 0);
 }
 
-function logListingFailure(error: unknown): void {
-  console.error("Failed to list the sessions", error);
-}
-
 export class SessionDirectory {
   readonly stream = new WorkspacesStream(this);
   private readonly store: DesktopStore;
@@ -105,18 +101,17 @@ export class SessionDirectory {
     return this.host.list().map((session) => openSummary(this.store, session, this.catalog));
   }
 
-  /** A listing that fails is published too: the change that asked for it has happened. */
-  async refresh(): Promise<void> {
-    await this.catalog.refresh(this.locations()).finally(() => this.stream.publishAll());
-  }
-
-  refreshInBackground(): void {
-    this.refresh().catch(logListingFailure);
+  /** Gives why some sessions could not be listed. It never rejects: the change that asked for the listing has happened. */
+  async refresh(): Promise<unknown> {
+    const failure = await this.catalog.refresh(this.locations());
+    if (failure) console.error("Failed to list the sessions", failure);
+    this.stream.publishAll();
+    return failure;
   }
 
   /** Another program may have written sessions while the user was away. */
   refreshOnFocus(): void {
-    if (this.catalog.isOlderThan(REFRESH_ON_FOCUS_MS)) this.refreshInBackground();
+    if (this.catalog.isOlderThan(REFRESH_ON_FOCUS_MS)) void this.refresh();
   }
 
   async create(
@@ -158,7 +153,7 @@ export class SessionDirectory {
       if (open) open.rename(name);
       else (await SessionManager.load(this.stored(id).path)).appendSessionInfo(name);
     });
-    this.refreshInBackground();
+    void this.refresh();
   }
 
   /** The windows hear of the change even when it could not be saved: it holds for this run. */
@@ -209,10 +204,16 @@ export class SessionDirectory {
     return (await Promise.all(titles)).flat();
   }
 
-  /** Takes a workspace off the list and closes its sessions, which nobody could see or stop afterwards. */
-  async removeWorkspace(workspaceId: string): Promise<void> {
+  /** The open sessions of a workspace that is to go. Fails during a run, so ask it before the user is asked anything. */
+  removable(workspaceId: string): OpenSessionInfo[] {
     const open = this.host.list().filter((session) => session.workspaceId === workspaceId);
     if (open.some(({ state }) => isMidRun(state))) throw new UserError({ key: "failure.projectRuns" });
+    return open;
+  }
+
+  /** Takes a workspace off the list and closes its sessions, which nobody could see or stop afterwards. */
+  async removeWorkspace(workspaceId: string): Promise<void> {
+    const open = this.removable(workspaceId);
     try {
       removeWorkspace(this.store, workspaceId);
     } finally {
