@@ -56,6 +56,8 @@ test("a command is explained and denied with a note; no stray key or click allow
   await page.see({ text: /touch last/, within: DOCK });
   await page.click(inDock(/^Show all \d+ characters/));
   await page.see({ text: /done\s(: more\s){9}touch last/, within: DOCK });
+  // Where the button was, the arrows scroll what it has unfolded.
+  expect(await focused(app)).toBe("for name in a b; do");
 
   await page.click(inDock("Deny"));
   await acceptComposed(app, "bu", "不要");

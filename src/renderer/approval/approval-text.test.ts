@@ -23,7 +23,7 @@ test.each<[string, Approval]>([
 });
 
 test.each([
-  ["a\nb\nc\nd\ne\nrm -r ~", null],
+  ["a\nb\nc\nd\ne\nf\nrm -r ~", null],
   [`README.md${"\n".repeat(900)}/../.env`, ["README.md\n/../.env", ""]],
   [`README.md${"\n\n\n.".repeat(900)}/../.env${" \n".repeat(900)}`, ["README.md\n.\n.", ".\n.\n./../.env"]],
   [`ls${" ; ls".repeat(900)}; rm -r ~`, [expect.stringMatching(/^ls ; ls/), expect.stringMatching(/; rm -r ~$/)]],

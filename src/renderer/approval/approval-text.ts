@@ -17,7 +17,8 @@ export const TIER_HELP_KEYS: Readonly<Record<ApprovalTier, StringKey>> = {
   yolo: "mode.fullHelp",
 };
 
-const LONGEST_WHOLE = { characters: 600, lines: 6 };
+/** An excerpt takes seven lines itself. */
+const LONGEST_WHOLE = { characters: 600, lines: 7 };
 /** Of the beginning and of the end of a longer text. The longest name of a site fits. */
 const EXCERPT = { characters: 300, lines: 3 };
 /** A heading with a longer path would push what it asks out of sight. */

@@ -11,7 +11,7 @@ import { Button, Diff, Input, Note } from "../ui";
 import { createBegunAnswer } from "./begun-answer";
 import { CallInput } from "./CallInput";
 import { Dock, type DockProps } from "./Dock";
-import { LongText } from "./LongText";
+import { Excerpt } from "./Excerpt";
 import "./ApprovalDock.css";
 
 const useDenyNote = createBegunAnswer<string>();
@@ -80,7 +80,7 @@ function Body({ approval }: { approval: Approval }) {
   const t = useT();
   if (approval.kind === "sandbox") {
     const { action } = approval;
-    return action.kind === "command" ? <LongText text={action.command} /> : <p className="small">{action.reason}</p>;
+    return action.kind === "command" ? <Excerpt text={action.command} /> : <p className="small">{action.reason}</p>;
   }
   const { subject, cause } = approval;
   const name = subject.kind === "edit" ? subject.path : approval.toolName;
@@ -91,7 +91,7 @@ function Body({ approval }: { approval: Approval }) {
     <>
       {cause.kind === "auto-blocked" && <p>{t("approval.reason", { reason: cause.reason })}</p>}
       {cause.kind === "hook" && cause.reason && <p>{cause.reason}</p>}
-      {unnamed && <LongText text={name} />}
+      {unnamed && <Excerpt text={name} />}
       {subject.kind === "edit" && subject.target && (
         <p>{t("approval.linkTarget", { target: shortened(subject.target) })}</p>
       )}
@@ -102,7 +102,7 @@ function Body({ approval }: { approval: Approval }) {
           })}
         </p>
       )}
-      {subject.kind === "command" && <LongText text={subject.command} />}
+      {subject.kind === "command" && <Excerpt text={subject.command} />}
       {sentence && <p>{sentence}</p>}
       {subject.kind === "tool" && <CallInput input={subject.input} />}
       {subject.kind === "edit" && subject.diff && <Diff className="approval-dock-diff" diff={subject.diff} />}

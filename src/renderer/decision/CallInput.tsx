@@ -3,7 +3,7 @@ import { isRecord, readableJson, tryParseJson } from "@tolvan-ai/base/portable";
 import { useState } from "react";
 import { shortened } from "../approval/approval-text";
 import { useT } from "../i18n";
-import { LongText, Unfold } from "./LongText";
+import { Excerpt, takeKeyboard, Unfold } from "./Excerpt";
 import "./CallInput.css";
 
 /** Lists and objects up to here read best as they are written. */
@@ -29,18 +29,22 @@ function Rows({ entries, depth }: { entries: readonly Entry[]; depth: number }) 
   const row = ([name, value]: Entry) => (
     <div key={name}>
       <dt>{shortened(textOf(name))}</dt>
-      <dd>{nested(value, depth) ?? <LongText text={textOf(value)} />}</dd>
+      <dd>{nested(value, depth) ?? <Excerpt text={textOf(value)} />}</dd>
     </div>
   );
   const first = countFitting(entries, room);
   const last = countFitting(entries.toReversed(), room);
-  if (whole || first + last >= entries.length) return <dl className="call-input">{entries.map(row)}</dl>;
+  const folded = !whole && first + last < entries.length;
   return (
-    <>
-      <dl className="call-input">{entries.slice(0, first).map(row)}</dl>
-      <Unfold onClick={() => setWhole(true)}>{t("approval.showEntries", { count: entries.length })}</Unfold>
-      <dl className="call-input">{entries.slice(-last).map(row)}</dl>
-    </>
+    <div ref={whole ? takeKeyboard : null} className="call-input" tabIndex={-1}>
+      <dl>{(folded ? entries.slice(0, first) : entries).map(row)}</dl>
+      {folded && (
+        <>
+          <Unfold onClick={() => setWhole(true)}>{t("approval.showEntries", { count: entries.length })}</Unfold>
+          <dl>{entries.slice(-last).map(row)}</dl>
+        </>
+      )}
+    </div>
   );
 }
 

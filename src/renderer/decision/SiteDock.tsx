@@ -3,7 +3,7 @@ import type { SiteChoice } from "../../shared/session";
 import { useT } from "../i18n";
 import { Button } from "../ui";
 import { Dock, type DockProps } from "./Dock";
-import { LongText } from "./LongText";
+import { Excerpt } from "./Excerpt";
 
 /** The agent wants to open a site that the project has not allowed. */
 export function SiteDock({ decision: { url, site }, badges, answer }: DockProps<"site">) {
@@ -20,7 +20,7 @@ export function SiteDock({ decision: { url, site }, badges, answer }: DockProps<
   );
   return (
     <Dock title={t("site.title")} mark={<TriangleAlert />} end={badges} footer={footer}>
-      <LongText text={url} />
+      <Excerpt text={url} />
       <p className="small">{t("site.local")}</p>
     </Dock>
   );
