@@ -352,7 +352,7 @@ sshTerminalTest("neither a disconnection nor a removal ends what runs on a serve
   await app.request("servers.disconnect", { serverId });
   await app.request("servers.remove", { serverId });
   expect(questions).toMatchObject([
-    { detail: expect.stringContaining("in Nightly.") },
+    { detail: expect.stringContaining("in “Nightly”.") },
     { message: "Disconnect office?" },
   ]);
   expect(await runs()).toBe(true);

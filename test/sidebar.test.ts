@@ -72,7 +72,7 @@ test("neither a project nor a session ends a program in a terminal unasked", asy
     await page.click({ text: "Remove from list" });
   };
   await remove();
-  await expect.poll(() => questions).toMatchObject([{ detail: expect.stringContaining("goes on in Hello") }]);
+  await expect.poll(() => questions).toMatchObject([{ detail: expect.stringContaining("goes on in “Hello”") }]);
 
   await page.click(row("Hello"), { button: "right" });
   await page.click({ text: "Delete…" });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { sentencesOf } from "@tolvan-ai/base";
 import type { AppWindow, Shell } from "desktop-shell";
 import type { KeptDraft, Resumption } from "../../shared/ipc";
-import { inWords, type Translate } from "../../shared/strings";
+import { inWords, listTitles, type Translate } from "../../shared/strings";
 import { DraftStore } from "./draft-store";
 import type { Windows } from "./windows";
 
@@ -84,7 +84,7 @@ export class Recovery {
     if (inherited) notices.unshift(t("recovery.windowReopened"));
     if (interrupted.length > 0) {
       await listed;
-      const titles = interrupted.map(titleOf).join(t("common.comma"));
+      const titles = listTitles(interrupted.map(titleOf), t);
       notices.unshift(t(interrupted.length === 1 ? "recovery.interruptedOne" : "recovery.interruptedMany", { titles }));
     }
     return { drafts, notices, sessionId: inherited?.sessionId ?? interrupted[0] ?? null };

@@ -324,7 +324,7 @@ export const en = addSentences({
   "recovery.gaveUpDetail":
     "Your sessions keep running. Close other programs to free memory, wait a minute, then open Tolvan again.",
   "recovery.interruptedOne":
-    "Tolvan ended unexpectedly while “{titles}” was working. Send “continue” there to let it go on. Messages that were queued are back in its message box.",
+    "Tolvan ended unexpectedly while {titles} was working. Send “continue” there to let it go on. Messages that were queued are back in its message box.",
   "recovery.interruptedMany":
     "Tolvan ended unexpectedly while these sessions were working: {titles}. Send “continue” in each to let it go on. Messages that were queued are back in their message boxes.",
   "recovery.draftsNotKept": "What you type cannot be kept on disk and will be lost if you quit. {error}",

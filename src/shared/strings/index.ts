@@ -24,6 +24,11 @@ export function listInWords(things: readonly Sentence[], t: Translate): string {
   return things.map((each) => inWords([each], t)).join(t("common.comma"));
 }
 
+/** Users' own titles in a row, each marked off from the sentence that they stand in. */
+export function listTitles(titles: readonly string[], t: Translate): string {
+  return titles.map((title) => `“${title}”`).join(t("common.comma"));
+}
+
 /** What an error or a failed reply tells the user, in the language of `t`. */
 export function inWords(sentences: readonly Sentence[], t: Translate): string {
   return joinSentences(sentences.map((each) => (typeof each === "string" ? each : t(each.key, each.values))));

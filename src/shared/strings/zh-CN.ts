@@ -273,7 +273,7 @@ export const zhCN: typeof en = {
   "workspace.remoteName": "{folder}（{server}）",
   "workspace.removeTitle": "要从列表中移除 {name} 吗？",
   "workspace.removeEnds":
-    "{titles} 中仍有工作在进行：程序、循环或子智能体。它们会结束，程序中未保存的内容会丢失。会话本身仍保留在磁盘上。",
+    "{titles}中仍有工作在进行：程序、循环或子智能体。它们会结束，程序中未保存的内容会丢失。会话本身仍保留在磁盘上。",
   "trust.title": "信任此文件夹？",
   "trust.body": "其中包含：{resources}。信任后，Tolvan 会加载它们并安装缺少的项目软件包；扩展将以你的权限运行。",
   "trust.gitPrograms": "由 git 运行的程序（{programs}）",
@@ -320,7 +320,7 @@ export const zhCN: typeof en = {
   "recovery.gaveUp": "Tolvan 的窗口多次意外关闭",
   "recovery.gaveUpDetail": "会话仍在运行。请关闭其他程序以释放内存，等待一分钟后再打开 Tolvan。",
   "recovery.interruptedOne":
-    "“{titles}”工作期间 Tolvan 意外退出。在该会话中发送“继续”即可让它接着做。排队中的消息已放回它的输入框。",
+    "{titles}工作期间 Tolvan 意外退出。在该会话中发送“继续”即可让它接着做。排队中的消息已放回它的输入框。",
   "recovery.interruptedMany":
     "以下会话工作期间 Tolvan 意外退出：{titles}。在各会话中发送“继续”即可让它接着做。排队中的消息已放回各自的输入框。",
   "recovery.draftsNotKept": "你输入的内容无法保存到磁盘，退出后将会丢失。{error}",
@@ -2318,7 +2318,7 @@ export const zhCN: typeof en = {
   "servers.connect": "连接",
   "servers.disconnect": "断开",
   "servers.endsTitle": "断开 {name}？",
-  "servers.ends": "{titles} 中仍有工作在进行。服务器上运行的程序会结束，其中未保存的内容会丢失。",
+  "servers.ends": "{titles}中仍有工作在进行。服务器上运行的程序会结束，其中未保存的内容会丢失。",
   "servers.edit": "编辑",
   "servers.remove": "移除",
   "servers.testLabel": "测试 {name}",

@@ -4,6 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { UserError } from "@tolvan-ai/base";
 import type { AppWindow } from "desktop-shell";
+import { listTitles } from "../../../shared/strings";
 import { editorLaunch, startEditor } from "../../files/editor";
 import type { RequestHandlers } from "../../frame/requests";
 import { saveRemoteWorkspace, toWorkspace } from "../../projects/workspaces";
@@ -21,7 +22,7 @@ export function serverHandlers(services: Services) {
     const titles = (await Promise.all(workspaces.map(({ id }) => directory.atWorkIn(id)))).flat();
     const question = {
       message: t("servers.endsTitle", { name: servers.name(serverId) }),
-      detail: t("servers.ends", { titles: titles.join(t("common.comma")) }),
+      detail: t("servers.ends", { titles: listTitles(titles, t) }),
       yes: t("servers.disconnect"),
       no: t("common.cancel"),
     };

@@ -1,6 +1,7 @@
 // The requests that add, change and show workspaces.
 
 import { kindOfPath, UserError } from "@tolvan-ai/base";
+import { listTitles } from "../../../shared/strings";
 import { resolveInside } from "../../files/file-service";
 import type { RequestHandlers } from "../../frame/requests";
 import {
@@ -48,12 +49,13 @@ export function workspaceHandlers(services: Services) {
     },
     "workspace.update": ({ workspaceId, ...look }) => published(() => updateWorkspace(store, workspaceId, look)),
     "workspace.remove": async ({ workspaceId }, window) => {
+      directory.removable(workspaceId);
       const titles = await directory.atWorkIn(workspaceId);
       const question = {
         message: t("workspace.removeTitle", {
           name: toWorkspace(requireWorkspace(store, workspaceId), t("workspace.default")).name,
         }),
-        detail: t("workspace.removeEnds", { titles: titles.join(t("common.comma")) }),
+        detail: t("workspace.removeEnds", { titles: listTitles(titles, t) }),
         yes: t("menu.workspace.remove"),
         no: t("common.cancel"),
       };
