@@ -48,6 +48,8 @@ export interface ToolDefinition<Schema extends object = object, Args = Record<st
   /** Stands for the program or the server that carries the calls out. An "always" ends where another takes its place. */
   carrier?: string;
   exposure?: ToolExposure;
+  /** Why its calls fail for now, and what can be done about it. */
+  outage?: string;
   /**
    * Gives the arguments with each file, address, program and element as the call will really use it: the model's own
    * spelling can read as another one. The user and the classifier see these, and `execute` gets them. A call whose

@@ -7,7 +7,7 @@ import { controlsOf } from "../session";
 import type { SessionEntry } from "../session-manager";
 import { SEARCH_TOOL } from "../tool-calls";
 import { boundedText } from "../tools";
-import { findTools, NOTHING_FOUND, signatureOf } from "./tool-catalog";
+import { findTools, NOTHING_FOUND, outagesOf, signatureOf } from "./tool-catalog";
 
 const SUMMARY_LENGTH = 200;
 
@@ -28,15 +28,17 @@ const searchTool = defineTool({
   async execute(_callId, { query }, _signal, _onUpdate, ctx) {
     const controls = controlsOf(ctx);
     const found = findTools(controls.undeclaredTools(), query);
-    if (found.length === 0) return textResult(NOTHING_FOUND);
+    const callable = found.filter(({ outage }) => !outage);
+    const outages = outagesOf(found);
+    if (callable.length === 0) return textResult(outages.join("\n\n") || NOTHING_FOUND);
     if (controls.canRunScripts()) {
-      const signatures = ["Call these from a codemode script:", ...found.map(signatureOf)];
+      const signatures = ["Call these from a codemode script:", ...callable.map(signatureOf), ...outages];
       return boundedText("tool-search", signatures.join("\n\n"));
     }
     // The last resort: it costs the provider's cache and the model's earlier thinking.
-    const activated = found.map(({ name }) => name);
+    const activated = callable.map(({ name }) => name);
     controls.activateTools(activated);
-    const summaries = ["These tools are now yours to call:", ...found.map(summaryOf)];
+    const summaries = ["These tools are now yours to call:", ...callable.map(summaryOf), ...outages];
     const { content, details } = await boundedText("tool-search", summaries.join("\n"));
     return { content, details: { ...details, activated } };
   },

@@ -52,14 +52,11 @@ function inTurns(tools: readonly ToolDefinition[]): ToolDefinition[] {
   return placed.sort((a, b) => a.turn - b.turn).map(({ tool }) => tool);
 }
 
-/** A server's tool that has lost its namespace waits for the server to come back. */
-const isWaiting = ({ name, namespace }: ToolDefinition) => name.startsWith("mcp__") && namespace === undefined;
-
 /** The signatures that the model has not read yet, as far as the budget still takes them. */
 function untoldSignatures(ctx: ExtensionContext): Note[] {
   const controls = controlsOf(ctx);
   const tools = controls.canRunScripts()
-    ? controls.undeclaredTools().filter((tool) => tool.exposure !== "deferred" && !isWaiting(tool))
+    ? controls.undeclaredTools().filter((tool) => tool.exposure !== "deferred" && !tool.outage)
     : [];
   if (tools.length === 0) return [];
   const { inlineBudget = DEFAULT_INLINE_BUDGET } = ctx.settingsManager.getSettings().codemode ?? {};

@@ -8,7 +8,7 @@ import { controlsOf, totalUsage } from "../../session";
 import { SEARCH_TOOL } from "../../tool-calls";
 import { boundedText, DEFAULT_MAX_BYTES, truncateHead } from "../../tools";
 import { HOOK_NOTE_LEAD } from "../hooks";
-import { findTools, NOTHING_FOUND, signatureOf } from "../tool-catalog";
+import { findTools, NOTHING_FOUND, outagesOf, signatureOf } from "../tool-catalog";
 import type { ScriptAnswer, ScriptCall, ScriptHost } from "./sandbox";
 
 const MOST_IMAGES = 8;
@@ -62,7 +62,8 @@ export class ScriptRun implements ScriptHost {
       const result = results.find(({ toolCallId }) => toolCallId === id);
       if (result) return { text: ownText(result.content), isError: result.isError };
       const found = findTools(controls.scriptTools(), String(args["query"]));
-      return { text: found.map(signatureOf).join("\n\n") || NOTHING_FOUND, isError: false };
+      const callable = found.filter(({ outage }) => !outage).map(signatureOf);
+      return { text: [...callable, ...outagesOf(found)].join("\n\n") || NOTHING_FOUND, isError: false };
     });
   }
 

@@ -214,7 +214,7 @@ export class Connection {
       if (asked && asked === this.client && (codeOf(error) === 401 || isSessionUnknown(error))) this.fail(error);
       if (this.state.kind === "failed" || this.state.kind === "needs-sign-in") {
         const begun = asked && codeOf(error) === CONNECTION_CLOSED ? "It may have carried out this call before." : "";
-        throw new Error(inEnglish([...this.standing(), "Only the user can enter that command.", begun]));
+        throw new Error(inEnglish([this.outage(), begun]));
       }
       const lacksRights = codeOf(error) === 403 && this.configured.server.oauth;
       const advice = lacksRights ? `\nIf its sign-in lacks rights, the user can widen it: /mcp login ${this.name}` : "";
@@ -233,11 +233,18 @@ export class Connection {
   }
 
   private fail(error: unknown): void {
-    // The user sees a server's tools by their namespace, and only while it gives them.
-    for (const { namespace: _server, ...tool } of this.tools) this.options.api.registerTool(tool);
     this.log("error", "client", this.describe(error));
     const needsSignIn = this.configured.server.oauth && codeOf(error) === 401;
-    this.set(needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason: this.reasonOf(error) });
+    this.state = needsSignIn ? { kind: "needs-sign-in" } : { kind: "failed", reason: this.reasonOf(error) };
+    const outage = this.outage();
+    // The user sees a server's tools by their namespace, and only while it gives them.
+    for (const { namespace: _server, ...tool } of this.tools) this.options.api.registerTool({ ...tool, outage });
+    this.options.onChange(this);
+  }
+
+  /** How it stands, for the model. */
+  private outage(): string {
+    return inEnglish([...this.standing(), "Only the user can enter that command."]);
   }
 
   private set(state: ConnectionState): void {

@@ -120,6 +120,16 @@ test("the tools of a server that ends say so and how to connect it, and no reque
   expect(later).toEqual(Array(7).fill(first));
 });
 
+test("a search for the tools of a server that has ended tells how to connect it, also within a script", async () => {
+  const rig = await rigWith({ tools: { ...stdio, exposure: "codemode" } }, { settings: { approvalMode: "yolo" } });
+  await call(rig, "codemode", { code: "await tools.mcp__tools__crash()" });
+  await expect.poll(() => rig.user.status("mcp")).toBe("MCP: tools not connected");
+  const told = /^mcp__tools__echo: The MCP server tools is not connected: .+ \/mcp reconnect tools\. Only the user can/;
+  const query = "mcp__tools__echo";
+  expect(await call(rig, "tool_search", { query })).toMatch(told);
+  expect(await call(rig, "codemode", { code: `return tools.tool_search({ query: "${query}" })` })).toMatch(told);
+});
+
 test("a change that was reported before a reconnection takes no tools away during it", async () => {
   const start = join(tempFolder({ start: "" }), "start");
   const rig = await rigWith({ tools: { ...stdio, env: { WAIT_FOR_FILE: start } } });

@@ -36,3 +36,10 @@ export function findTools<Tool extends Searched>(tools: readonly Tool[], query: 
   const least = (ranked[0]?.score ?? 0) * LEAST_SHARE;
   return ranked.slice(0, MOST_FOUND).flatMap(({ tool, score }) => (score >= least ? [tool] : []));
 }
+
+/** Of tools that cannot be called for now: why, and what can be done about it. */
+export function outagesOf(tools: readonly Pick<ToolDefinition, "name" | "outage">[]): string[] {
+  const outages = new Set(tools.flatMap(({ outage }) => outage ?? []));
+  const namesWith = (wanted: string) => tools.flatMap(({ name, outage }) => (outage === wanted ? [name] : []));
+  return [...outages].map((outage) => `${namesWith(outage).join(", ")}: ${outage}`);
+}
