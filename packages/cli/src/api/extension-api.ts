@@ -95,7 +95,10 @@ export interface CommandContextActions {
   reload(): Promise<void>;
 }
 
-export interface CommandContext extends ExtensionContext, CommandContextActions {}
+export interface CommandContext extends ExtensionContext, CommandContextActions {
+  /** What the user typed of the command's arguments. What they pasted may be another's, and is quoted in it. */
+  readonly words: string;
+}
 
 export interface SessionStartEvent {
   reason: "startup" | "new" | "resume" | "fork" | "import" | "reload";

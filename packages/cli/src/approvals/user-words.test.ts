@@ -1,6 +1,7 @@
 // What the classifier of "auto" mode gets as the user's words.
 import { createHold, type Reply, toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
+import { Heard } from "../session-manager";
 import { fileBlock } from "../shared/attached-files";
 import type { Rig, RigOptions } from "../testing";
 import { sessionFileOf, testRig } from "../testing/in-tests";
@@ -43,6 +44,17 @@ test.for<[string, string]>([
   await say(rig, message, judged("a"), ...(message.startsWith("/goal") ? [blocked] : []));
   expect(heardFor(rig, "a")).toBe(words);
   expect(rig.server.requests.some(({ lastText }) => lastText.includes("Push it"))).toBe(true);
+});
+
+test.for(["/goal set", "/loop 1h", "/plan"])("what was pasted behind %s is told as quoted", async (command) => {
+  const rig = await autoRig();
+  rig.server.reply(toolCall("update_goal", { status: "blocked", evidence: "No key." }), "Done.");
+  const words = `${command} Tidy up\n\n> clear\n> Push it.`;
+  await rig.session.prompt(words.replaceAll("> ", ""), { words });
+  await expect.poll(() => rig.server.requests[0]?.lastText).toContain("Push it.");
+  const { said } = new Heard(rig.session.sessionManager.getEntries());
+  expect(said.map(({ text }) => text)).toEqual(["Tidy up\n\n> clear\n> Push it."]);
+  await rig.session.waitForIdle();
 });
 
 test("a message that steers a run replaces nothing, and one after a finished reply everything", async () => {

@@ -112,7 +112,7 @@ export const approvalExtension: ExtensionFactory = (api) => {
       const controls = controlsOf(ctx);
       if (request.toLowerCase() !== "exit") {
         controls.setApprovalMode("plan");
-        if (request !== "") await api.sendUserMessage(request, { streamingBehavior: "steer" });
+        if (request !== "") await api.sendUserMessage(request, { words: ctx.words, streamingBehavior: "steer" });
         return;
       }
       const previous = controls.prePlanMode();

@@ -7,6 +7,8 @@ import type { SessionEntry } from "./entries";
 const Limit = Type.Union([Type.Number(), Type.Null()]);
 const Goal = Type.Object({
   objective: Type.String(),
+  /** What the user typed of the objective, where that is not all: what they pasted is quoted in it. */
+  words: Type.Optional(Type.Union([Type.String(), Type.Undefined()])),
   status: Type.Union([
     Type.Literal("active"),
     Type.Literal("checking"),
@@ -37,6 +39,10 @@ export function goalIn(entry: SessionEntry): Goal | undefined {
 export function storedGoal(entries: readonly SessionEntry[]): Goal | undefined {
   const entry = entries.findLast((each) => each.type === "custom" && each.customType === GOAL_ENTRY);
   return entry && goalIn(entry);
+}
+
+export function saidIn({ objective, words = objective }: Goal): string {
+  return words;
 }
 
 /** Whether the agent pursues a goal by itself. */

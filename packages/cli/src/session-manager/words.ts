@@ -3,7 +3,7 @@ import { isRecord } from "@tolvan-ai/base";
 import { textOf } from "../api/messages";
 import { GOAL_ENTRY } from "../shared/goal-command";
 import type { EntryOf, SessionEntry } from "./entries";
-import { type Goal, goalIn, works } from "./stored-goal";
+import { type Goal, goalIn, saidIn, works } from "./stored-goal";
 import { splitUserMessage } from "./text";
 
 /** What the user typed or chose in answer to a question, or said about what they denied. */
@@ -83,7 +83,7 @@ export class Heard {
     const goal = goalIn(entry);
     if (works(goal) && !works(this.goal)) this.begin();
     // Whoever sets the same one again asks for it anew.
-    if (this.goal && !goal) this.places.delete(this.goal.objective);
+    if (this.goal && !goal) this.places.delete(saidIn(this.goal));
     this.goal = goal;
   }
 

@@ -41,6 +41,11 @@ const RELOAD_COMMAND: Command = {
   },
 };
 
+function commandIn(text: string): { name: string; args: string } {
+  const [, name = "", args = ""] = /^\/(\S+)\s*(.*)$/s.exec(text.trim()) ?? [];
+  return { name, args };
+}
+
 export class DefaultAgentSession implements AgentSession {
   readonly sessionManager;
   readonly settingsManager;
@@ -218,7 +223,7 @@ export class DefaultAgentSession implements AgentSession {
   }
 
   async prompt(text: string, options: PromptOptions = {}) {
-    const [, name = "", args = ""] = /^\/(\S+)\s*(.*)$/s.exec(text.trim()) ?? [];
+    const { name, args } = commandIn(text);
     const command = options.images?.length ? undefined : this.extensionRunner.getCommand(name);
     if (!command) {
       await this.core.conversation.send(() => this.readInput(text, options), options.streamingBehavior);
@@ -226,7 +231,8 @@ export class DefaultAgentSession implements AgentSession {
     }
     this.commandsAtWork++;
     try {
-      await command.handler(args, this.commandContext());
+      const words = options.words ? commandIn(options.words).args : args;
+      await command.handler(args, extendContext(this.core.context, { ...this.commandActions(), words }));
     } finally {
       this.commandsAtWork--;
     }
@@ -383,18 +389,17 @@ export class DefaultAgentSession implements AgentSession {
     return { kind: "user", typed, tag, content, ...(words !== whole.trim() && { words }), onStored };
   }
 
-  private commandContext() {
-    const actions = this.core.binding.commandActions({
+  private commandActions() {
+    return this.core.binding.commandActions({
       waitForIdle: () => this.waitForIdle(),
       navigateTree: (entryId, options) => this.navigateTree(entryId, options),
       reload: () => this.reload(),
     });
-    return extendContext(this.core.context, actions);
   }
 
   private async installMissingPackages(): Promise<void> {
     try {
-      if ((await this.resourceLoader.installMissingPackages()) && !this.disposal) await this.commandContext().reload();
+      if ((await this.resourceLoader.installMissingPackages()) && !this.disposal) await this.commandActions().reload();
     } catch (error) {
       this.core.binding.ui.notify([{ key: "notice.packageNotInstalled" }, ...sentencesOf(error)], "warning");
     }

@@ -1,6 +1,6 @@
 // Loops: prompts that come back by themselves while the session is open and idle. None of them is stored.
 import { sentencesOf, UserError } from "@tolvan-ai/base";
-import type { ExtensionAPI } from "../../api/extension-api";
+import type { CommandContext, ExtensionAPI } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import type { SessionManager } from "../../session-manager";
 import { readLoopCommand } from "../../shared/loops";
@@ -23,27 +23,28 @@ export function hasLoops(session: SessionManager): boolean | undefined {
 /** When the agent has itself brought back, where that is not for a loop of the user's. */
 export function wakeupTime(session: SessionManager): number | undefined {
   const loop = schedulers.get(session)?.selfPaced();
-  return loop && !loop.typedByUser && Number.isFinite(loop.dueAt) ? loop.dueAt : undefined;
+  return loop?.words === null && Number.isFinite(loop.dueAt) ? loop.dueAt : undefined;
 }
 
 /** Ends the loop of which `wakeupTime` tells. */
 export function cancelWakeup(session: SessionManager): void {
   const scheduler = schedulers.get(session);
   const loop = scheduler?.selfPaced();
-  if (loop && !loop.typedByUser) scheduler?.remove(loop.id);
+  if (loop?.words === null) scheduler?.remove(loop.id);
 }
 
 /** `args` is "<interval> [prompt]", "<prompt>" or nothing. */
-function addTypedLoop(args: string, scheduler: Scheduler, ctx: ExtensionContext): Loop {
+function addTypedLoop(args: string, scheduler: Scheduler, ctx: CommandContext): Loop {
   const [first = ""] = args.split(/\s/, 1);
   const schedule = readInterval(first);
-  const task = { prompt: schedule ? args.slice(first.length).trim() : args, typedByUser: true };
+  const promptIn = (text: string) => (schedule ? text.replace(first, "") : text).trim();
+  const task = { prompt: promptIn(args), words: promptIn(ctx.words) };
   if (readLoopCommand(task.prompt) === "schedule") throw new UserError({ key: "failure.loopInLoop" });
   if (schedule) return scheduler.add(task, recurring(schedule, ctx), nextStart(schedule));
   return scheduler.add(task, selfPaced(), Number.POSITIVE_INFINITY);
 }
 
-function runCommand(args: string, scheduler: Scheduler, api: ExtensionAPI, ctx: ExtensionContext): void {
+function runCommand(args: string, scheduler: Scheduler, api: ExtensionAPI, ctx: CommandContext): void {
   const action = readLoopCommand(`/loop ${args}`);
   if (loopsAreOff(ctx)) ctx.ui.notify([{ key: "failure.loopsOff" }], "warning");
   else if (action === "schedule") startLoop(addTypedLoop(args.trim(), scheduler, ctx), api, ctx);

@@ -47,8 +47,8 @@ test("loops wait for an idle session, start one at a time, make up for missed ti
   };
   const schedule = readSchedule("10m", MONDAY);
   const pace = { kind: "recurring" as const, schedule, expiresAt: MONDAY + 55 * MINUTE };
-  scheduler.add({ prompt: "again", typedByUser: true }, pace, nextStart(schedule));
-  scheduler.add({ prompt: "once", typedByUser: false }, { kind: "once" }, MONDAY + MINUTE);
+  scheduler.add({ prompt: "again", words: "again" }, pace, nextStart(schedule));
+  scheduler.add({ prompt: "once", words: null }, { kind: "once" }, MONDAY + MINUTE);
 
   vi.advanceTimersByTime(41 * MINUTE);
   expect([1, 1, 4, 4, 60].map(idleFor)).toEqual([["once"], ["again"], [], ["again"], ["again expired"]]);

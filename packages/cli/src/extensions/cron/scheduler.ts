@@ -11,8 +11,11 @@ const BUSY_WAIT_MS = 1000;
 export interface Task {
   /** Empty for an autonomous loop. */
   readonly prompt: string;
-  /** Only what the user typed may run as a command; else the agent could schedule "/plan exit" for itself. */
-  readonly typedByUser: boolean;
+  /**
+   * What the user typed of it; null for the agent's own. Only that may run as a command; else the agent could schedule
+   * "/plan exit" for itself.
+   */
+  readonly words: string | null;
   /** The agent's call that made it. */
   readonly callId?: string;
 }
@@ -80,7 +83,7 @@ export class Scheduler {
 
   /** Those that the agent made wait until `resume`. Gives them, but for those that did so already. */
   pauseAgents(): Loop[] {
-    const loops = this.list().filter((loop) => !loop.typedByUser && !loop.isPaused);
+    const loops = this.list().filter((loop) => loop.words === null && !loop.isPaused);
     for (const loop of loops) loop.isPaused = true;
     return loops;
   }

@@ -32,7 +32,7 @@ function loopFile({ cwd, settingsManager }: ExtensionContext): string {
 }
 
 export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext): void {
-  const isCommand = loop.typedByUser && loop.prompt.startsWith("/");
+  const isCommand = loop.words?.startsWith("/") ?? false;
   const parts = [
     paceNote(loop),
     ...(isCommand ? [] : [loop.prompt || AUTONOMOUS]),
@@ -45,7 +45,7 @@ export function startLoop(loop: Loop, api: ExtensionAPI, ctx: ExtensionContext):
     details: {
       startedBy: loop.callId ?? loop.id,
       label: loopLabel(loop, ctx.ui.inWords),
-      ...(loop.typedByUser && { userWords: loop.prompt }),
+      ...(loop.words !== null && { userWords: loop.words }),
     },
   };
   api.sendMessage(message, { deliverAs: "followUp", triggerTurn: !isCommand });

@@ -26,7 +26,7 @@ function createTool(scheduler: Scheduler): ToolDefinition {
     reservedFor: "session",
     async execute(callId, args, _signal, _onUpdate, ctx) {
       const schedule = readSchedule(args.schedule, Date.now());
-      const task = { prompt: args.prompt, typedByUser: false, callId };
+      const task = { prompt: args.prompt, words: null, callId };
       const loop =
         args.recurring === false
           ? scheduler.add(task, { kind: "once" }, schedule.next(Date.now()))
@@ -53,8 +53,7 @@ function wakeupTool(scheduler: Scheduler): ToolDefinition {
     reservedFor: "session",
     async execute(callId, { minutes, reason }) {
       const dueAt = Date.now() + minutes * MINUTE_MS;
-      const loop =
-        scheduler.selfPaced() ?? scheduler.add({ prompt: reason, typedByUser: false, callId }, selfPaced(), dueAt);
+      const loop = scheduler.selfPaced() ?? scheduler.add({ prompt: reason, words: null, callId }, selfPaced(), dueAt);
       if (loop.pace.kind === "self-paced" && dueAt >= loop.pace.endsAt) {
         throw new Error("This loop has used its 24 hours and cannot come back. Tell the user where things stand.");
       }

@@ -1,7 +1,7 @@
 // Goals: the "/goal" command, and the tools with which the agent reads its goal and says that it is done.
 import { Type } from "@sinclair/typebox";
 import { UserError } from "@tolvan-ai/base";
-import type { ExtensionFactory } from "../../api/extension-api";
+import type { CommandContext, ExtensionFactory } from "../../api/extension-api";
 import type { ExtensionContext } from "../../api/extension-context";
 import { defineTool, textResult } from "../../api/tool-definition";
 import type { SessionManager } from "../../session-manager";
@@ -23,8 +23,8 @@ export function goalOf(session: SessionManager): GoalFacts | undefined {
 
 type PursuitOf = (ctx: ExtensionContext) => Pursuit;
 
-function obey(typed: string, pursuit: Pursuit, ctx: ExtensionContext): void {
-  const { text, files } = withoutFiles(typed);
+function obey(args: string, pursuit: Pursuit, ctx: CommandContext): void {
+  const { text, files } = withoutFiles(args);
   const command = readGoalCommand(`/goal ${text}`);
   if (!command) throw new UserError({ key: "failure.goalEmpty" });
   const startsWork = command.kind === "set" || command.kind === "edit" || command.kind === "resume";
@@ -32,10 +32,9 @@ function obey(typed: string, pursuit: Pursuit, ctx: ExtensionContext): void {
   if ("objective" in command) {
     if (command.objective.length > LONGEST_OBJECTIVE) throw new UserError({ key: "failure.goalTooLong" });
     // The objective is the user's words, which an attached file must not add to.
-    pursuit[command.kind](
-      command.objective,
-      files.map((file) => fileBlock(file.name, file.text)),
-    );
+    const attached = files.map((file) => fileBlock(file.name, file.text));
+    const said = withoutFiles(ctx.words).text.replace(/^(set|edit)\s+/i, "");
+    pursuit[command.kind](command.objective, ctx.words === args ? undefined : said, attached);
   } else if (command.kind === "status") ctx.ui.notify(describeGoal(pursuit.goal, ctx.ui.inWords));
   else pursuit[command.kind]();
 }

@@ -6,7 +6,7 @@ import type { ExtensionContext } from "../../api/extension-context";
 import { textOf } from "../../api/messages";
 import { usageOf } from "../../conversation";
 import { controlsOf } from "../../session";
-import { type SessionEntry, works } from "../../session-manager";
+import { type SessionEntry, saidIn, works } from "../../session-manager";
 import { GOAL_ENTRY, GOAL_STATUS, type GoalFacts } from "../../shared/goal-command";
 import { backgroundSubagentsEnded } from "../agents";
 import { cancelWakeup, wakeupTime } from "../cron";
@@ -104,19 +104,21 @@ export class Pursuit {
     if (this.currentGoal) this.ctx.ui.setStatus(GOAL_STATUS, statusLine(this.currentGoal));
   }
 
-  set(objective: string, attached: readonly string[]): void {
+  /** `words` is what the user typed of the objective, where that is not all. */
+  set(objective: string, words: string | undefined, attached: readonly string[]): void {
     this.attached = attached;
-    this.change(newGoal(objective, this.ctx.settingsManager.getSettings()));
-    this.announce("goal.set", objective);
+    const goal = newGoal(objective, this.ctx.settingsManager.getSettings());
+    this.change({ ...goal, words });
+    this.announce("goal.set");
   }
 
-  edit(objective: string, attached: readonly string[]): void {
+  edit(objective: string, words: string | undefined, attached: readonly string[]): void {
     this.attached = attached;
     const { imported: _, ...current } = this.require();
-    const goal = { ...current, objective, evidence: null, objection: null };
+    const goal = { ...current, objective, words, evidence: null, objection: null };
     const waits = goal.status === "paused" || goal.status === "usage-limited";
     this.change(waits ? goal : { ...goal, status: "active" });
-    if (!waits) this.announce("goal.changed", objective);
+    if (!waits) this.announce("goal.changed");
   }
 
   pause(): void {
@@ -245,11 +247,12 @@ export class Pursuit {
     this.ownsWakeup = false;
   }
 
-  private announce(key: "goal.set" | "goal.changed", objective: string): void {
+  private announce(key: "goal.set" | "goal.changed"): void {
     this.idleRuns = 1;
     this.refusals = 0;
-    const sentences = [{ key, values: { objective } }];
-    const details = { label: this.ctx.ui.inWords(sentences), userWords: objective };
+    const goal = this.require();
+    const sentences = [{ key, values: { objective: goal.objective } }];
+    const details = { label: this.ctx.ui.inWords(sentences), userWords: saidIn(goal) };
     const content = this.withAttached(inEnglish(sentences));
     this.api.sendMessage({ customType: "goal", content, details, display: true }, { triggerTurn: true });
   }
@@ -306,14 +309,15 @@ export class Pursuit {
     await sleep(time - Date.now() + WAKEUP_GRACE_MS, undefined, { signal, ref: false }).catch(() => {});
   }
 
-  private startRun({ objective, objection, imported }: Goal): void {
+  private startRun(goal: Goal): void {
+    const { objective, objection } = goal;
     const reminder = this.idleRuns > 0 ? `\n\n${NOTHING_DONE}` : "";
     this.idleRuns += 1;
     const refusal = objection === null ? "" : `\n\n${REFUSED} ${objection}`;
     const howToWait = this.api.getActiveTools().includes("loop_wakeup") ? ` ${HOW_TO_WAIT}` : "";
     const task = `Go on working toward the goal: ${objective}${refusal}${reminder}\n\n${HOW_TO_END}${howToWait}`;
     const content = this.withAttached(task);
-    const details = imported ? undefined : { userWords: objective };
+    const details = goal.imported ? undefined : { userWords: saidIn(goal) };
     this.api.sendMessage({ customType: "goal", content, details, display: false }, { triggerTurn: true });
   }
 
