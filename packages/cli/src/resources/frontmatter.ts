@@ -1,9 +1,13 @@
 // Markdown files that begin with fields in YAML between two lines of "---".
 import { createRequire } from "node:module";
-import { isRecord } from "@tolvan-ai/base";
+import { boundedMatcher, isRecord, TOO_SLOW } from "@tolvan-ai/base";
 
 // Loaded at first need, and by `require` because callers cannot wait.
 const yaml = (): typeof import("yaml") => createRequire(import.meta.url)("yaml");
+
+/** Each field, item and bracket may hold the next. Some hundreds end the parser's stack, and that can end the process. */
+const PART = /[[{]|(?<!\S)[-?](?!\S)|:(?!\S)/g;
+const MOST_PARTS = 300;
 
 const MOST_KEPT = 500;
 const LONGEST_KEPT = 4_096;
@@ -11,7 +15,8 @@ const LONGEST_KEPT = 4_096;
 const kept = new Map<string, Record<string, unknown>>();
 
 function parseYaml(fields: string): unknown {
-  const parse = (text: string): unknown => yaml().parse(text, { logLevel: "error" });
+  // A key that is itself a list would be written out as text, which takes long where such keys hold each other.
+  const parse = (text: string): unknown => yaml().parse(text, { logLevel: "error", stringKeys: true });
   try {
     return parse(fields);
   } catch (error) {
@@ -32,7 +37,10 @@ function parseYaml(fields: string): unknown {
 function parseFields(fields: string): Record<string, unknown> {
   const known = kept.get(fields);
   if (known) return structuredClone(known);
-  const parsed = parseYaml(fields);
+  if ((fields.match(PART)?.length ?? 0) > MOST_PARTS) throw new Error("its front matter has too many parts.");
+  yaml(); // a module that is cut off while it loads stays broken
+  const parsed = boundedMatcher(parseYaml)(fields);
+  if (parsed === TOO_SLOW) throw new Error("its front matter takes too long to read.");
   if (!isRecord(parsed)) return {};
   if (kept.size >= MOST_KEPT) kept.clear();
   // A piece of a text would keep the whole file in memory; a clone does not.
