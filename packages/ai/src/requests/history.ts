@@ -35,10 +35,11 @@ export function repairHistory(messages: readonly Message[], model: Model, blockI
     }
     if (message.role !== "assistant") return [];
     const results: SentMessage[] = [];
+    const given = resultsOf(messages, index);
     const content = usableReply(message, model).map((part) => {
       if (part.type !== "toolCall") return part;
       const id = sentId(part.id);
-      const result = findResult(messages, index, part.id) ?? NO_RESULT;
+      const result = given.get(part.id) ?? NO_RESULT;
       const parts = usable(result.content);
       const shown = parts.length > 0 ? parts : [text("(no output)")];
       results.push({ role: "toolResult", toolCallId: id, content: shown, isError: result.isError });
@@ -94,24 +95,28 @@ function usableReply(reply: AssistantMessage, model: Model): AssistantMessage["c
   return parts.slice(0, parts.findLastIndex((part) => part.type !== "thinking") + 1);
 }
 
-/** A result counts up to the next reply, also when other messages came between. */
-function findResult(messages: readonly Message[], replyIndex: number, id: string): ToolResultMessage | undefined {
+/** By their calls' ids. A result counts up to the next reply, also when other messages came between. */
+function resultsOf(messages: readonly Message[], replyIndex: number): ReadonlyMap<string, ToolResultMessage> {
+  const results = new Map<string, ToolResultMessage>();
   for (let index = replyIndex + 1; index < messages.length; index++) {
     const message = messages[index];
     if (message?.role === "assistant") break;
-    if (message?.role === "toolResult" && message.toolCallId === id) return message;
+    if (message?.role === "toolResult" && !results.has(message.toolCallId)) results.set(message.toolCallId, message);
   }
-  return undefined;
+  return results;
 }
 
 /** Imported sessions may hold repeated or odd ids, and one provider takes only nine letters and digits. */
 function callIds(model: Model): (id: string) => string {
   const used = new Set<string>();
+  /** For each given id the last that was sent for it: the search for a free one goes on from there. */
+  const last = new Map<string, string>();
   const form = model.compat?.shortToolCallIds ? /^[a-zA-Z0-9]{9}$/ : SOUND_CALL_ID;
   return (id) => {
-    let sent = id;
+    let sent = last.get(id) ?? id;
     while (!form.test(sent) || used.has(sent)) sent = createHash("sha256").update(sent).digest("hex").slice(0, 9);
     used.add(sent);
+    last.set(id, sent);
     return sent;
   };
 }
