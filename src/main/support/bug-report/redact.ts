@@ -16,7 +16,8 @@ const OPTION = /(?<![\w-])(--[\w-]+)( +)("[^"]*"|'[^']*'|[^\s"'-][^\s"']*)/g;
 /** A header, or a member of JSON that a message quotes. */
 const LABELLED = /(?<![\w-])([\w-]+)(["']?: *["']?(?:Bearer +|Basic +)?)([\w.~+/=-]{8,})(?![\w.~+/=:-])/gi;
 const BEARER = /\b(Bearer\s+)[\w.~+/=-]{8,}/gi;
-const GIT_LOGIN = /\bgit:(?!git@)[^\s/@]+@/g;
+/** Also without the "@" that makes it one, so that a text of many "git:" is read once and not for each. */
+const GIT_SOURCE = /\bgit:(?!git@)[^\s/@]+(@?)/g;
 
 function isSensitive(key: string): boolean {
   return SENSITIVE_KEY.test(key.replace(/([a-z\d])([A-Z])/g, "$1_$2"));
@@ -30,8 +31,8 @@ export function mayNameSecret(name: string): boolean {
 function redactUrl(address: string): string {
   const url = URL.parse(address);
   if (!url) return address.replace(/^([^/]*\/\/).*@/, "$1");
-  const keys = [...url.searchParams.keys()].filter(mayNameSecret);
-  if (keys.length === 0 && !url.username && !url.password) return address;
+  const keys = new Set([...url.searchParams.keys()].filter(mayNameSecret));
+  if (keys.size === 0 && !url.username && !url.password) return address;
   url.username = "";
   url.password = "";
   for (const key of keys) url.searchParams.set(key, REDACTED);
@@ -44,7 +45,7 @@ function redactText(text: string): string {
     mayNameSecret(name) ? `${name}${between}${REDACTED}` : whole;
   return text
     .replace(ADDRESS, redactUrl)
-    .replace(GIT_LOGIN, "git:")
+    .replace(GIT_SOURCE, (source, isLogin) => (isLogin ? "git:" : source))
     .replace(ASSIGNMENT, named)
     .replace(OPTION, named)
     .replace(LABELLED, named)
