@@ -18,7 +18,17 @@ sshTest("finds the lines that ssh-keygen finds, also hashed ones", async () => {
   const { file, key } = setUp();
   writeFileSync(file, `[hashed]:2222 ${key}\nhashed ${key}\n`);
   execFileSync("ssh-keygen", ["-H", "-f", file], { stdio: "ignore" });
-  const fields = ["# web", "web", "[web]:2222", "!old-db,*-db", "WEB-DB,other", "we?", "@revoked web", "[*]:22??"];
+  const fields = [
+    "# web",
+    "web",
+    "[web]:2222",
+    "!old-db,*-db",
+    "WEB-DB,other",
+    "we?",
+    "@revoked web",
+    "[*]:22??",
+    "*b*-d*",
+  ];
   writeFileSync(file, fields.map((hosts) => `\n${hosts} ${key} a comment\r`).join(""), { flag: "a" });
 
   for (const host of ["web", "we", "old-db", "web-db", "hashed", "nobody"]) {

@@ -27,10 +27,11 @@ function globSource(glob: string): string {
  */
 export function globMatcher(glob: string): (paths: readonly string[]) => boolean[] {
   const pattern = glob.replace(/^(\.\/)+/, "");
-  const expression = new RegExp(`^${globSource(pattern)}$`, pattern === pattern.toLowerCase() ? "is" : "s");
-  const match = boundedMatcher((paths: readonly string[]) =>
-    paths.map((path) => expression.test(pattern.includes("/") ? path : posix.basename(path))),
-  );
+  let expression: RegExp | undefined;
+  const match = boundedMatcher((paths: readonly string[]) => {
+    expression ??= new RegExp(`^${globSource(pattern)}$`, pattern === pattern.toLowerCase() ? "is" : "s");
+    return paths.map((path) => expression?.test(pattern.includes("/") ? path : posix.basename(path)) ?? false);
+  });
   return (paths) => {
     const matches = match(paths);
     if (matches === TOO_SLOW) throw new Error("The pattern takes too long to match. Use one with fewer wildcards.");
