@@ -9,7 +9,7 @@ export const GUARDED_FOLDERS = [".git", PROJECT_DIR, ".agents"];
 
 /** What other programs run by themselves when somebody enters or opens a folder, commits, or only goes on working. */
 const GUARDED_NAMES = [
-  ...[...GUARDED_FOLDERS, ".lsp.json"],
+  ...[...GUARDED_FOLDERS, ".lsp.json", ".mcp.json"],
   ...["mise", ".mise", "mise.toml", ".mise.toml", ".rprofile"],
   ...[".vscode", ".idea", ".devcontainer", ".helix", ".nvim.lua", ".nvimrc", ".exrc", ".bsp", ".cargo", ".mvn"],
   ...[".husky", ".lefthook", "lefthook.yml", ".pre-commit-config.yaml", ".overcommit.yml"],
@@ -28,8 +28,8 @@ const GUARDED_FILES = [
   /^\.(?:envrc|gitconfig)/,
 ];
 
-/** Editors and agents keep in such files what they run: ".zed/tasks.json", ".mcp.json". */
-const TOOL_SETTINGS = /(?:^|\/)\.(?:[^/]+\/(?:.*\/)?(?:settings|tasks|hooks|mcp)(?:\.local)?|mcp)\.json$/;
+/** Editors and agents keep in such files, below a hidden folder, what they run: ".zed/tasks.json". */
+const TOOL_SETTINGS = /^(?:settings|tasks|hooks|mcp)(?:\.local)?\.json$/;
 
 /** Below the home folder: the settings of programs and shells, and what starts at the sign-in. */
 const HOME_SETTINGS = /^(?:\.[^/]+|bin|Library|AppData|(?:[^/]+\/)?Documents\/(?:Windows)?PowerShell)(?=\/|$)/i;
@@ -51,34 +51,43 @@ export function plansFolder(cwd: string): string {
   return join(cwd, PROJECT_DIR, "plans");
 }
 
-/** Where a write to the absolute path would land, links followed. */
-export function placeOfFile(
-  file: string,
-  { cwd, agentDir, homeDir = homedir(), tempDir = tmpdir() }: Surroundings,
-): FilePlace {
-  const target = realPath(file);
+/** Tells where a write to an absolute path would land, links followed. */
+export function placesAround({
+  cwd,
+  agentDir,
+  homeDir = homedir(),
+  tempDir = tmpdir(),
+}: Surroundings): (file: string) => FilePlace {
   const [root, home, temp] = [realPath(cwd), realPath(homeDir), realPath(tempDir)];
-  // The agent checks off the steps of its plans there.
-  if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";
-  const inProject = isInside(root, target);
-  /** Whether it lies in the folder, and not in one of `inner`, which may lie there too. */
-  const isPartOf = (folder: string, ...inner: string[]) =>
-    isInside(folder, target) && !inner.some((each) => isInside(folder, each) && isInside(each, target));
-  // Only what lies below the project counts, since a worktree itself lies in such a folder.
-  // Where names ignore case, some signs that are in lower case are one with another: "ſ" with "s".
-  const path = (inProject ? relative(root, target) : target).toUpperCase().toLowerCase();
-  // On Windows the name of a stream may follow that of the file.
-  const names = path.split(sep).map((name) => name.replace(/:.*/, ""));
-  const wayFromHome = isInside(home, target) ? relative(home, target).replaceAll(sep, "/") : "";
-  const homeSettings = HOME_SETTINGS.exec(wayFromHome)?.map((folder) => join(home, folder)) ?? [];
   const links = GUARDED_NAMES.map((name) => join(root, name)).filter(isLink);
   const folders = [agentDir, ...links].map((folder) => realPath(folder));
-  const isGuarded =
-    names.some((name) => GUARDED_NAMES.includes(name)) ||
-    GUARDED_FILES.some((pattern) => pattern.test(names.at(-1) ?? "")) ||
-    TOOL_SETTINGS.test(names.join("/")) ||
-    [...folders, ...homeSettings].some((folder) => isPartOf(folder, root, temp));
-  if (isGuarded) return "guarded";
-  if (inProject) return "project";
-  return isPartOf(temp, home) ? "temporary" : "elsewhere";
+  return (file) => {
+    const target = realPath(file);
+    // The agent checks off the steps of its plans there.
+    if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";
+    const inProject = isInside(root, target);
+    /** Whether it lies in the folder, and not in one of `inner`, which may lie there too. */
+    const isPartOf = (folder: string, ...inner: string[]) =>
+      isInside(folder, target) && !inner.some((each) => isInside(folder, each) && isInside(each, target));
+    // Only what lies below the project counts, since a worktree itself lies in such a folder.
+    // Where names ignore case, some signs that are in lower case are one with another: "ſ" with "s".
+    const path = (inProject ? relative(root, target) : target).toUpperCase().toLowerCase();
+    // On Windows the name of a stream may follow that of the file.
+    const names = path.split(sep).map((name) => name.replace(/:.*/, ""));
+    const ownName = names.at(-1) ?? "";
+    const wayFromHome = isInside(home, target) ? relative(home, target).replaceAll(sep, "/") : "";
+    const homeSettings = HOME_SETTINGS.exec(wayFromHome)?.map((folder) => join(home, folder)) ?? [];
+    const isGuarded =
+      names.some((name) => GUARDED_NAMES.includes(name)) ||
+      GUARDED_FILES.some((pattern) => pattern.test(ownName)) ||
+      (TOOL_SETTINGS.test(ownName) && names.slice(0, -1).some((name) => /^\../.test(name))) ||
+      [...folders, ...homeSettings].some((folder) => isPartOf(folder, root, temp));
+    if (isGuarded) return "guarded";
+    if (inProject) return "project";
+    return isPartOf(temp, home) ? "temporary" : "elsewhere";
+  };
+}
+
+export function placeOfFile(file: string, around: Surroundings): FilePlace {
+  return placesAround(around)(file);
 }

@@ -186,7 +186,7 @@ test("an entry that cannot be written changes nothing, and a removed file is wri
   expect(said(SessionManager.open(file).getBranch())).toEqual(["one", "two"]);
 });
 
-test("copies keep entry ids, get a session id of their own and leave the source alone", () => {
+test("copies keep entry ids, get a session id of their own and leave the source alone", async () => {
   const { folder, session, ids, file } = stored("one", "x".repeat(1_500_000), "three");
   session.moveLeaf(ids[0] ?? "");
   const mode = session.appendCustomEntry("tolvan.approval-mode", { mode: "yolo" });
@@ -198,7 +198,7 @@ test("copies keep entry ids, get a session id of their own and leave the source 
   session.exportJsonl(join(folder, "export.jsonl"));
   // An export is handed on; a session stays its user's own.
   expect([join(folder, "export.jsonl"), file].map((path) => statSync(path).mode & 0o044)).toEqual([0o044, 0]);
-  const imported = SessionManager.importFrom(join(folder, "export.jsonl"), "/other", folder);
+  const imported = await SessionManager.importFrom(join(folder, "export.jsonl"), "/other", folder);
 
   const copies = [fork, branched, imported].map((copy) => SessionManager.open(copy.getSessionFile() ?? ""));
   expect(copies.map((copy) => copy.getEntries().map(({ id }) => id))).toEqual([

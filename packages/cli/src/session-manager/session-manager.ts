@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path";
 import { uuidv7 } from "@tolvan-ai/ai";
 import { errorCode, type Sentence, samePath } from "@tolvan-ai/base";
 import { APPROVAL_MODE_ENTRY } from "../api/decisions";
+import { getAgentDir, placesAround } from "../environment";
 import { untrustedEntry, withOwnSnapshots } from "./copy";
 import {
   CURRENT_SESSION_VERSION,
@@ -115,10 +116,12 @@ export class SessionManager {
     return manager;
   }
 
-  static importFrom(file: string, cwd: string, sessionDir?: string): SessionManager {
-    const source = SessionManager.open(file);
+  static async importFrom(file: string, cwd: string, sessionDir?: string): Promise<SessionManager> {
+    const source = await SessionManager.load(file);
     const manager = SessionManager.create(cwd, sessionDir);
-    const entries = source.getEntries().map((entry) => untrustedEntry(entry, cwd));
+    const placeOf = placesAround({ cwd, agentDir: getAgentDir() });
+    const entries: SessionEntry[] = [];
+    for (const entry of source.getEntries()) entries.push(await untrustedEntry(entry, placeOf));
     manager.holdCopy(newHeader(cwd), entries, source);
     manager.warnings = source.warnings;
     return manager;

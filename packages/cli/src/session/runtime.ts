@@ -128,18 +128,21 @@ export class AgentSessionRuntime {
   }
 
   /** `open` runs first, so that a file that cannot be read costs nobody their session. */
-  private replace(reason: Reason, open: () => SessionManager): Promise<{ cancelled: boolean }> {
+  private replace(
+    reason: Reason,
+    open: () => SessionManager | Promise<SessionManager>,
+  ): Promise<{ cancelled: boolean }> {
     return this.changes.run(async () => {
       if (this.disposed) return { cancelled: true };
       const old = this.session;
-      const opened = open();
+      const opened = await open();
       await old.dispose(reason);
       const [oldFile, newFile] = [old.sessionFile, opened.getSessionFile()];
       // The session that ended may have written its last entries to the very file that was just read.
       const sameFile = oldFile && newFile && samePath(oldFile, newFile);
       const sessionStartEvent = { reason, ...(oldFile && { previousSessionFile: oldFile }) };
       try {
-        await this.make(sameFile ? open() : opened, sessionStartEvent);
+        await this.make(sameFile ? await open() : opened, sessionStartEvent);
       } catch (error) {
         await this.make(old.sessionManager, { reason: "resume" });
         throw error;

@@ -279,7 +279,7 @@ test("a fork can undo after its source is gone; an import cannot outside its fol
   writeFiles(folder, { ".git/config": "runs something" });
   await turn("t2", { [outside]: "precious", ".git/config": null });
   const fork = new TurnFiles(SessionManager.forkFrom(file, folder, tempFolder()));
-  const imported = new TurnFiles(SessionManager.importFrom(file, folder, tempFolder()));
+  const imported = new TurnFiles(await SessionManager.importFrom(file, folder, tempFolder()));
   rmSync(snapshotDirOf(file), { recursive: true });
   await fork.undo("t1");
   expect(await imported.undo("t2")).toMatchObject({
@@ -297,6 +297,6 @@ test("an import cannot undo a path that leaves its folder through a link and bac
   await turns.beforeChange(path);
   rmSync(path);
   await turns.finishTurn("t1");
-  const imported = new TurnFiles(SessionManager.importFrom(file, folder, tempFolder()));
+  const imported = new TurnFiles(await SessionManager.importFrom(file, folder, tempFolder()));
   expect(await imported.undo("t1")).toMatchObject({ reason: "not-undoable", paths: [path] });
 });
