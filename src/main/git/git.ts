@@ -5,7 +5,7 @@ import { proxyVariables } from "@tolvan-ai/ai";
 import { realPath, samePath, UserError } from "@tolvan-ai/base";
 import { excludeWorktrees, getAgentDir, linkIntoWorktree, requireWorktreePlace, SettingsManager } from "@tolvan-ai/cli";
 import type { WorkspaceGit, WorktreeEntry, WorktreeRow } from "../../shared/changes";
-import { type GitPurpose, localGitFiles, NO_HOOKS, READ_LIMIT_MS, safeGitOptions } from "./git-service";
+import { type GitPurpose, LOOKS_AT_ONCE, localGitFiles, NO_HOOKS, READ_LIMIT_MS, safeGitOptions } from "./git-service";
 import { printed, runTool, runToolWith, succeeded } from "./tool-runner";
 
 /**
@@ -196,16 +196,18 @@ export function pullRequestCheckout(folder: string): string | null {
   return /^.*[\\/]\.tolvan[\\/]worktrees[\\/]pr-\d+(?=[\\/]|$)/is.exec(realPath(folder))?.[0] ?? null;
 }
 
+async function worktreeRow({ path, branch }: WorktreeEntry): Promise<WorktreeRow> {
+  const options = [...(await safeGitOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
+  const changes = lines(await git(path, ...options, "--no-optional-locks", "status", "--porcelain")).length;
+  return { path, name: basename(path), branch, changes };
+}
+
 export async function readWorktrees(folder: string): Promise<{ root: string | null; worktrees: WorktreeRow[] }> {
   const [main, ...others] = await listWorktrees(folder).catch(() => []);
-  const rows = others
-    .filter(({ path }) => existsSync(path))
-    .map(async ({ path, branch }) => {
-      const options = [...(await safeGitOptions(runTool, localGitFiles, path)), ...WITH_NEW_FILES];
-      const changes = lines(await git(path, ...options, "--no-optional-locks", "status", "--porcelain")).length;
-      return { path, name: basename(path), branch, changes };
-    });
-  return { root: main?.path ?? null, worktrees: await Promise.all(rows) };
+  const ahead = others.filter(({ path }) => existsSync(path));
+  const worktrees: WorktreeRow[] = [];
+  while (ahead.length > 0) worktrees.push(...(await Promise.all(ahead.splice(0, LOOKS_AT_ONCE).map(worktreeRow))));
+  return { root: main?.path ?? null, worktrees };
 }
 
 /** Removes a worktree and keeps its branch. Git refuses one that has changes. */

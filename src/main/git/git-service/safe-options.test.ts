@@ -105,6 +105,21 @@ describe("looking at a repository that nobody vouched for", () => {
     await expect(new GitService(counted).treeStatus(repo.root)).resolves.toBeDefined();
   });
 
+  test("starts git for a few of its submodules at a time", async () => {
+    const repo = tempRepository({ a: "1\n" });
+    const head = repo.git("rev-parse", "HEAD");
+    const names = Array.from({ length: 20 }, (_, at) => `sub${at}`);
+    for (const name of names) repo.git("init", "-q", name);
+    repo.git("update-index", "--add", ...names.flatMap((name) => ["--cacheinfo", `160000,${head},${name}`]));
+    let [running, most] = [0, 0];
+    const counted: ToolRunner = async (tool, request) => {
+      most = Math.max(most, ++running);
+      return runTool(tool, request).finally(() => running--);
+    };
+    await new GitService(counted).branch(repo.root);
+    expect(most).toBeLessThan(20);
+  });
+
   test("keeps the user's own filters; the repository's hold once vouched for", async () => {
     const repo = tempRepository({ mine: "A\n", its: "A\n", ".gitattributes": "mine filter=mine\nits filter=its\n" });
     stubEnv("GIT_CONFIG_GLOBAL", join(tempFolder(), "config"));

@@ -15,6 +15,9 @@ const HOOKS = `pre-commit prepare-commit-msg commit-msg post-commit post-index-c
 
 export const NO_HOOKS = "core.hooksPath=/dev/null";
 
+/** Of repositories that are looked into together. Some hold thousands, and each look starts git several times. */
+export const LOOKS_AT_ONCE = 8;
+
 /** "change" writes files or the index; "fetch" also needs the remote. */
 export type GitPurpose = "look" | "change" | "fetch";
 
@@ -47,33 +50,48 @@ function overrides(programs: readonly GitProgram[], root: string, purpose: GitPu
   });
 }
 
+/** The programs that one repository names, and where its submodules lie. */
+async function look(run: ToolRunner, files: GitFiles, root: string, purpose: GitPurpose) {
+  const git = async (...args: string[]) => succeeded(await run("git", { cwd: root, args }), args);
+  const [config, index] = await Promise.all([
+    git(...LIST_GIT_SETTINGS),
+    git(...settingOptions(["core.fsmonitor=", ...NO_FETCHING]), "ls-files", "--stage", "-z"),
+  ]);
+  const submodules = parseSubmodules(index.stdout).map(async (path) => {
+    if (index.lossy && path.includes("\uFFFD")) refuse(root, purpose);
+    const folder = files.path.resolve(root, path);
+    return (await files.isFolder(folder)) && (await holdsRepository(files, folder)) ? folder : [];
+  });
+  return { programs: parseGitPrograms(config.stdout), submodules: (await Promise.all(submodules)).flat() };
+}
+
 /** The programs of the repository and of each submodule: a status also runs in those, with their configuration. */
 async function programsBelow(
   run: ToolRunner,
   files: GitFiles,
   root: string,
   purpose: GitPurpose,
-  seen = new Set<string>(),
 ): Promise<GitProgram[][]> {
-  const git = async (...args: string[]) => succeeded(await run("git", { cwd: root, args }), args);
-  const [config, index] = await Promise.all([
-    git(...LIST_GIT_SETTINGS),
-    git(...settingOptions(["core.fsmonitor=", ...NO_FETCHING]), "ls-files", "--stage", "-z"),
-  ]);
-  const nested = parseSubmodules(index.stdout).map(async (path) => {
-    if (index.lossy && path.includes("\uFFFD")) refuse(root, purpose);
-    const folder = files.path.resolve(root, path);
-    if (!(await files.isFolder(folder)) || !(await holdsRepository(files, folder))) return [];
+  const seen = new Set<string>();
+  async function lookBelow(folder: string) {
     const place = await files.realPath(folder);
     // Links on the way can make submodules hold each other without end.
     if (seen.has(place)) return [];
     seen.add(place);
     // One that keeps its files elsewhere ("core.worktree") has its own submodules where they would be missed.
-    const top = (await git("-C", folder, "rev-parse", "--show-toplevel")).stdout.slice(0, -1);
+    const args = ["rev-parse", "--show-toplevel"];
+    const top = succeeded(await run("git", { cwd: folder, args }), args).stdout.slice(0, -1);
     if (files.path.relative(top, place) !== "") refuse(folder, purpose);
-    return programsBelow(run, files, folder, purpose, seen);
-  });
-  return [parseGitPrograms(config.stdout), ...(await Promise.all(nested)).flat()];
+    return look(run, files, folder, purpose);
+  }
+  const looks = [await look(run, files, root, purpose)];
+  const ahead = looks.flatMap(({ submodules }) => submodules);
+  while (ahead.length > 0) {
+    const found = (await Promise.all(ahead.splice(0, LOOKS_AT_ONCE).map(lookBelow))).flat();
+    looks.push(...found);
+    ahead.push(...found.flatMap(({ submodules }) => submodules));
+  }
+  return looks.map(({ programs }) => programs);
 }
 
 /**
