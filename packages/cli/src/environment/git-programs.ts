@@ -42,7 +42,7 @@ export interface GitProgram {
 
 /** Reads what git prints for `LIST_GIT_SETTINGS`, and gives the settings that name a program, in order. */
 export function parseGitPrograms(output: string): GitProgram[] {
-  return [...output.matchAll(/([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g)].flatMap(
+  return [...output.matchAll(/(?<![^\0])([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g)].flatMap(
     ([, scope = "", key = "", value = "true"]) => {
       const use = USES.find(([, keys]) => keys.test(key))?.[0];
       // As a switch it means git's own monitor.

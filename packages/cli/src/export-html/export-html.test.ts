@@ -65,3 +65,12 @@ test("the page holds every branch, and nothing of the session becomes markup or 
   expect([...html.matchAll(/data-parent="(-?\d+)"/g)].map((match) => Number(match[1]))).toEqual([-1, 0, 1, 0, 3, 4]);
   expect(html).toMatch(/<option value="5">Current branch<\/option><option value="2">Branch: /);
 });
+
+test("a text of quotes that hold each other is exported as it was written", async () => {
+  const session = SessionManager.inMemory(tempFolder());
+  const content = "> ".repeat(5_000);
+  session.append({ type: "custom_message", customType: "a", content, display: true });
+  const file = join(tempFolder(), "page.html");
+  await exportHtml(session, file, inEnglish);
+  expect(readFileSync(file, "utf8")).toContain(`<pre>${content.replaceAll(">", "&#62;")}</pre>`);
+});

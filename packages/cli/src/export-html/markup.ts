@@ -4,6 +4,9 @@ export function escapeHtml(text: unknown): string {
   return String(text).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
+/** Quotes and lists that each hold the next would end the renderer's stack. */
+const TOO_DEEP = /^(?:[ \t]*(?:>|(?:[-*+]|\d+[.)])(?=[ \t]))){50}/m;
+
 export type Markdown = (text: string) => string;
 
 function link(address: string, html: string): string {
@@ -26,5 +29,5 @@ export async function loadMarkdown(): Promise<Markdown> {
       image: ({ href, text }) => link(href, escapeHtml(text || href)),
     },
   });
-  return (text) => marked.parse(text, { async: false });
+  return (text) => (TOO_DEEP.test(text) ? `<pre>${escapeHtml(text)}</pre>` : marked.parse(text, { async: false }));
 }

@@ -40,13 +40,15 @@ function nearMiss(text: string, oldText: string): string {
   const squeeze = (line: string) => line.replace(/\s+/g, "");
   const lines = text.split("\n");
   const wanted = oldText.trim().split("\n").slice(0, MAX_QUOTED_LINES).map(squeeze);
-  const votes = new Map<number, number>();
+  // For each place where the text could begin; the first of these lies before the file, by all but its last line.
+  const votes = new Float64Array(lines.length + wanted.length);
   lines.map(squeeze).forEach((line, at) => {
     wanted.forEach((each, index) => {
-      if (line === each) votes.set(at - index, (votes.get(at - index) ?? 0) + line.length);
+      if (line === each) votes[at - index + wanted.length] = (votes[at - index + wanted.length] ?? 0) + line.length;
     });
   });
-  const [start, weight] = [...votes].reduce((best, vote) => (vote[1] > best[1] ? vote : best), [0, 0]);
+  const weight = votes.reduce((most, vote) => Math.max(most, vote));
+  const start = votes.indexOf(weight) - wanted.length;
   if (weight === 0 || weight < wanted.join("").length / 3) return "Read the file again and copy the text exactly.";
   const first = Math.max(0, start);
   const quote = lines.slice(first, start + wanted.length).join("\n");

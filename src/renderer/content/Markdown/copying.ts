@@ -45,7 +45,7 @@ function contentOf(part: HTMLElement): { readonly text: string; readonly html: s
   // biome-ignore lint/performance/useDomNodeTextContent: the clipboard needs the lines as they are drawn
   const text = part.innerText;
   part.remove();
-  return { text: text.replace(/^\n+|\n+$/g, ""), html };
+  return { text: text.replace(/^\n+|(?<!\n)\n+$/g, ""), html };
 }
 
 /** With the list or table whose items or rows are selected, and each item's own number: the first may be left out. */
