@@ -1,11 +1,21 @@
 // Projects and sessions in the side column, and the search across them.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { createHold } from "@tolvan-ai/ai/testing";
 import type { MessageOptions } from "desktop-shell";
 import { expect, test } from "vitest";
 import { BOX, inTranscript } from "../src/testing/composer";
 import { allowRefusal, openApp } from "../src/testing/open-app";
-import { addSession, CURRENT_ROW, chooseForSession, DIALOG, focused, ROWS, row } from "../src/testing/sidebar";
+import {
+  addSession,
+  CURRENT_ROW,
+  chooseForSession,
+  DIALOG,
+  focused,
+  listedSession,
+  ROWS,
+  row,
+} from "../src/testing/sidebar";
 
 const PROJECTS = ".sidebar-project-main > .cut";
 
@@ -67,6 +77,14 @@ test("neither a project nor a session ends a program in a terminal unasked", asy
 
   const questions: MessageOptions[] = [];
   app.shell.dialogs.message = async (_window, question) => (questions.push(question) === 1 ? question.cancel : 0);
+  const hold = createHold();
+  app.server.reply({ text: "Done.", hold });
+  await app.request("session.prompt", { sessionId, text: "Go on", images: [] });
+  await hold.reached;
+  await expect(app.request("workspace.remove", { workspaceId })).rejects.toThrow("Stop the runs");
+  hold.release();
+  await expect.poll(async () => (await listedSession(app, sessionId))?.state).toBe("idle");
+
   const remove = async () => {
     await page.click(PROJECTS, { button: "right" });
     await page.click({ text: "Remove from list" });
