@@ -28,30 +28,33 @@ export function parseUnifiedDiff(patch: string): ParsedDiff {
 /** The parsed patch with the counts of all its changed lines, the hidden ones too. */
 export function countUnifiedDiff(patch: string): CountedDiff {
   const lines: DiffLine[] = [];
+  let hidden = 0;
   let added = 0;
   let removed = 0;
   let next: { old: number; new: number } | undefined;
 
-  const keep = (kind: "add" | "del" | "ctx", number: number, line: string) => {
-    lines.push({ kind, number, text: line.slice(1) });
+  const keep = (line: DiffLine) => {
+    lines.push(line);
+    if (lines.length <= MAX_LINES) return;
+    const [left] = lines.splice(MAX_LINES - END_LINES, 1);
+    if (left?.kind !== "gap") hidden += 1;
   };
 
   for (const line of patch.split("\n")) {
     const header = line[0] === "@" ? HUNK_HEADER.exec(line) : null;
     if (header) {
-      if (next) lines.push({ kind: "gap" });
+      if (next) keep({ kind: "gap" });
       next = { old: Number(header[1]), new: Number(header[2]) };
     } else if (next && line[0] === "+") {
-      keep("add", next.new++, line);
+      keep({ kind: "add", number: next.new++, text: line.slice(1) });
       added += 1;
     } else if (next && line[0] === "-") {
-      keep("del", next.old++, line);
+      keep({ kind: "del", number: next.old++, text: line.slice(1) });
       removed += 1;
     } else if (next && line[0] === " ") {
-      keep("ctx", next.new++, line);
+      keep({ kind: "ctx", number: next.new++, text: line.slice(1) });
       next.old += 1;
     }
   }
-  const left = lines.splice(MAX_LINES - END_LINES, Math.max(0, lines.length - MAX_LINES));
-  return { added, removed, diff: { lines, hidden: left.filter(({ kind }) => kind !== "gap").length } };
+  return { added, removed, diff: { lines, hidden } };
 }
