@@ -1,40 +1,26 @@
 // The pointer that moves the desktop's and the agent's data to a folder of the user's choice, at the next start.
 import * as fs from "node:fs";
-import { lstat, readdir, stat, statfs } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import {
   errorCode,
   isInside,
-  isMissing,
   kindOfPath,
   parseJson,
   readStoredTextSync,
   realPath,
   samePath,
   UserError,
-  whenFree,
   withFileLock,
   writeFileAtomicSync,
 } from "@tolvan-ai/base";
 import type { DataFolder } from "../../shared/settings";
 import { field, stringField } from "../base/fields";
+import { type CopyStep, copyAll, planCopy, requireRoom } from "./data-copy";
 
 export const LOCATION_FILE = "location.json";
 
-/** The page engine's caches, and the lock under which the copy runs. */
-const SKIP = new Set([
-  "Cache",
-  "Code Cache",
-  "GPUCache",
-  "DawnCache",
-  "DawnGraphiteCache",
-  "DawnWebGPUCache",
-  "GrShaderCache",
-  "ShaderCache",
-  `${LOCATION_FILE}.lock`,
-]);
-
-const MEGABYTE = 2 ** 20;
+/** With the lock under which the copy runs. Beside the copied data it would lead a start on that folder elsewhere. */
+const POINTER = [LOCATION_FILE, `${LOCATION_FILE}.lock`];
 
 export interface DataFolders {
   readonly agent: string;
@@ -174,100 +160,22 @@ async function copyOnce(
   }
 }
 
-interface CopyStep {
-  readonly bytes: number;
-  /** Notes in `added` what it makes. */
-  run(added: string[]): void | Promise<void>;
-}
-
-const orIfMissing =
-  <Value>(value: Value) =>
-  (error: unknown) =>
-    isMissing(error) ? value : Promise.reject(error);
-
-/** What the target lacks of the folder, each folder before what it holds. */
-async function planCopy(from: string, to: string, root = from): Promise<CopyStep[]> {
-  const steps: CopyStep[] = [{ bytes: 0, run: (added) => makeFolder(from, to, added) }];
-  // What is in use changes: a cache of the browser may go meanwhile.
-  for (const entry of await readdir(from, { withFileTypes: true }).catch(orIfMissing([]))) {
-    const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    // The pointer stays behind: beside the copied data it would lead a start on that folder elsewhere.
-    if (SKIP.has(entry.name) || source === join(root, LOCATION_FILE)) continue;
-    if (entry.isDirectory()) steps.push(...(await planCopy(source, target, root)));
-    else if (await lstat(target).catch(() => undefined)) continue;
-    else if (entry.isSymbolicLink()) steps.push({ bytes: 0, run: (added) => copyLink(source, target, added, root) });
-    else if (entry.isFile())
-      steps.push({
-        bytes: (await stat(source).catch(orIfMissing({ size: 0 }))).size,
-        run: (added) => copyFile(source, target, added),
-      });
-  }
-  return steps;
-}
-
-async function requireRoom(folder: string, steps: readonly CopyStep[]): Promise<void> {
-  const needed = steps.reduce((sum, { bytes }) => sum + bytes, 0);
-  const { blocks, bavail, bsize } = await statfs(folder);
-  const free = bavail * bsize;
-  // Some network file systems tell no sizes at all.
-  if (blocks === 0 || needed <= free) return;
-  const values = { folder, needed: Math.ceil(needed / MEGABYTE), free: Math.floor(free / MEGABYTE) };
-  throw new UserError({ key: "failure.noRoomForData", values });
-}
-
 /** What is to be done so that the folder holds the data. Fails where there is no room for it. */
 async function planMove(source: DataFolders, folder: string): Promise<CopyStep[]> {
   const target = dataLayout(folder);
   const steps = [
-    ...(await planCopy(realPath(source.desktop), target.desktop)),
-    ...(await planCopy(realPath(source.agent), target.agent)),
+    ...(await planCopy(realPath(source.desktop), target.desktop, POINTER)),
+    ...(await planCopy(realPath(source.agent), target.agent, POINTER)),
   ];
   await requireRoom(folder, steps);
   return steps;
 }
 
-/**
- * Copies what the folder lacks, then runs `commit`. After a failure the app goes on with the source, so what this
- * attempt added is removed: the next one would keep it, stale by then.
- */
 async function copyData(source: DataFolders, folder: string, commit: () => void): Promise<void> {
   const away = missingPart(dataLayout(folder));
   if (away) throw new UserError({ key: "failure.noFolder", values: { folder: away } });
   if (!takesFiles(folder)) throw new UserError({ key: "failure.cannotWriteIn", values: { folder } });
-  const steps = await planMove(source, folder);
-  const added: string[] = [];
-  try {
-    for (const step of steps) await step.run(added);
-    commit();
-  } catch (error) {
-    for (const path of added) fs.rmSync(path, { recursive: true, force: true });
-    throw error;
-  }
-}
-
-function makeFolder(from: string, to: string, added: string[]): void {
-  const made = fs.mkdirSync(to, { recursive: true, mode: fs.statSync(from).mode | 0o700 });
-  if (made) added.push(made);
-}
-
-function copyLink(source: string, target: string, added: string[], root: string): void {
-  const link = fs.readlinkSync(source);
-  const end = resolve(dirname(source), link);
-  // From another place a relative way out of the folder would lead elsewhere.
-  fs.symlinkSync(isInside(root, end) ? link : end, target);
-  added.push(target);
-}
-
-async function copyFile(source: string, target: string, added: string[]): Promise<void> {
-  // A process killed half-way must not leave half a file under the name that the next attempt keeps.
-  const partial = `${target}.partial`;
-  added.push(partial, target);
-  // Not synchronous: a lock that is not renewed meanwhile counts as a dead program's.
-  await fs.promises.copyFile(source, partial);
-  // Sessions are sorted by them.
-  const { atime, mtime } = fs.statSync(source);
-  fs.utimesSync(partial, atime, mtime);
-  await whenFree(() => fs.promises.rename(partial, target));
+  await copyAll(await planMove(source, folder), commit);
 }
 
 /** The pointer that moves the data in use to `folder`. Its own folders are made there, by which a later start knows it. */
