@@ -124,6 +124,17 @@ test.for([
 });
 
 test.for([
+  ["cd /work/app && npm test", ["npm"]],
+  ["cd '/work/app/'; git -C /work/app commit -m x", ["git"]],
+  ["cd /work/app", ["cd"]],
+  ["cd /work/app/src && git status", []],
+  ["cd src && cd /work/app && git status", []],
+  ["git -C /work/app -C theirs status", []],
+] as const)("in /work/app, the roots of %j are %j", ([command, roots]) => {
+  expect(commandRoots(command, "/work/app")).toEqual(roots);
+});
+
+test.for([
   ["cd a && git status", true],
   ["git -C a status", true],
   ["git --git-dir a/.git log", true],

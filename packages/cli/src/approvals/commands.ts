@@ -84,8 +84,19 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   return { program, args, hasGlob };
 }
 
-/** None when any part of the command is not understood. */
-export function simpleCommands(command: string): SimpleCommand[] {
+/** Models like to name the folder in which a command runs anyway. That leads nowhere else. */
+function withoutIdleMoves(commands: SimpleCommand[], folder: string): SimpleCommand[] {
+  const isHere = (path = "") => path.replace(/(?<=.)\/$/, "") === folder && !/[*?]/.test(path);
+  const [first, ...others] = commands;
+  const isIdle = first?.program === "cd" && first.args.length === 1 && isHere(first.args[0]);
+  return (isIdle && others.length > 0 ? others : commands).map((simple) => {
+    const { program, args } = simple;
+    return program === "git" && args[0] === "-C" && isHere(args[1]) ? { ...simple, args: args.slice(2) } : simple;
+  });
+}
+
+/** None when any part of the command is not understood. `folder` is where it runs, as the command would name it. */
+export function simpleCommands(command: string, folder = ""): SimpleCommand[] {
   if (command.length > MAX_LENGTH) return [];
   const groups: string[][] = [[]];
   const token = new RegExp(TOKEN);
@@ -96,7 +107,7 @@ export function simpleCommands(command: string): SimpleCommand[] {
     if (found["word"]) groups.at(-1)?.push(found["word"]);
   }
   const commands = groups.filter((words) => words.length > 0).map(simpleCommand);
-  return commands.every((simple) => simple !== undefined) ? commands : [];
+  return commands.every((simple) => simple !== undefined) ? withoutIdleMoves(commands, folder) : [];
 }
 
 /** What git does itself. Any other word may be an alias of the repository's, and that may be any command. */
@@ -118,12 +129,12 @@ function startsAnother({ program, args: [verb = "", ...args] }: SimpleCommand): 
  * The program of each simple command, for an "always" that covers all that it does. None when any part of the command is
  * not understood, or starts a program that the list would not name.
  */
-export function commandRoots(command: string): string[] {
-  const commands = simpleCommands(command);
+export function commandRoots(command: string, folder?: string): string[] {
+  const commands = simpleCommands(command, folder);
   const programs = commands.map(({ program }) => program);
   // From another folder, "./run" is another program.
   const isElsewhere = programs.includes("cd") && programs.some((program) => /^[^/]+\//.test(program));
-  return isElsewhere || runsGitElsewhere(command) || commands.some(startsAnother) ? [] : [...new Set(programs)];
+  return isElsewhere || runsGitElsewhere(command, folder) || commands.some(startsAnother) ? [] : [...new Set(programs)];
 }
 
 const ALWAYS_READING = new Set(
@@ -149,15 +160,15 @@ function onlyReads({ program, args, hasGlob }: SimpleCommand): boolean {
  * Whether git would run outside the project. A repository's configuration can make "git status" run anything, and only
  * the project's own is the user's.
  */
-export function runsGitElsewhere(command: string): boolean {
-  const commands = simpleCommands(command);
+export function runsGitElsewhere(command: string, folder?: string): boolean {
+  const commands = simpleCommands(command, folder);
   const changesFolder = commands.some(({ program }) => program === "cd");
   return commands.some(
     ({ program, args }) => program === "git" && (changesFolder || args.some((arg) => /^(-C|--git-dir)/.test(arg))),
   );
 }
 
-export function isReadOnlyCommand(command: string): boolean {
-  const commands = simpleCommands(command);
-  return commands.length > 0 && commands.every(onlyReads) && !runsGitElsewhere(command);
+export function isReadOnlyCommand(command: string, folder?: string): boolean {
+  const commands = simpleCommands(command, folder);
+  return commands.length > 0 && commands.every(onlyReads) && !runsGitElsewhere(command, folder);
 }

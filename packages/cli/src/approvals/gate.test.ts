@@ -76,10 +76,11 @@ test.for([
   execFileSync("sh", ["-ec", `git init -q; ${setUp}`], { cwd: rig.cwd });
   classifierSays(rig, '{"decision": "allow"}');
   rig.user.onApproval = () => undefined;
-  const calls = [bash("git status"), toolCall("terminal"), bash("ls")];
-  expect(await fates(rig, ...calls)).toEqual([fate, fate, "runs"]);
+  const fromHere = bash(`cd ${rig.cwd} && git -C ${rig.cwd} status`);
+  const calls = [bash("git status"), fromHere, toolCall("terminal"), bash("ls")];
+  expect(await fates(rig, ...calls)).toEqual([fate, fate, fate, "runs"]);
   new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
-  expect(await fates(rig, ...calls)).toEqual(["runs", "runs", "runs"]);
+  expect(await fates(rig, ...calls)).toEqual(["runs", "runs", "runs", "runs"]);
 });
 
 test("in mode auto, git opens the submodules of a repository's history only once the folder is trusted", async () => {

@@ -68,12 +68,14 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
   return isReadOnly(tool) ? undefined : { kind: "tool", input: args };
 }
 
+/** True also where nobody looks: only "auto" goes by it, and on a server it takes several round trips. */
 async function runsUnvouchedGit(
   command: string,
   context: ToolContext,
-  remoteShell: ToolDefinition | undefined,
+  { mode, remoteShell }: GateOptions,
 ): Promise<boolean> {
   if (!/\bgit\b/i.test(command)) return false;
+  if (mode() !== "auto") return true;
   const { cwd, agentDir } = context;
   // Git takes any unambiguous start of "--submodule".
   const opensSubmodules = command.replace(/['"]/g, "").includes("--sub");
@@ -86,7 +88,7 @@ async function runsUnvouchedGit(
 async function natureOf(
   subject: ApprovalSubject | undefined,
   { tool, args, context }: CallPermit,
-  remoteShell: ToolDefinition | undefined,
+  options: GateOptions,
 ): Promise<CallNature> {
   if (subject === undefined) return { kind: "harmless" };
   if (subject.kind === "edit") {
@@ -96,7 +98,8 @@ async function natureOf(
   if (subject.kind === "tool" && subject.risk) return { kind: "risk" };
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name, onlyReads: isReadOnly(tool) };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
-  return { ...subject, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context, remoteShell) };
+  const folder = options.shownFolder(context.cwd);
+  return { ...subject, folder, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context, options) };
 }
 
 /** A replaced tool may work on another machine: a diff of this computer's file would mislead, so it makes its own. */
@@ -170,7 +173,7 @@ export class ApprovalGate {
     if (rounds === 0) throw new Error("What this call does changes faster than anybody can decide on it.");
     const call = await settled(asGiven);
     const subject = await subjectOf(call);
-    const nature = await natureOf(subject, call, this.options.remoteShell);
+    const nature = await natureOf(subject, call, this.options);
     let shown = subject ?? plainly(call);
     const first = this.judge(nature, call);
     const verdict = first.kind === "classify" ? await this.classify(nature, shown, call) : first;

@@ -8,6 +8,8 @@ export type CallNature =
   | {
       readonly kind: "command";
       readonly command: string;
+      /** In which it runs, as the command would name it. */
+      readonly folder: string;
       /** False where another shell, or any program at a prompt, gets the line: its words then tell nothing for sure. */
       readonly inOwnShell: boolean;
       /** It runs git where the repository names programs of its own, and the user has not vouched for them. */
@@ -36,7 +38,7 @@ export type Verdict =
 function scopeOf(call: Exclude<CallNature, { kind: "harmless" | "risk" }>): ApprovalScope | undefined {
   if (call.kind === "edit") return ["project", "temporary"].includes(call.place) ? { kind: "edits" } : undefined;
   if (call.kind === "other") return { kind: "tool", name: call.name };
-  const roots = call.inOwnShell ? commandRoots(call.command) : [];
+  const roots = call.inOwnShell ? commandRoots(call.command, call.folder) : [];
   return roots.length > 0 ? { kind: "shell", roots } : undefined;
 }
 
@@ -49,13 +51,13 @@ function isAllowed(scope: ApprovalScope | undefined, rules: Rules): boolean {
 function isPlainlySafe(call: CallNature, rules: Rules): boolean {
   if (call.kind === "edit") return call.place === "project";
   if (call.kind !== "command" || !call.inOwnShell) return false;
-  return !rules.classifyAllShell && !call.unvouchedGit && isReadOnlyCommand(call.command);
+  return !rules.classifyAllShell && !call.unvouchedGit && isReadOnlyCommand(call.command, call.folder);
 }
 
 /** What these set off stands in files, where the classifier cannot see it. */
 function needsUser(call: CallNature): boolean {
   if (call.kind === "edit") return call.place === "guarded";
-  return call.kind === "command" && (call.unvouchedGit || runsGitElsewhere(call.command));
+  return call.kind === "command" && (call.unvouchedGit || runsGitElsewhere(call.command, call.folder));
 }
 
 export function judge(call: CallNature, rules: Rules): Verdict {
