@@ -176,7 +176,9 @@ function Footer({ sessionId, decision, onExplain, onAnswer }: FooterProps) {
           {t("approval.sandboxSettings")}
         </Button>
       )}
-      <span className="gap help">{approval.kind === "tool-call" && isBlocked(approval) && t("approval.noAlways")}</span>
+      <span className="gap help">
+        {approval.kind === "tool-call" && approval.cause.kind === "auto-blocked" && t("approval.noAlways")}
+      </span>
       {routine && deny}
       {remember && <Button onClick={() => onAnswer({ kind: "always" })}>{rememberLabel(remember, t)}</Button>}
       <Button variant={routine ? "primary" : "plain"} onClick={() => onAnswer({ kind: "once" })}>
