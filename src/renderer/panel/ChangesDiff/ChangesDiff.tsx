@@ -319,12 +319,12 @@ function Line({
         <i />
       )}
       <b>{SIGNS[line.kind]}</b>
-      <span>{start === undefined ? line.text : <LongText text={line.text} start={start} />}</span>
+      <span>{start === undefined ? line.text : <LongLine text={line.text} start={start} />}</span>
     </div>
   );
 }
 
-function LongText({ text, start: first }: { text: string; start: number }) {
+function LongLine({ text, start: first }: { text: string; start: number }) {
   const t = useT();
   const [times, setTimes] = useState(0);
   const { start, end } = shownPart(text, first, times);
