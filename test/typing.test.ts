@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import type { ServersView } from "../src/shared/servers";
 import { acceptComposed, BOX, DOCK, IDLE, inDock, inTranscript, SUGGESTIONS, say } from "../src/testing/composer";
 import { allowRefusal, openApp } from "../src/testing/open-app";
-import { secondWindow, showProjectSession } from "../src/testing/panes";
+import { panelTab, secondWindow, showProjectSession } from "../src/testing/panes";
 import { serverAsking, sshTest } from "../src/testing/remote";
 import { DIALOG, focused, row } from "../src/testing/sidebar";
 
@@ -102,14 +102,17 @@ test("what is typed right after the first task, while the session opens, stands 
   expect(await page.text(BOX)).toBe(typed);
 });
 
-test("what is typed while a terminal opens stands in it", async () => {
+test("what is typed while a terminal opens stands in it, but nothing that was typed at a picture before", async () => {
   const app = await openApp();
   const { page } = app;
-  await showProjectSession(app);
+  const { sessionId } = await showProjectSession(app, { "dot.svg": '<svg xmlns="http://www.w3.org/2000/svg"/>' });
+  await app.request("files.open", { sessionId, path: "dot.svg", lines: null });
+  await page.click(panelTab("dot.svg"));
+  await page.see(".panel-body:focus");
+  await page.type("rm");
   await page.press("Control+`");
-  await page.waitFor(`document.activeElement.matches(".panel-body, .panel-body *")`);
   await page.type("echo one two three four five six seven");
-  await page.see({ text: /echo one two three four five six seven/, selector: ".xterm-rows" });
+  await page.see({ text: /[#$] echo one two three four five six seven/, selector: ".xterm-rows" });
 });
 
 test("a message shows at once where it will stand, also while a hook looks at it", async () => {

@@ -14,15 +14,26 @@ const OWN_KEYS =
   ".panel-body :is(.xterm *, .cm-editor *, :read-write, [data-shell-view]), .find-bar input, iframe, desktop-shell";
 
 const due = createSessionStore(false);
+/** Whether the user has asked for a pane that has yet to come, and what they have typed for it. */
+let asked = false;
+let typed = "";
+/** Ends the wait for the pane that was opened last. */
+let waiting: AbortController | undefined;
 
 /** A request by which the user changes what the panel shows. The pane that shows afterwards takes the keyboard. */
 export async function requestPane<Name extends RequestName>(
   name: Name,
   params: RequestParams<Name> & { readonly sessionId: string },
 ): Promise<RequestAnswer<Name>> {
-  const answer = await request(name, params);
-  due.update(params.sessionId, () => true);
-  return answer;
+  typed = "";
+  asked = true;
+  try {
+    const answer = await request(name, params);
+    due.update(params.sessionId, () => true);
+    return answer;
+  } finally {
+    asked = false;
+  }
 }
 
 /** Whether the keys pressed there are a pane's own, so that nothing else may take them or act on them. */
@@ -43,7 +54,7 @@ export function usePaneKeyboard(
   useLayoutEffect(() => {
     if (!asked) return;
     due.update(sessionId, () => false);
-    if (panel === "here") focusPane();
+    if (panel === "here") takeKeyboard();
     // That brings its window forward; it may lie behind this one.
     else request("panel.popOut", { sessionId }).catch(report);
   }, [asked, panel, sessionId, report]);
@@ -55,24 +66,44 @@ export function leavesKeyboard(): () => void {
   return () => queueMicrotask(() => document.activeElement === document.body && focusPane());
 }
 
-/** The body holds the keyboard for as long as its pane is still loading, and then hands on what was typed. */
 export function focusPane(): void {
+  typed = "";
+  takeKeyboard();
+}
+
+/** The body holds the keyboard for as long as its pane is still loading, and then hands on what was typed. */
+function takeKeyboard(): void {
+  waiting?.abort();
   const body = document.querySelector<HTMLElement>(".panel-body");
-  if (!body) return;
-  const taker = () => body.querySelector<HTMLElement>("[data-pane-keyboard]");
-  (taker() ?? body).focus({ preventScroll: true });
-  if (document.activeElement !== body) return;
-  let typed = "";
-  const hear = (event: KeyboardEvent) => {
+  if (!body || handOn(body)) return;
+  body.focus({ preventScroll: true });
+  const wait = new AbortController();
+  waiting = wait;
+  const { signal } = wait;
+  function hear(event: KeyboardEvent): void {
     if (event.target === body && isWritten(event) && [...event.key].length === 1) typed += event.key;
-  };
-  body.addEventListener("keydown", hear);
+  }
+  body.addEventListener("keydown", hear, { signal });
+  const tab = selectedTab();
   const loading = new MutationObserver(() => {
-    if (document.activeElement === body) taker()?.focus({ preventScroll: true });
-    if (document.activeElement === body) return;
-    loading.disconnect();
-    body.removeEventListener("keydown", hear);
-    if (typed && document.activeElement === taker()) document.execCommand("insertText", false, typed);
+    // Some panes never take it, and the agent may then open one that does.
+    const isOurs = document.activeElement === body && (asked || selectedTab() === tab);
+    if (!isOurs || handOn(body)) wait.abort();
   });
   loading.observe(body, { subtree: true, childList: true, attributeFilter: ["data-pane-keyboard"] });
+  signal.addEventListener("abort", () => loading.disconnect());
+}
+
+function selectedTab(): Element | null {
+  return document.querySelector(".panel-tab[data-selected]");
+}
+
+/** False while the pane has no place for it. */
+function handOn(body: HTMLElement): boolean {
+  const taker = body.querySelector<HTMLElement>("[data-pane-keyboard]");
+  taker?.focus({ preventScroll: true });
+  if (!taker || document.activeElement === body) return false;
+  if (typed && document.activeElement === taker) document.execCommand("insertText", false, typed);
+  typed = "";
+  return true;
 }
