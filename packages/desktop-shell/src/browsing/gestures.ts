@@ -4,11 +4,18 @@
 const WINDOW_WITHIN_MS = 5000;
 
 export class Gestures {
+  /** The last that was not the user's. */
+  lastOfApp = 0;
   private readonly until = { window: 0, download: 0 };
 
   note(): void {
     this.until.window = Date.now() + WINDOW_WITHIN_MS;
     this.allowDownload();
+  }
+
+  noteApp(): void {
+    this.lastOfApp = Date.now();
+    this.note();
   }
 
   /** A file may take its server any time to make. */

@@ -96,8 +96,9 @@ export class UserInput {
     this.options.onChord(pressed);
   }
 
+  /** Whether what the site opens now is the user's doing, and not that of an agent beside them. */
   isRecent(): boolean {
-    return Date.now() - this.lastPress < RECENT_MS;
+    return Date.now() - this.lastPress < RECENT_MS && this.lastPress > this.options.page.gestures.lastOfApp;
   }
 
   /** Settles when the page has taken all input so far. */

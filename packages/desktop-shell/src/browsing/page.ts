@@ -111,7 +111,7 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
   async evaluateIsolated(world: number, script: string, { asUser = false } = {}): Promise<unknown> {
     const tab = await this.atWork();
     const { session } = tab;
-    if (asUser) this.gestures.note();
+    if (asUser) this.gestures.noteApp();
     return tab.unlessCrashed(evaluateIn({ session, frameId: session.target.targetId }, world, script, asUser));
   }
 
@@ -146,7 +146,7 @@ export class ViewPage extends Emitter<Events> implements BrowserPage {
         this.setMetrics({});
       },
       onCommand: (method) => {
-        if (method.startsWith("Input.dispatch")) this.gestures.note();
+        if (method.startsWith("Input.dispatch")) this.gestures.noteApp();
         if (/^(Input\.|Runtime\.evaluate|Emulation\.set)/.test(method)) this.wakefulness.noteWork();
       },
     });

@@ -115,6 +115,16 @@ test("lists, file inputs and a link's menu open in the window, also from a frame
   await expect.poll(() => opened).toEqual(["/there"]);
 
   const list = await tab.box("select");
+  const link = await tab.box("a");
+  const session = await page.attachDebugger("1.3");
+  const point = (type: string, { x, y }: typeof list) =>
+    session.send("Input.dispatchMouseEvent", { type, x: x + 5, y: y + 5, button: "left", clickCount: 1 });
+  await tab.press("Shift");
+  for (const type of ["mousePressed", "mouseReleased"]) await point(type, list);
+  await point("mouseMoved", link);
+  await overlay.waitFor("shellRoot().querySelector('.view').title === 'Tip'");
+  expect(await overlay.texts("[role=menu]")).toEqual([]);
+
   await tab.evaluate(`new Promise((onload) => document.body.append(Object.assign(document.createElement("iframe"),
     { onload, src: "${other}/form", style: "position: fixed; left: 50px; top: 200px; width: 500px; border: 0" }))).then(() => 0)`);
   const openMenus = async () => (await overlay.texts("[role=menu]")).length;
