@@ -401,3 +401,31 @@ sshTest("the server's own questions and a password are answered in the window, a
   await page.type("right\n");
   await page.see({ label: "Disconnect vault", selector: ":focus" });
 });
+
+sshTest(
+  "whoever types a passphrase as the connection ends goes on in its field, until they close the question",
+  async () => {
+    allowRefusal("servers.connect", "127.0.0.1 closed the connection.");
+    const sshd = await testSshd();
+    const app = await openApp({ files: { ".ssh/known_hosts": sshd.knownHost }, environment: NO_AGENT });
+    const { page } = app;
+    const identityFile = join(app.home, ".ssh/id_ed25519");
+    sshd.authorize(makeKey(identityFile, { passphrase: PASSPHRASE }));
+    const spec = { kind: "host", host: "127.0.0.1", port: sshd.port, user: SSH_USER, identityFile } as const;
+    const { serverId } = await app.request("servers.add", { name: "office", spec });
+    await page.click(BOX);
+    const connecting = expect(app.request("servers.connect", { serverId })).rejects.toThrow("closed the connection");
+    await page.see(said(/^Enter the passphrase of /));
+    await page.type("open ");
+    sshd.cut();
+    await connecting;
+    await page.type("sesame\n");
+    await page.see(said("This attempt to connect has ended. Nothing that you type here is sent."));
+    await app.screenshots("question-ended");
+    expect(await page.evaluate("document.activeElement.value")).toBe(PASSPHRASE);
+    await page.press("Escape");
+    await page.gone(DIALOG);
+    expect(await page.evaluate(`document.querySelector("${BOX}").value`)).toBe("");
+    expect(await focused(app)).toBe("Message");
+  },
+);

@@ -1,6 +1,9 @@
 // What differs between the platforms' keyboards, and the page-wide key listener.
 import { type KeyboardEvent as ReactKeyboardEvent, useEffectEvent, useLayoutEffect } from "react";
 
+/** So long after a key the next one is likely on its way to the same field. */
+export const WRITING_MS = 2000;
+
 export function isMac(): boolean {
   return window.tolvan.platform === "darwin";
 }

@@ -54,7 +54,8 @@ export interface MachinePrompt {
   readonly serverId: string;
   readonly serverName: string;
   readonly ask: MachineAsk;
-  readonly expiresAt: number;
+  /** False once nobody waits for the answer any more. */
+  readonly isOpen: boolean;
 }
 
 export type PromptAnswer =

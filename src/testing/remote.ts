@@ -58,7 +58,7 @@ export function testConnection(target: Endpoint, { jumps = [], known, answers = 
   const asked: MachineAsk[] = [];
   const prompts: MachinePrompts = new MachinePrompts(() => {
     const [prompt] = prompts.list();
-    const answer = prompt && answers[asked.push(prompt.ask) - 1];
+    const answer = prompt?.isOpen && answers[asked.push(prompt.ask) - 1];
     if (answer) prompts.answer(prompt.id, answer);
   }, 60_000);
   const route = () => ({ jumps, target });

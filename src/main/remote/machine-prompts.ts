@@ -23,6 +23,11 @@ function replyOf(ask: MachineAsk, answer: PromptAnswer): PromptReply {
 
 export class MachinePrompts {
   private readonly open = new Map<string, { prompt: MachinePrompt; close(reply: PromptReply): void }>();
+  /**
+   * The question that showed when it closed by itself. It stays until the user closes it: they may be typing a password,
+   * the rest of which would end up wherever the keyboard went.
+   */
+  private left: MachinePrompt | undefined;
 
   constructor(
     private readonly onChange: () => void,
@@ -31,14 +36,14 @@ export class MachinePrompts {
 
   /** The oldest first. */
   list(): MachinePrompt[] {
-    return [...this.open.values()].map(({ prompt }) => prompt);
+    return [...(this.left ? [this.left] : []), ...[...this.open.values()].map(({ prompt }) => prompt)];
   }
 
   /** Settles with the first of an answer, the signal and the time-out. */
   ask(serverId: string, serverName: string, ask: MachineAsk, signal: AbortSignal): Promise<PromptReply> {
     if (signal.aborted) return Promise.resolve({ kind: "cancelled" });
     return new Promise((resolve) => {
-      const prompt = { id: randomUUID(), serverId, serverName, ask, expiresAt: Date.now() + this.timeoutMs };
+      const prompt = { id: randomUUID(), serverId, serverName, ask, isOpen: true };
       const close = (reply: PromptReply) => {
         this.open.delete(prompt.id);
         clearTimeout(timer);
@@ -46,8 +51,12 @@ export class MachinePrompts {
         resolve(reply);
         this.onChange();
       };
-      const cancel = () => close({ kind: "cancelled" });
-      const timer = setTimeout(() => close({ kind: "timeout" }), this.timeoutMs);
+      const leave = (reply: PromptReply) => {
+        if (this.list()[0] === prompt) this.left = { ...prompt, isOpen: false };
+        close(reply);
+      };
+      const cancel = () => leave({ kind: "cancelled" });
+      const timer = setTimeout(() => leave({ kind: "timeout" }), this.timeoutMs);
       signal.addEventListener("abort", cancel);
       this.open.set(prompt.id, { prompt, close });
       this.onChange();
@@ -56,6 +65,11 @@ export class MachinePrompts {
 
   /** An answer that does not fit fails, and leaves the question open. */
   answer(promptId: string, answer: PromptAnswer): void {
+    if (promptId === this.left?.id && answer.kind === "cancel") {
+      this.left = undefined;
+      this.onChange();
+      return;
+    }
     const question = this.open.get(promptId);
     if (!question) throw new Error("This question was already answered or has closed.");
     question.close(replyOf(question.prompt.ask, answer));

@@ -1,11 +1,11 @@
-// A question of a connection. What is typed lives in this dialog alone, which goes when the question has closed.
+// A question of a connection. What is typed lives in this dialog alone, which goes when the user has answered or closed it.
 import { useState } from "react";
 import type { MachineAsk, MachinePrompt, PromptAnswer } from "../../shared/servers";
 import type { Translate } from "../../shared/strings";
 import { unreachable } from "../../shared/unreachable";
 import { useT } from "../i18n";
 import { request } from "../request";
-import { Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction, useReport } from "../ui";
+import { Button, Dialog, DialogButtons, ErrorLine, Field, FieldGroup, Input, useAction, useReport } from "../ui";
 import "./PromptDialog.css";
 
 interface Wording {
@@ -53,11 +53,12 @@ function answerOf(ask: MachineAsk, values: readonly string[]): PromptAnswer {
   return ask.kind === "keyboard-interactive" ? { kind: "answers", values } : { kind: "secret", value: values[0] ?? "" };
 }
 
-export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: MachinePrompt }) {
+export function PromptDialog({ prompt: { id, serverName, ask, isOpen } }: { prompt: MachinePrompt }) {
   const t = useT();
   const report = useReport();
   const { run } = useAction();
-  const { title, text, alarm, fields } = wordingOf(ask, t);
+  const { title, text, alarm: wrong, fields } = wordingOf(ask, t);
+  const alarm = isOpen ? wrong : t("servers.questionClosed");
   const [values, setValues] = useState(fields.map(() => ""));
   const send = (answer: PromptAnswer) => run(() => request("servers.answer", { promptId: id, answer }).catch(report));
   const address = `${ask.user}@${ask.host}`;
@@ -68,9 +69,13 @@ export function PromptDialog({ prompt: { id, serverName, ask } }: { prompt: Mach
       eyebrow={`${serverName} · ${ask.isJump ? t("servers.jumpHost", { address }) : address}`}
       title={title}
       footer={
-        <DialogButtons submit={t(ask.kind === "host-key" ? "servers.accept" : "common.continue")} onCancel={cancel} />
+        isOpen ? (
+          <DialogButtons submit={t(ask.kind === "host-key" ? "servers.accept" : "common.continue")} onCancel={cancel} />
+        ) : (
+          <Button onClick={cancel}>{t("common.close")}</Button>
+        )
       }
-      onSubmit={() => send(answerOf(ask, values))}
+      onSubmit={() => isOpen && send(answerOf(ask, values))}
       onClose={cancel}
     >
       {alarm ? <ErrorLine text={alarm} /> : text && <p className="prompt-dialog-text dim">{text}</p>}

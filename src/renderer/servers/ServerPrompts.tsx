@@ -1,15 +1,12 @@
 import { useEffect, useState } from "react";
-import { isWritten } from "../keys";
+import { isWritten, WRITING_MS } from "../keys";
 import { lazyView } from "../lazy-view";
 import { useServers } from "../streams";
 
 const PromptDialog = lazyView(async () => (await import("./PromptDialog")).PromptDialog);
 
-/** So long after a key the next one is likely on its way to the same field. */
-const WRITING_MS = 2000;
-
 /**
- * The oldest open question of any connection. Every window shows it, and the first answer counts. It takes the
+ * The oldest question of any connection. Every window shows it, and the first answer counts. It takes the
  * keyboard, so it waits until the user has finished writing.
  */
 export function ServerPrompts() {

@@ -2439,6 +2439,7 @@ export const en = addSentences({
   "servers.jumpAsks": "The jump host asks",
   "servers.jumpHost": "jump host {address}",
   "servers.notKept": "Tolvan never saves what you type here.",
+  "servers.questionClosed": "This attempt to connect has ended. Nothing that you type here is sent.",
   "servers.answerLabel": "Answer {number}",
   "servers.openFolder": "Open a folder…",
   "servers.openFolderLabel": "Open a folder on {name}",

@@ -2381,6 +2381,7 @@ export const zhCN: typeof en = {
   "servers.jumpAsks": "跳板机询问",
   "servers.jumpHost": "跳板机 {address}",
   "servers.notKept": "Tolvan 绝不会保存你在这里输入的内容。",
+  "servers.questionClosed": "这次连接已经结束，你在这里输入的内容不会发送。",
   "servers.answerLabel": "回答 {number}",
   "servers.openFolder": "打开文件夹…",
   "servers.openFolderLabel": "打开 {name} 上的文件夹",

@@ -177,10 +177,15 @@ sshTest("withdraws its question when it is disconnected, or the server gives up 
     [sshd.cut, "failed"],
   ] as const) {
     const connecting = connection.connect();
-    await expect.poll(() => prompts.list()).toHaveLength(1);
+    await expect.poll(() => prompts.list()).toMatchObject([{ isOpen: true }]);
+    const [{ id = "" } = {}] = prompts.list();
     end();
     await expect(connecting).rejects.toThrow(kind === "failed" ? "127.0.0.1 closed the connection." : "Disconnected.");
-    expect([prompts.list(), connection.state.kind]).toEqual([[], kind]);
+    // Only the user closes what they may be typing into.
+    expect([prompts.list(), connection.state.kind]).toMatchObject([[{ id, isOpen: false }], kind]);
+    expect(() => prompts.answer(id, { kind: "secret", value: "late" })).toThrow("already answered or has closed");
+    prompts.answer(id, { kind: "cancel" });
+    expect(prompts.list()).toEqual([]);
   }
 });
 
