@@ -11,6 +11,7 @@ test.for([
   ["npm test 2>&1\nnpm run lint >/dev/null", ["npm"]],
   ['./gradlew build -Pname="a b"', ["./gradlew"]],
   ['grep "a\\.b" *.ts', ["grep"]],
+  ["git ls-files --others --exclude-standard; git merge-base a b; tar tf Files.tar", ["git", "tar"]],
   ["set -euo pipefail\nsed -n '10,20p' a.ts | sort -u || exit 1", ["set", "sed", "sort", "exit"]],
   ["sed 's/^a/b/g' a | awk -F'|' '{ print $2 }'", ["sed", "awk"]],
 ] as const)("the roots of %j are %j", ([command, roots]) => {
@@ -51,6 +52,9 @@ test.for([
   "set -k; ls PATH=.",
   "fd -HX rm",
   "sort --comp=./run x",
+  "ssh -oProxyCommand=./run x",
+  "scp -qS ./run a x:",
+  "rsync -ae ./run a x:",
   "echo 'a\\' '; rm x #'",
   "'rm' x",
   "git log 'unclosed",
@@ -83,6 +87,7 @@ test.runIf(process.platform === "linux")(
       "tar cf b.tar a --checkpoint=1 --checkpoint-action=exec='touch M'",
       "tar -xf a.tar --to-command='touch M'",
       "tar cIf 'touch M' b.tar a",
+      "tar -cSI 'touch M' -f b.tar a",
       "split --filter='touch M' a",
       "cd sub; ./run",
     ];

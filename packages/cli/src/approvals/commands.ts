@@ -45,7 +45,12 @@ const SURPRISING_ARGUMENTS = new Map([
   ["awk", /^-(?![Fv])|^(?!-F).*(system|[|>@])/s],
   ["sed", /^-(?![nErsuz]+$)/],
   ["split", /^--f/],
-  ["tar", /^-?[a-z]*[FI]|^--(?:ch|in|ne|rs|to|us)/],
+  ["rsync", /^-[a-zA-Z]*e|^--rs/],
+  ["ssh", /^-[a-zA-Z]*[Fo]/],
+  ["scp", /^-[a-zA-Z]*[DFSo]/],
+  ["sftp", /^-[a-zA-Z]*[DFSo]/],
+  // Without a dash, only a word of letters can hold options.
+  ["tar", /^-[a-zA-Z]*[FI]|^[a-zA-Z]*[FI][a-zA-Z]*$|^--(?:ch|in|ne|rs|to|us)/],
 ]);
 /** Of sed's scripts, which can run commands and write files, only those like "10,20p" and "s/a/b/g" are understood. */
 const PLAIN_SED = /^(?:[\d$]+(?:,[\d$]+)?[pdq]|s([/|,#])(?:(?!\1).)*\1(?:(?!\1).)*\1[gp\d]*)$/;
@@ -112,16 +117,16 @@ export function simpleCommands(command: string, folder = ""): SimpleCommand[] {
 
 /** What git does itself. Any other word may be an alias of the repository's, and that may be any command. */
 const OWN_GIT = new Set(
-  `add am apply blame branch checkout cherry-pick clean commit describe diff fetch grep log ls-files merge mv pull push
-  rebase reflog remote reset restore rev-list rev-parse revert rm shortlog show stash status switch tag worktree`.split(
-    /\s+/,
-  ),
+  `add am apply blame branch cat-file check-ignore checkout cherry-pick clean commit describe diff fetch for-each-ref grep
+  log ls-files ls-remote ls-tree merge merge-base mv pull push rebase reflog remote reset restore rev-list rev-parse revert
+  rm shortlog show stash status switch tag worktree`.split(/\s+/),
 );
 
 /** Whether the words name another program to start than the first of them. */
 function startsAnother({ program, args: [verb = "", ...args] }: SimpleCommand): boolean {
   if (!/(?:^|\/)git(?:\.exe)?$/i.test(program)) return false;
-  const naming = verb === "rebase" ? /^(?:-[^-]*x|--ex)/ : /^(?:-O|--(?:ex|op|rec|up))/;
+  // "--exclude" and "--exit-code" name none.
+  const naming = verb === "rebase" ? /^(?:-[^-]*x|--ex)/ : /^(?:-O|--(?:ex(?![ci])|op|rec|up))/;
   return !OWN_GIT.has(verb) || args.some((arg) => naming.test(arg));
 }
 
