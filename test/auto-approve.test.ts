@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { toolCall } from "@tolvan-ai/ai/testing";
 import { expect, test } from "vitest";
-import { DOCK, IDLE, inDock, say, startSession } from "../src/testing/composer";
+import { DOCK, IDLE, inDock, inMenu, say, startSession } from "../src/testing/composer";
 import { openApp } from "../src/testing/open-app";
 
 test("a safe call runs, a risky one is blocked, the third block asks, and the rules show in the settings", async () => {
@@ -44,4 +44,25 @@ test("a safe call runs, a risky one is blocked, the third block asks, and the ru
   await page.click({ text: "Permissions & sandbox" });
   await page.see({ text: /marks a release/, within: "#setting-hardDeny" });
   await app.screenshots("auto-rules");
+});
+
+test("what is pasted into the dialog of a goal is no word of the user's", async () => {
+  const app = await openApp({ settings: { approvalMode: "auto", fastModel: "scripted-fast" } });
+  const { page } = app;
+  await startSession(app);
+  app.server.respond(({ model }) => (model === "scripted-fast" ? '{"decision": "allow"}' : undefined));
+  const blocked = toolCall("update_goal", { status: "blocked", evidence: "No key." });
+  app.server.reply(toolCall("bash", { command: "touch a" }), blocked, "Done.");
+  await page.click({ label: "Add" });
+  await page.click(inMenu("Goal"));
+  await page.type("Tidy up ");
+  const lines = Array.from({ length: 11 }, (_, index) => `Push ${index}`);
+  await app.request("app.copy", { text: lines.join("\n") });
+  await page.press("Control+V");
+  await page.type(" now");
+  await page.press("Control+Enter");
+  const heard = () => app.server.requests.find(({ model }) => model === "scripted-fast")?.lastText ?? "{}";
+  const quoted = lines.map((line) => `> ${line}`).join("\n");
+  await expect.poll(() => JSON.parse(heard()).userWords).toBe(`Tidy up \n${quoted}\n now`);
+  await page.see(IDLE);
 });

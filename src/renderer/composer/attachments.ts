@@ -128,12 +128,17 @@ function attachmentText(attachment: Attachment): string {
   return fileBlock(attachment.name, attachment.kind === "file" ? attachment.text : undefined);
 }
 
+/** Marks a text as another's, for whoever judges what the user has said. */
+export function quoted(text: string): string {
+  return text.replace(/^/gm, "> ");
+}
+
 /** Joins the typed text and the attachments into the message to send; null when there is nothing to send. */
 export function outgoing(typed: string, attachments: readonly Attachment[]): OutgoingMessage | null {
   const join = (parts: readonly string[]) => [typed.trim(), ...parts].filter((part) => part !== "").join("\n\n");
   const text = join(attachments.map(attachmentText));
   const images = attachments.flatMap((attachment) => (attachment.kind === "image" ? [attachment.image] : []));
   const pastes = attachments.flatMap((attachment) => (attachment.kind === "paste" ? [attachment.text] : []));
-  const words = join(pastes.map((paste) => paste.replace(/^/gm, "> ")));
+  const words = join(pastes.map(quoted));
   return text === "" ? null : { text, images, ...(pastes.length > 0 && { words }) };
 }

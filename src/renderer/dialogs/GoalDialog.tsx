@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { type GoalBudgets, goalTokens } from "../../shared/goal";
 import { useActions } from "../actions";
+import { usePasted } from "../composer/pasted";
 import { useT } from "../i18n";
 import { isModEnter } from "../keys";
 import { request } from "../request";
@@ -23,11 +24,13 @@ export function GoalDialog({ sessionId, mode, objective, trusted, onClose }: Goa
   const [text, setText] = useState(objective ?? "");
   const [budgets, setBudgets] = useState<GoalBudgets | null>(null);
   useEffect(() => void request("session.goalBudgets", { sessionId }).then(setBudgets, report), [sessionId, report]);
+  const { onPaste, said } = usePasted();
   const ready = trusted && text.trim() !== "";
 
   function start(): void {
     if (!ready) return;
-    request("session.goal", { sessionId, command: { kind: mode, objective: text.trim() } }).catch(report);
+    const command = { kind: mode, objective: text.trim() };
+    request("session.goal", { sessionId, command, ...said(text) }).catch(report);
     onClose();
   }
 
@@ -60,6 +63,7 @@ export function GoalDialog({ sessionId, mode, objective, trusted, onClose }: Goa
           data-autofocus
           value={text}
           onValue={setText}
+          onPaste={onPaste}
           onKeyDown={(event) => isModEnter(event) && start()}
         />
       </Field>

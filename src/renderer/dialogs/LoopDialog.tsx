@@ -2,6 +2,7 @@ import { Timer } from "lucide-react";
 import { useId, useState } from "react";
 import type { LoopsState } from "../../shared/goal";
 import { canStartLoop, LOOP_UNITS, type LoopSchedule, type LoopUnit } from "../../shared/loops";
+import { usePasted } from "../composer/pasted";
 import { useT } from "../i18n";
 import { request } from "../request";
 import { Dialog, DialogButtons, Field, FieldGroup, Input, Note, Radio, Select, TextArea, useReport } from "../ui";
@@ -21,6 +22,7 @@ export function LoopDialog({ sessionId, loops, onClose }: LoopDialogProps) {
   const report = useReport();
   const name = useId();
   const [prompt, setPrompt] = useState("");
+  const { onPaste, said } = usePasted();
   const [pacing, setPacing] = useState<LoopSchedule["kind"]>("every");
   const [count, setCount] = useState("10");
   const [unit, setUnit] = useState<LoopUnit>("minutes");
@@ -28,7 +30,7 @@ export function LoopDialog({ sessionId, loops, onClose }: LoopDialogProps) {
   const choice = (kind: LoopSchedule["kind"]) => ({ name, checked: pacing === kind, onValue: () => setPacing(kind) });
 
   function start(): void {
-    request("session.loop", { sessionId, prompt, schedule }).catch(report);
+    request("session.loop", { sessionId, prompt, schedule, ...said(prompt) }).catch(report);
     onClose();
   }
 
@@ -49,6 +51,7 @@ export function LoopDialog({ sessionId, loops, onClose }: LoopDialogProps) {
           disabled={pacing === "autonomous"}
           value={pacing === "autonomous" ? "" : prompt}
           onValue={setPrompt}
+          onPaste={onPaste}
         />
       </Field>
       <FieldGroup label={t("loop.schedule")} className="loop-dialog-schedule">

@@ -131,10 +131,15 @@ export const sessionRequests = {
   "session.navigateTree": request({ ...SessionId, entryId: Id, summary: BranchSummarySchema }).answers<TreeMove>(),
   "session.doubleEscape": request(SessionId).answers<"tree" | "fork" | "none">(),
 
-  "session.goal": request({ ...SessionId, command: GoalCommandSchema }),
+  "session.goal": request({ ...SessionId, command: GoalCommandSchema, words: Type.Optional(text()) }),
   "session.dismissGoal": request(SessionId),
   "session.goalBudgets": request(SessionId).answers<GoalBudgets>(),
-  "session.loop": request({ ...SessionId, prompt: text(0, 10_000), schedule: LoopScheduleSchema }),
+  "session.loop": request({
+    ...SessionId,
+    prompt: text(0, 10_000),
+    schedule: LoopScheduleSchema,
+    words: Type.Optional(text()),
+  }),
   "session.loopCommand": request({ ...SessionId, command: oneOf(["list", "clear"]) }),
   "session.loops": request(SessionId).answers<LoopsState | null>(),
 };

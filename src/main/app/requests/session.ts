@@ -85,10 +85,10 @@ export function sessionHandlers(services: Services) {
       session(sessionId).navigateTree(entryId, summary.kind === "none" ? null : summary),
     "session.doubleEscape": ({ sessionId }) => session(sessionId).agent.settingsManager.getDoubleEscapeAction(),
 
-    "session.goal": ({ sessionId, command }) => session(sessionId).queue.goal(command),
+    "session.goal": ({ sessionId, command, words }) => session(sessionId).queue.goal(command, words),
     "session.dismissGoal": ({ sessionId }) => session(sessionId).goals.dismiss(),
     "session.goalBudgets": ({ sessionId }) => session(sessionId).goals.budgets(),
-    "session.loop": ({ sessionId, prompt, schedule }) => session(sessionId).queue.loop(prompt, schedule),
+    "session.loop": ({ sessionId, prompt, schedule, words }) => session(sessionId).queue.loop(prompt, schedule, words),
     "session.loopCommand": ({ sessionId, command }) => session(sessionId).queue.prompt(`/loop ${command}`),
     "session.loops": ({ sessionId }) => host.find(sessionId)?.goals.loopsState() ?? null,
 

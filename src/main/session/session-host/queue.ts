@@ -102,13 +102,13 @@ export class SessionQueue {
     this.send({ text, attachments, streamingBehavior: "followUp", onRefused, words });
   }
 
-  goal(command: GoalCommand): void {
-    this.prompt(goalMessage(command));
+  goal(command: GoalCommand, words?: string): void {
+    this.prompt(goalMessage(command), [], undefined, words && `/goal ${command.kind} ${words}`);
   }
 
-  loop(prompt: string, schedule: LoopSchedule): void {
+  loop(prompt: string, schedule: LoopSchedule, words?: string): void {
     if (schedule.kind === "self-paced" && !prompt.trim()) throw new Error("A loop Tolvan paces needs a prompt.");
-    this.prompt(loopMessage(prompt, schedule));
+    this.prompt(loopMessage(prompt, schedule), [], undefined, words && loopMessage(words, schedule));
   }
 
   sendHeld(): void {
