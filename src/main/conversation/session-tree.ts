@@ -41,7 +41,7 @@ export function readTree(
       label: node.label ?? null,
       labelAt: labelTime(node),
     });
-    stack.push(...node.children.toReversed());
+    for (const child of node.children.toReversed()) stack.push(child);
   }
   return { entries, leafId: manager.getLeafId(), currentId: manager.getCurrentId(), filter, skipSummaryQuestion };
 }

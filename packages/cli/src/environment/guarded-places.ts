@@ -34,6 +34,9 @@ const TOOL_SETTINGS = /^(?:settings|tasks|hooks|mcp)(?:\.local)?\.json$/;
 /** Below the home folder: the settings of programs and shells, and what starts at the sign-in. */
 const HOME_SETTINGS = /^(?:\.[^/]+|bin|Library|AppData|(?:[^/]+\/)?Documents\/(?:Windows)?PowerShell)(?=\/|$)/i;
 
+/** No system takes a longer one, and one of a million folders would hold up everything at each look. */
+export const MAX_PATH_LENGTH = 32_767;
+
 export type FilePlace = "project" | "temporary" | "elsewhere" | "guarded";
 
 interface Surroundings {
@@ -62,6 +65,7 @@ export function placesAround({
   const links = GUARDED_NAMES.map((name) => join(root, name)).filter(isLink);
   const folders = [agentDir, ...links].map((folder) => realPath(folder));
   return (file) => {
+    if (file.length > MAX_PATH_LENGTH) return "elsewhere";
     const target = realPath(file);
     // The agent checks off the steps of its plans there.
     if (dirname(target) === plansFolder(root) && target.endsWith(".md")) return "project";

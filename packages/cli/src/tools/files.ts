@@ -2,11 +2,9 @@
 import { appendFile, stat, truncate, writeFile } from "node:fs/promises";
 import nativeStyle, { type PlatformPath, resolve } from "node:path";
 import { errorCode, errorMessage, isInside, kindOfPath } from "@tolvan-ai/base";
-import { expandHome } from "../environment";
+import { expandHome, MAX_PATH_LENGTH } from "../environment";
 
 export const ABORTED = "Operation aborted";
-/** No system takes a longer one, and one of a million folders would hold up everything at each look. */
-const MAX_PATH_LENGTH = 32_767;
 
 export function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw new Error(ABORTED);
