@@ -228,3 +228,14 @@ test("a huge text reads in pieces as it does whole", () => {
   expect(sketch(blocks)).toBe(sketch(whole));
   expect(blocks.map(startOf)).toEqual(whole.map(startOf));
 });
+
+test.each([
+  [1498, 1],
+  [4000, 3],
+])("a table of %i rows comes out as %i, each with its head, and no row is lost", (count, parts) => {
+  const rows = Array.from({ length: count }, (_, at) => `${at}`);
+  const blocks = parseInPieces(`first\n\n|head|\n|-|\n${rows.map((row) => `|${row}|\n`).join("")}\nlast`);
+  const tables = blocks.flatMap((block) => (block.type === "table" ? [block.children.map(nodeText)] : []));
+  expect([blocks.length, tables.map(([head]) => head)]).toEqual([parts + 2, Array(parts).fill("head")]);
+  expect(tables.flatMap(([, ...others]) => others)).toEqual(rows);
+});
