@@ -1,16 +1,34 @@
 // No text that a stranger wrote may hold the application: each reader gets its worst one once and four times as long.
 // Who writes a reader adds a line, to READERS or, if only the page reads it, to SHOWN.
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { readableJson } from "@tolvan-ai/base";
-import { truncateHead } from "@tolvan-ai/cli";
+import { ModelRuntime } from "@tolvan-ai/ai";
+import { startModelServer } from "@tolvan-ai/ai/testing";
+import { inEnglish, readableJson } from "@tolvan-ai/base";
+import {
+  approvalDiffWith,
+  exportHtml,
+  parseFrontmatter,
+  readMcpServers,
+  SessionManager,
+  splitUserMessage,
+  truncateHead,
+} from "@tolvan-ai/cli";
+import { readsAs } from "../src/main/browser/page-agent";
 import { RunMeter } from "../src/main/conversation/run-usage";
 import { replayBranch } from "../src/main/design/designs/replay";
+import { parsePatch, parseStatus, showHunks } from "../src/main/git/git-output";
 import { localGitFiles, safeGitOptions } from "../src/main/git/git-service";
+import { matchesPatterns } from "../src/main/remote/host-patterns";
+import { concreteAliases, readSshConfig, resolveHost } from "../src/main/remote/ssh-config";
+import { reportFiles } from "../src/main/support/bug-report";
 import { TerminalScreen } from "../src/main/terminal/terminal-screen";
 import { completed } from "../src/renderer/content/Markdown/half-written";
 import { outline } from "../src/renderer/transcript/plan-outline";
 import { RunningApp } from "../src/testing/app";
-import { answered, asked, branchOf } from "../src/testing/entries";
+import { answered, asked, branchOf, call, customEntry } from "../src/testing/entries";
 import { openStoredSession } from "../src/testing/stored-session";
 import { writeFiles } from "../src/testing/write-files";
 import { type Benchmark, type Row, ratioRow } from "./measure";
@@ -38,6 +56,25 @@ const READERS: readonly Reader<void>[] = [
   ["repository: filters", (times) => repeated(20_000 * times, (at) => filterNamed(`f${at}`)), readGitSettings],
   ["session: models", (times) => repeated(10_000 * times, replyOfModel), countRequests],
   ["session: designs", (times) => repeated(8_000 * times, designNamed), (text) => replayBranch(entriesIn(text))],
+  ["session: calls with one id", (times) => repeated(2_000 * times, callWithOneId), askModel],
+  ["session to import: a long path", (times) => sessionOfFiles("/.a/b".repeat(50_000 * times)), importSession],
+  ["session to import: changed files", (times) => sessionOfFiles(...countedTo(1_000 * times)), importSession],
+  ["session to export: brackets", (times) => "[a](".repeat(20_000 * times), exportReply],
+  ["message: files without an end", (times) => '<file name="a">\n'.repeat(50_000 * times), splitUserMessage],
+  ["skill: fields that hold each other", (times) => `---\n${"? ".repeat(70 * times)}\n---\n`, failToReadSkill],
+  ["file to edit: equal lines", (times) => "a\n".repeat(50_000 * times), failToEdit],
+  ["name of a button: digits", (times) => "1:00".repeat(50_000 * times), (text) => readsAs(text, text)],
+  ["repository: changed files", (times) => repeated(20_000 * times, (at) => `? f${at}\0`), parseStatus],
+  ["repository: a patch", (times) => "@@ -1 +1 @@\n+a\n".repeat(10_000 * times), readPatch],
+  ["host: stars", (times) => `${"*a".repeat(500 * times)}b`, (text) => matchesPatterns([text], "a".repeat(5_000))],
+  ["hosts of the SSH configuration", (times) => repeated(5_000 * times, (at) => `Host h${at}\nUser a\n`), readHosts],
+  [
+    "servers of the MCP configuration",
+    (times) => JSON.stringify({ mcpServers: serversTo(2_000 * times) }),
+    readServers,
+  ],
+  ["bug report: sources", (times) => "git:".repeat(50_000 * times), reportCrash],
+  ["bug report: an address", (times) => `http://a?${"key=a&".repeat(5_000 * times)}`, reportCrash],
   ["plan: marks of code", (times) => `${"`".repeat(20_000 * times)} \``, outline],
   ["reply that streams: closing brackets", (times) => `${"\\]".repeat(10_000 * times)}x\nx`, completed],
 ];
@@ -53,6 +90,7 @@ const SHOWN: readonly Reader<Window>[] = [
   ["message: words without blanks", (times) => "ภาษาไทย".repeat(10_000 * times), showAsked],
   ["reply: words without blanks", (times) => "ภาษาไทย".repeat(10_000 * times), showReply],
   ["reply: a formula", (times) => `$${"x_1^2+".repeat(800 * times)}x$`, showReply],
+  ["reply: rows of a table", (times) => `|a|\n|-|\n${"|a|\n".repeat(2_000 * times)}`, showReply],
   ["file: a line of many signs", (times) => ">".repeat(200_000 * times), showFile(".md")],
 ];
 
@@ -73,6 +111,83 @@ function readGitSettings(text: string): Promise<string[]> {
   const git = async (_: unknown, { args }: { readonly args: readonly string[] }) =>
     ({ kind: "ok", stdout: args.includes("config") ? text : "", stderr: "" }) as const;
   return safeGitOptions(git, localGitFiles, "/");
+}
+
+/** Where readers find the texts that they want in a file. */
+const folder = mkdtempSync(join(tmpdir(), "tolvan-bench-"));
+
+function fileOf(text: string, name = "text"): string {
+  writeFileSync(join(folder, name), text);
+  return join(folder, name);
+}
+
+const countedTo = (count: number) => Array.from({ length: count }, (_, at) => `${folder}/f${at}`);
+const serversTo = (count: number) => Object.fromEntries(countedTo(count).map((_, at) => [`s${at}`, { command: "a" }]));
+
+const callWithOneId = () => `${JSON.stringify(answered([call("c", "read")]))}\n`;
+
+async function askModel(text: string): Promise<void> {
+  const server = await startModelServer();
+  const runtime = await ModelRuntime.create(server.install(folder));
+  const model = runtime.getModel("scripted", "scripted-1");
+  server.reply("Done.");
+  if (model) await runtime.complete(model, { messages: entriesIn(text) });
+  await server.close();
+}
+
+function sessionOfFiles(...paths: string[]): string {
+  const version = { kind: "missing" };
+  const files = paths.map((path) => ({ path, before: version, after: version, additions: 0, deletions: 0 }));
+  const header = { type: "session", version: 1, id: "s", timestamp: "", cwd: folder };
+  const entries = branchOf(asked("Go"), customEntry("tolvan.turn-files", { turnId: "e0", snapshotDir: "/", files }));
+  return [header, ...entries].map((line) => `${JSON.stringify(line)}\n`).join("");
+}
+
+function importSession(text: string): Promise<unknown> {
+  return SessionManager.importFrom(fileOf(text), folder, folder);
+}
+
+function exportReply(text: string): Promise<void> {
+  return exportHtml(
+    SessionManager.inMemory(folder, undefined, branchOf(answered(text))),
+    join(folder, "page"),
+    inEnglish,
+  );
+}
+
+function failToReadSkill(text: string): void {
+  try {
+    parseFrontmatter(text);
+  } catch {
+    // The fault is told at once, in place of reading for minutes.
+  }
+}
+
+function failToEdit(text: string): Promise<unknown> {
+  const edits = [{ oldText: `${text}b`, newText: "" }];
+  return approvalDiffWith("edit", { path: "a", edits }, async () => Buffer.from(text)).catch(() => {});
+}
+
+function readPatch(text: string): unknown {
+  return showHunks(parsePatch(text).hunks, 2_000);
+}
+
+function readHosts(text: string): unknown {
+  const { config } = readSshConfig(fileOf(text), folder, folder);
+  return concreteAliases(config)
+    .slice(-1)
+    .map((alias) => resolveHost(config, alias, folder, "a"));
+}
+
+function readServers(text: string): unknown {
+  fileOf(text, "mcp.json");
+  return readMcpServers(folder, null);
+}
+
+function reportCrash(message: string): unknown {
+  const draft = { id: "", createdAt: "", hint: null, conversation: "none", summary: null } as const;
+  const about = { app: { version: "", shell: "" }, session: null, globalSettings: {}, secrets: [] };
+  return reportFiles({ ...draft, ...about, crashes: [{ timestamp: "", message }] });
 }
 
 function replyOfModel(at: number): string {
@@ -124,6 +239,8 @@ function showFile(ending: string): Reader<Window>[2] {
 }
 
 async function processMs(read: () => unknown): Promise<number> {
+  // What the text before has left is not this one's fault.
+  globalThis.gc?.();
   const before = process.cpuUsage();
   await read();
   const { user, system } = process.cpuUsage(before);
@@ -168,6 +285,7 @@ const benchmark: Benchmark = async () => {
     return rows;
   } finally {
     await app.close();
+    rmSync(folder, { recursive: true });
   }
 };
 
