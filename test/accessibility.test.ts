@@ -161,7 +161,7 @@ sshTest("axe-core finds nothing serious in the setup and on the way to a server"
   await page.click({ label: "Open a folder on atlas" });
   await check("host key", { text: "Unknown host key" });
   await page.click(inDialog("Accept"));
-  await check("passphrase", "input[type=password]:focus");
+  await check("passphrase", `${DIALOG} input[type=password]:focus`);
   await page.type("sesame\n");
   await page.see({ text: "No folders here" });
   await page.click(inDialog(basename(dirname(sshd.home))));
