@@ -12,6 +12,7 @@ function call(toolName: string, subject: ApprovalSubject, cause: ApprovalCause =
 test.each<[string, Approval]>([
   ["Write a.ts?", call("write", EDIT)],
   ["Edit a.ts?", call("edit", EDIT)],
+  ["Edit b.ts?", call("edit", { ...EDIT, path: `${"modules/".repeat(30)}b.ts` })],
   ["deploy wants to run", call("deploy", { kind: "tool", input: "{}" })],
   ["A hook asks before edit a.ts", call("edit", EDIT, { kind: "hook", reason: null })],
   ["Plan mode: run this command once?", call("bash", { kind: "command", command: "ls" }, { kind: "plan-mode" })],

@@ -1,5 +1,6 @@
 // How approvals and their modes are worded.
 import type { ApprovalMode, ApprovalTier } from "../../shared/decisions";
+import { lastSegment } from "../../shared/last-segment";
 import type { Approval, ApprovalScope } from "../../shared/session";
 import type { StringKey, Translate } from "../../shared/strings";
 
@@ -58,7 +59,7 @@ export function approvalTitle(approval: Approval): readonly [key: StringKey, cod
       : ["approval.sandboxWrite", shortened(action.path)];
   }
   const { cause, subject, toolName } = approval;
-  const path = subject.kind === "edit" ? shortened(subject.path) : "";
+  const path = subject.kind === "edit" ? pathInHeading(subject.path) : "";
   if (cause.kind === "auto-blocked") return ["approval.autoBlocked", ""];
   if (cause.kind === "auto-unavailable") return ["approval.autoUnavailable", ""];
   if (cause.kind === "plan-mode") return ["approval.planCommand", ""];
@@ -66,6 +67,11 @@ export function approvalTitle(approval: Approval): readonly [key: StringKey, cod
   if (subject.kind === "command") return ["approval.command", ""];
   if (subject.kind === "edit") return [toolName === "write" ? "approval.write" : "approval.edit", path];
   return ["approval.tool", toolName];
+}
+
+/** Of a long one only the file's name: below the heading it stands whole. */
+function pathInHeading(path: string): string {
+  return shortened(path) === path ? path : shortened(lastSegment(path));
 }
 
 export function rememberLabel(remember: ApprovalScope, t: Translate): string {
