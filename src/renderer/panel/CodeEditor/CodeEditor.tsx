@@ -1,3 +1,4 @@
+import type { Extension } from "@codemirror/state";
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import type { LineRange } from "../../../shared/files";
 import { useDraftBase } from "../../files/file-drafts";
@@ -54,8 +55,13 @@ export function CodeEditor(props: CodeEditorProps) {
   }, []);
   // Before the text, which the mode of the one before may be unable to read.
   useLayoutEffect(() => {
-    if (language) language.load().then((mode) => editor.current?.switch("language", mode), report);
-    else editor.current?.switch("language", []);
+    let wanted = true;
+    const colour = (mode: Extension) => void (wanted && editor.current?.switch("language", mode));
+    if (language) language.load().then(colour, report);
+    else colour([]);
+    return () => {
+      wanted = false;
+    };
   }, [language, report]);
   useLayoutEffect(() => editor.current?.show(disk), [disk, unsaved]);
   useLayoutEffect(() => editor.current?.switch("editability", editability(readOnly)), [readOnly]);
