@@ -52,7 +52,11 @@ function declaredSchema(parameters: object): object {
   const forms = new Map<string, unknown[]>();
   for (const part of [anyOf, oneOf, allOf, rest].flat()) {
     const properties = isRecord(part) && isRecord(part["properties"]) ? part["properties"] : {};
-    for (const [name, form] of Object.entries(properties)) forms.set(name, [...(forms.get(name) ?? []), form]);
+    for (const [name, form] of Object.entries(properties)) {
+      const all = forms.get(name) ?? [];
+      all.push(form);
+      forms.set(name, all);
+    }
   }
   const properties = Object.fromEntries([...forms].map(([name, all]) => [name, anyForm(all)]));
   return { ...rest, type: "object", properties };
