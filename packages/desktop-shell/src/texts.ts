@@ -56,6 +56,7 @@ export const DEFAULT_TEXTS = {
   userName: "User name",
   password: "Password",
   signIn: "Sign in",
+  questionOver: "The page no longer waits for this. Nothing that you type here is sent.",
   noPrinting: "Pages cannot be printed here",
   noPrintingDetail: "Open this page in your system browser to print it.",
 };

@@ -103,6 +103,8 @@ export interface SiteQuestion {
   readonly text: string;
   readonly fields: readonly SiteField[];
   readonly buttons: readonly string[];
+  /** What it says in place of the text when the page has gone on without an answer that was begun. */
+  readonly over: string;
 }
 
 export interface SiteAnswer {

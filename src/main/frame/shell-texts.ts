@@ -59,6 +59,7 @@ const zhCN: ShellTexts = {
   userName: "用户名",
   password: "密码",
   signIn: "登录",
+  questionOver: "网页不再等待回答，你在这里输入的内容不会发送。",
   noPrinting: "无法在此处打印页面",
   noPrintingDetail: "要打印此页面，请在系统浏览器中打开它。",
 };

@@ -38,12 +38,14 @@ function toQuestion(
       text: texts.leaveDetail,
       fields: [],
       buttons: [texts.cancel, texts.leave],
+      over: texts.questionOver,
     };
   return {
     title: fillName(texts.siteSays, site),
     text: message.slice(0, LONGEST_TEXT),
     fields: type === "prompt" ? [{ label: "", value: defaultPrompt, secret: false }] : [],
     buttons: [...(again ? [texts.noMoreDialogs] : []), ...(type === "alert" ? [] : [texts.cancel]), texts.ok],
+    over: texts.questionOver,
   };
 }
 
@@ -120,6 +122,7 @@ export class SiteDialogs {
         { ...field, label: texts.password, secret: true },
       ],
       buttons: [...(again ? [texts.noMoreDialogs] : []), texts.cancel, texts.signIn],
+      over: texts.questionOver,
     };
     this.passwordAskedIn = window;
     const answer = await window.page.world.call("askForSite", this.options.viewId, question).catch(() => undefined);

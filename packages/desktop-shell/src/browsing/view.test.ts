@@ -218,7 +218,10 @@ test("a site's questions are put to the user, who can stop them when they never 
   await tab.click({ text: "ask" });
   await overlay.see({ text: "Sure?" });
   await driver.answer(window, 1);
-  await overlay.see({ label: "Name?", selector: "input" });
+  // Enter was meant for what was there before.
+  await overlay.see({ label: "Name?", selector: "input:focus" });
+  await overlay.press("Enter");
+  await overlay.see("dialog:not([data-fresh])");
   await overlay.type("Bo\n");
   await tab.waitFor("answers.join() === 'true,Bo'");
 
@@ -260,6 +263,17 @@ test("a server's question for a password is put to the user, again after a wrong
   await page.load(`${site}/form`);
   await overlay.gone("dialog");
   await left;
+
+  // Whoever types a password goes on in its field, also when the page is taken elsewhere.
+  const overtaken = page.load(address).catch(() => {});
+  await overlay.fill({ label: "Password" }, "open ");
+  await page.load(`${site}/form`);
+  await overlay.see({ text: /^The page no longer waits for this/ });
+  await overtaken;
+  await overlay.type("sesame\n");
+  expect(await overlay.evaluate("shellRoot().querySelector('[type=password]').value")).toBe("open sesame");
+  await overlay.click({ label: "Cancel" });
+  await overlay.gone("dialog");
 
   // It waits for the words that the user is writing in the app, and takes none.
   await around.evaluate("before.outerHTML = '<textarea id=before></textarea>'");

@@ -1,7 +1,7 @@
 // The frame of every dialog, and the message box.
 import type { MessageOptions } from "../types";
 import { button, element } from "./elements";
-import { showModal } from "./layer";
+import { guardFirstLook, showModal } from "./layer";
 import { closeMenus } from "./menus";
 
 interface DialogParts {
@@ -9,6 +9,8 @@ interface DialogParts {
   readonly className: string;
   /** It fills a window that is only there for it. */
   readonly alone: boolean;
+  /** It may come while the user does something else. */
+  readonly unexpected?: boolean;
   readonly body: readonly Node[];
   readonly footer: readonly Node[];
   onKey(event: KeyboardEvent): void;
@@ -17,7 +19,7 @@ interface DialogParts {
 let lastId = 0;
 
 /** Shows a dialog. Gives the function that closes it. */
-export function openDialog({ title, className, alone, body, footer, onKey }: DialogParts): () => void {
+export function openDialog({ title, className, alone, unexpected, body, footer, onKey }: DialogParts): () => void {
   closeMenus();
   const dialog = element(
     "dialog",
@@ -27,8 +29,11 @@ export function openDialog({ title, className, alone, body, footer, onKey }: Dia
     element("footer", {}, ...footer),
   );
   dialog.classList.toggle("alone", alone);
+  if (unexpected) guardFirstLook(dialog);
   return showModal(dialog, (event) => {
+    const answers = event.key === "Enter" || (event.key === " " && !dialog.querySelector("input:focus"));
     if (event.key === "Tab") keepFocusInside(dialog, event);
+    else if (answers && dialog.hasAttribute("data-fresh")) event.preventDefault();
     else onKey(event);
   });
 }
@@ -54,6 +59,7 @@ export function messageBox(options: Omit<MessageOptions, "title">, alone: boolea
       title: options.message,
       className: `message ${className}`,
       alone,
+      unexpected: className === "",
       body: [element("p", {}, options.detail)],
       footer: buttons,
       onKey({ key }) {

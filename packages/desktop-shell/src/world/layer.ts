@@ -67,6 +67,15 @@ export function keepWordsFrom(dialog: HTMLElement): void {
   dialog.focus();
 }
 
+/** So long a question takes no answer: nobody has read it, and systems take two clicks within this time for one. */
+const FIRST_LOOK_MS = 500;
+
+/** For a question that the user did not ask for: Enter, the blank and clicks were meant for what was there before. */
+export function guardFirstLook(dialog: HTMLDialogElement): void {
+  dialog.toggleAttribute("data-fresh", true);
+  requestAnimationFrame(() => setTimeout(() => dialog.toggleAttribute("data-fresh", false), FIRST_LOOK_MS));
+}
+
 function followTyping({ key, isComposing, ctrlKey, metaKey }: KeyboardEvent): void {
   if (isComposing || (key.length === 1 && !ctrlKey && !metaKey)) typedAt = performance.now();
   else if (key === "Enter") typedAt = Number.NEGATIVE_INFINITY;

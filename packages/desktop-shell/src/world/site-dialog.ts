@@ -22,26 +22,38 @@ export async function askForSite(view: number, question: SiteQuestion): Promise<
 
 function ask(
   view: number,
-  { title, text, fields, buttons: labels }: SiteQuestion,
+  { title, text, fields, buttons: labels, over }: SiteQuestion,
   unexpected: boolean,
 ): Promise<SiteAnswer> {
   return new Promise((resolve) => {
     const inputs = fields.map(({ label, value, secret }) =>
       element("input", { value, type: secret ? "password" : "text", ariaLabel: label || text || title }),
     );
+    let isOver = false;
     const answer = (index: number) => {
-      withdrawals.delete(view);
+      if (!isOver) withdrawals.delete(view);
       close();
       resolve({ button: index, typed: inputs.map(({ value }) => value) });
     };
+    /** Without the dialog, the rest of a password would end up in the page or the app. */
+    const withdraw = () => {
+      if (inputs.every(({ value }, index) => value === fields[index]?.value)) return answer(-1);
+      isOver = true;
+      withdrawals.delete(view);
+      resolve({ button: -1, typed: [] });
+      words.textContent = over;
+      for (const other of buttons) if (other !== buttons[last - 1]) other.remove();
+    };
     const last = labels.length - 1;
+    const words = element("p", {}, text);
     const buttons = labels.map((label, index) => button(label, index === last ? "accept" : "", () => answer(index)));
     const close = openDialog({
       title,
       className: "message site",
       alone: false,
+      unexpected: true,
       body: [
-        element("p", {}, text),
+        words,
         ...inputs.map((input, index) => element("label", { className: "row" }, fields[index]?.label ?? "", input)),
       ],
       footer: buttons,
@@ -49,10 +61,10 @@ function ask(
         if (event.key === "Escape") answer(-1);
         if (event.key !== "Enter" || !inputs.some((input) => input.matches(":focus"))) return;
         event.preventDefault();
-        answer(last);
+        if (!isOver) answer(last);
       },
     });
-    withdrawals.set(view, () => answer(-1));
+    withdrawals.set(view, withdraw);
     const dialog = buttons[last]?.closest("dialog");
     if (dialog && unexpected) {
       keepWordsFrom(dialog);
