@@ -5,6 +5,7 @@ import { useT } from "../i18n";
 import { IconButton } from "./Button";
 import { classes } from "./classes";
 import { Dot, Mark, Spinner } from "./Marks";
+import { useFirstLook } from "./use-first-look";
 import "./Note.css";
 
 const MARKS = {
@@ -29,8 +30,14 @@ interface NoteProps {
 
 export function Note({ kind = "plain", mark, actions, onDismiss, className, children }: NoteProps) {
   const t = useT();
+  const fresh = useFirstLook() && kind === "asks";
   return (
-    <div className={classes("ui-note", className)} data-kind={kind} role={kind === "err" ? "alert" : "status"}>
+    <div
+      className={classes("ui-note", className)}
+      data-kind={kind}
+      data-fresh={fresh || undefined}
+      role={kind === "err" ? "alert" : "status"}
+    >
       <Mark>{mark ?? MARKS[kind]}</Mark>
       <div className="ui-note-words">{children}</div>
       {actions}
