@@ -11,7 +11,7 @@ test("a key is sensitive by a whole word in it", () => {
 });
 
 test.each([
-  ["https://me:pw@host/v1?token=a&x=1&token=b", "https://host/v1?token=%3Credacted%3E&x=1"],
+  ["https://me:pw@host/v1?token=a&x=1&token=b", "https://host/v1?token=%3Credacted%3E&x=1&token=%3Credacted%3E"],
   ["git:https://me:pw@host/repo", "git:https://host/repo"],
   ["HTTP://Host:80?q=a%20b", "HTTP://Host:80?q=a%20b"],
   ["npm:@scope/tool@1.0.0", "npm:@scope/tool@1.0.0"],

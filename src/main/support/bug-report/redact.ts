@@ -31,11 +31,14 @@ export function mayNameSecret(name: string): boolean {
 function redactUrl(address: string): string {
   const url = URL.parse(address);
   if (!url) return address.replace(/^([^/]*\/\/).*@/, "$1");
-  const keys = new Set([...url.searchParams.keys()].filter(mayNameSecret));
-  if (keys.size === 0 && !url.username && !url.password) return address;
+  const params = [...url.searchParams];
+  const hasSecret = params.some(([key]) => mayNameSecret(key));
+  if (!hasSecret && !url.username && !url.password) return address;
   url.username = "";
   url.password = "";
-  for (const key of keys) url.searchParams.set(key, REDACTED);
+  const shown = params.map(([key, value]) => [key, mayNameSecret(key) ? REDACTED : value]);
+  // Setting them one by one would go through all for each.
+  if (hasSecret) url.search = new URLSearchParams(shown).toString();
   return url.href;
 }
 
