@@ -142,8 +142,15 @@ test("a yes holds while a page only counts on, and for no other button or reader
     "/rename": (response) => {
       rename = () => response.end();
     },
-    "/": `<title>Shop</title><button></button><button>Next</button><script>
-      const [resend, next] = document.querySelectorAll("button");
+    "/": `<title>Shop</title><button></button><button>Next</button><button></button><script>
+      const [resend, next, phone] = document.querySelectorAll("button");
+      let seconds = 60;
+      const count = () => {
+        phone.textContent = "Call (" + --seconds + ")";
+        if (seconds === 55) document.title = "Counted";
+      };
+      count();
+      setInterval(count, 1000);
       let left = 999;
       const tick = () => {
         resend.textContent = "Resend (" + --left + "s)";
@@ -171,9 +178,14 @@ test("a yes holds while a page only counts on, and for no other button or reader
   const titleIs = (title: string) => expect.poll(async () => (await agent.tabs())[0]?.title).toBe(title);
   const allow = () => page.click(inDock("Allow once"));
   await agent.call("browser_open", { url: local });
-  const [resend = "", next = ""] = (await agent.call("browser_read")).match(/(?<=\[)e\d+/g) ?? [];
+  const [resend = "", next = "", phone = ""] = (await agent.call("browser_read")).match(/(?<=\[)e\d+/g) ?? [];
   await app.request("session.setApprovalMode", { sessionId, mode: "default" });
 
+  const called = agent.call("browser_click", { ref: phone });
+  await page.see({ text: /button “Call/, within: DOCK });
+  await titleIs("Counted");
+  await allow();
+  expect(await called).toContain("Clicked button “Call (…)”");
   const sent = agent.call("browser_click", { ref: resend });
   await allow();
   expect(await sent).toContain("is now “Sent”");

@@ -26,13 +26,18 @@ const TIMES = /(?<!\d)\d+(?::\d\d)+|\d{1,3}(?=\s?(?:s|secs?|seconds?|秒)(?![\p{
 /** Of the numbers that could be a time in milliseconds, those are. */
 const PRESENT_MS = 3_600_000;
 
+/** A button's count, and what the page's agent puts in place of one that goes down by the second. */
+const COUNT = /(?<=[(（])\d+(?=[)）]”)/;
+const COUNTDOWN = /[(（]…[)）]”/;
+
 /** Whether a name or an address is still the one that was shown. "Resend (59s)" ticks on while the user reads it. */
 export function readsAs(shown: string | null, now: string | null): boolean {
-  const still = (text: string | null) =>
+  const still = (text: string | null | undefined) =>
     text?.replace(TIMES, (time) =>
       time.length === 13 && Math.abs(Number(time) - Date.now()) > PRESENT_MS ? time : "…",
     );
-  return still(shown) === still(now);
+  const before = now && COUNTDOWN.test(now) ? shown?.replace(COUNT, "…") : shown;
+  return still(before) === still(now);
 }
 
 /** The reference alone. The read shows it in brackets, and many models copy those too. */

@@ -1,9 +1,12 @@
 // What the agent says of an element: its role, its name, and whether it takes a secret.
 import { type ElementTarget, REVEALED_MARKER } from "../methods";
 import { type FieldFacts, isSecretField } from "../secret-field";
+import { noteCount, withoutCountdown } from "./countdowns";
 
 const LONG = 80;
 const FIELDS = 'input:not([type="hidden" i]), textarea, [contenteditable]';
+/** Each may hold a document of its own, where no listener of this one hears of keys and clicks. */
+export const FRAMES = "iframe, frame, object, embed";
 const TAG_ROLES = new Map([
   ["a", "link"],
   ["button", "button"],
@@ -72,7 +75,14 @@ export function focused(): Element | null {
 }
 
 export function targetOf(element: Element): ElementTarget {
-  return { role: roleOf(element), name: nameOf(element) };
+  return { role: roleOf(element), name: withoutCountdown(element, nameOf(element)) };
+}
+
+/** The same as a read tells it. */
+export function readTargetOf(element: Element): ElementTarget {
+  const name = nameOf(element);
+  noteCount(element, name);
+  return { role: roleOf(element), name };
 }
 
 export function isSecret(element: Element): boolean {

@@ -10,9 +10,9 @@ import {
   isSecret,
   isVisible,
   namingMany,
+  readTargetOf,
   renderedText,
   short,
-  targetOf,
 } from "./elements";
 
 const SKIPPED = new Set(["script", "style", "noscript", "template", "head", "iframe", "svg", "canvas"]);
@@ -107,7 +107,7 @@ function ownLine(
   if (element.matches(ACTIONABLE) || (cursor === "pointer" && display !== "inline" && isPlainText(element))) {
     const ref = `e${references.size + 1}`;
     references.set(ref, element);
-    return `[${ref}] ${elementText(targetOf(element))}${stateOf(element)}`;
+    return `[${ref}] ${elementText(readTargetOf(element))}${stateOf(element)}`;
   }
   return element instanceof HTMLHeadingElement ? `heading “${short(renderedText(element))}”` : undefined;
 }
