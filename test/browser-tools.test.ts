@@ -90,6 +90,7 @@ test("keys, the pointer, lists, files and sizes reach the page as a user's would
         <input id=q aria-label=Search value=old style="outline: 1px dotted red"></form><p id=out></p>
       <select aria-label=Size onchange="seen.push(this.value)"><option value=s>Small<option value=l>Large<option disabled>Huge</select>
       <x-upload></x-upload><x-button onmouseover="seen.push('over')" onpointerdown="seen.push('down')">Tip</x-button><x-chip role=button aria-label=Chip></x-chip>
+      <p><button>Attach</button><input type=file hidden onchange="seen.push(this.files[0].name)"></p>
       <p><span role=button draggable=true ondragstart="event.dataTransfer.setData('text', 'pear')">Pear</span></p>
       <p role=button ondragover="event.preventDefault()" ondrop="seen.push(event.dataTransfer.getData('text'))">Basket</p>
       <p style="position: relative"><button>Under</button><span role=dialog style="position: absolute; inset: 0"></span></p>`,
@@ -123,6 +124,8 @@ test("keys, the pointer, lists, files and sizes reach the page as a user's would
   expect(await upload("out/auth.json")).toBe("out/auth.json is outside the session's folder.");
   expect(await upload(".")).toBe(". is a folder, not a file.");
   expect(await upload("docs/bill.txt")).toContain("Put docs/bill.txt into file “Receipt”. The page is now “bill.txt”");
+  await call("browser_upload", { ref: ref("Attach"), paths: ["docs/bill.txt"] });
+  expect(await value("seen.at(-1)")).toBe("bill.txt");
   expect(await call("browser_evaluate", { expression: "nothing.here" })).toContain("The code threw: ReferenceError");
 
   const paneWidth = await value("innerWidth");
@@ -139,7 +142,7 @@ test("a click is what the pointer does at the middle of the very element that it
   const { call, refs, value } = await agentAt({
     "/": `<style>.moving li { pointer-events: none } p { font: 16px/20px monospace; width: 20ch }</style>
       <script>const seen = [], see = (what) => seen.push(what); let over = "nothing"</script>
-      <ul onclick="see(over)"><li role=menuitem onmouseenter="over = 'Rename'">Rename<li role=menuitem onmouseenter="over = 'Delete'">Delete</ul>
+      <ul onclick="see(event.isTrusted && over)"><li role=menuitem onmouseenter="over = 'Rename'">Rename<li role=menuitem onmouseenter="over = 'Delete'">Delete</ul>
       <ul><li role=tab style="width: min-content"><a tabindex=-1 onclick="see('Notes')">Notes</a></ul>
       <div role=option style="position: relative" onclick="see(event.target.role)">
         Bill<button aria-label=Remove style="position: absolute; inset: 0"></button></div>
@@ -148,6 +151,12 @@ test("a click is what the pointer does at the middle of the very element that it
       <ol onmousedown="this.className = 'moving'" onmouseup="this.className = ''; see('moved')"><li role=button>One<li role=button>Two</ol>
       <span style="position: relative"><button onmouseover="swap.hidden = false">Next</button>
         <button id=swap hidden style="position: absolute; inset: 0" onclick="see('Buy')">Buy</button></span>
+      <span style="position: relative"><button>Keep</button>
+        <button id=late hidden style="position: absolute; inset: 0" onmousedown="see('Sell')" onclick="see('Sell')">Sell</button></span>
+      <span style="position: relative"><button>Skip</button><iframe id=trap hidden style="position: absolute; inset: 0; width: 100%; height: 100%"
+        srcdoc="<html style='height: 100%' onclick='parent.see(1)'>"></iframe></span>
+      <script>new MutationObserver(() => late.hidden = trap.hidden = !/Tolvan clicked$/.test(document.documentElement.innerText))
+        .observe(document.documentElement, { childList: true })</script>
       <button onclick="veil.hidden = false">Open</button><input role=combobox autocomplete=new-password aria-label=City>
       <div id=veil role=dialog aria-label=Offer hidden style="position: fixed; inset: 0"></div>`,
   });
@@ -158,6 +167,10 @@ test("a click is what the pointer does at the middle of the very element that it
   expect(await call("browser_click", { ref: ref("Next") })).toContain(
     "button “Buy” covers the middle of button “Next”",
   );
+  expect(await call("browser_click", { ref: ref("Keep") })).toContain(
+    "button “Sell” covers the middle of button “Keep”",
+  );
+  expect(await call("browser_click", { ref: ref("Skip") })).toContain("frame covers the middle of button “Skip”");
   expect(await call("browser_drag", { from: ref("One"), to: ref("Two") })).toContain("Dragged button “One” onto");
   await call("browser_click", { ref: ref("Open") });
   for (const name of ["Delete", "Gift"])
@@ -181,7 +194,7 @@ test("editors get a text as real keys, in any tab, and no other field does", asy
       <div contenteditable aria-label=Trap onkeydown="pin.focus()"></div><input id=pin type=text aria-label=Other>
       <div contenteditable aria-label=Cage onkeydown="cell.contentDocument.links[0].focus()"></div>
       <iframe id=cell srcdoc="<a href=# contenteditable></a>"></iframe>
-      <form action="/sent"><textarea aria-label=Reply></textarea></form>`,
+      <form action="/sent"><textarea aria-label=Reply onkeydown="event.key === 'Enter' && this.blur()"></textarea></form>`,
   });
   await call("browser_open", { url: `${local}/editors`, new_tab: true });
   const ref = await refs();
@@ -199,8 +212,8 @@ test("editors get a text as real keys, in any tab, and no other field does", asy
 
 test("a text is submitted once the page has taken it in, and counts as shown as it is drawn or written", async () => {
   const { call, refs, value } = await agentAt({
-    "/": `<script>let held</script><form onsubmit="event.preventDefault(); out.textContent = 'Found ' + held">
-      <input aria-label=Search oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
+    "/": `<script>let held, real</script><form onsubmit="event.preventDefault(); out.textContent = real && 'Found ' + held">
+      <input aria-label=Search onkeydown="real = event.isTrusted" oninput="queueMicrotask(() => held = this.value)"></form><p id=out></p>
       <input id=day type=date aria-label=Day value=2024-01-02>
       <p style="text-transform: uppercase">Saving <b>all</b></p><div role=combobox>
       <input id=city aria-label=City onchange="this.title += 'changed'"></div>

@@ -3,7 +3,15 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage, within } from "@tolvan-ai/base";
 import type { Point } from "desktop-shell";
 import type { KeyEvent } from "../browser-keys";
-import { AGENT_WORLD, agentScript, isSignInPage, type PageAgent, type Refusal, silentPage } from "../page-agent";
+import {
+  AGENT_WORLD,
+  agentScript,
+  type ElementTarget,
+  isSignInPage,
+  type PageAgent,
+  type Refusal,
+  silentPage,
+} from "../page-agent";
 import { notAllowed, webPage } from "../site-approval";
 import type { AgentCall, BrowserPageState, Refused } from "./outcomes";
 import type { BrowserTab } from "./tab";
@@ -14,6 +22,7 @@ const NAVIGATION_START_MS = 400;
 /** The same on a busy machine. */
 const LATE_START_MS = 3_000;
 export const NAVIGATION_TIMEOUT_MS = 10_000;
+const OUTSIDE: Point = { x: -1, y: -1 };
 
 /** The page did not answer in time. */
 export class SilentPage extends Error {}
@@ -98,7 +107,7 @@ export async function agent<Method extends keyof PageAgent>(
   ...args: Parameters<PageAgent[Method]>
 ): Promise<ReturnType<PageAgent[Method]>> {
   // As after the user's own click, the page may then open a window or begin a download.
-  const asUser = method === "click" || method === "type" || method === "submit";
+  const asUser = method === "click" || method === "type";
   const call = tab.page.evaluateIsolated(AGENT_WORLD, agentScript(method, args), { asUser });
   // The script is ours, and no script of the page reaches its world.
   return (await withTimeout(tab, call)) as ReturnType<PageAgent[Method]>;
@@ -130,14 +139,39 @@ export async function sendKeys(tab: BrowserTab, events: readonly KeyEvent[], tex
     for (const event of events) await cdp(tab, "Input.dispatchKeyEvent", event);
     if (text) await cdp(tab, "Input.insertText", { text });
   } finally {
-    // The keys may have sent the page elsewhere, and its guard with it.
-    ({ blocked } = await agent(tab, "keysDone").catch(() => ({ blocked: false })));
+    blocked = (await unlessLeft(tab, agent(tab, "keysDone")))?.blocked ?? false;
   }
   return blocked;
 }
 
+/** What the page's agent says of some input, which may have sent the page elsewhere, and its agent with it. */
+export async function unlessLeft<Value>(tab: BrowserTab, asked: Promise<Value>): Promise<Value | undefined> {
+  const answer = asked.catch(() => undefined);
+  return answers(tab) ? answer : undefined;
+}
+
+/** Not while a server keeps the next document waiting, or a dialog the user: no question gets through to the page. */
+function answers(tab: BrowserTab): boolean {
+  return tab.navigation.kind === "page" && !tab.standsStill;
+}
+
 export function movePointer(tab: BrowserTab, { x, y }: Point): Promise<unknown> {
   return cdp(tab, "Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+}
+
+/** Clicks there. Gives what the press met in place of the element that the page's agent guards. */
+export async function clickAt(tab: BrowserTab, at: Point): Promise<ElementTarget | null> {
+  const mouse = (type: string, { x, y }: Point) =>
+    cdp(tab, "Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+  await mouse("mousePressed", at).catch((error: unknown) => {
+    // Or the button would stay down in a page that comes to itself later.
+    mouse("mouseReleased", at).catch(() => {});
+    throw error;
+  });
+  const met = (await unlessLeft(tab, agent(tab, "pressDone"))) ?? null;
+  // A press that is let go elsewhere is no click.
+  await mouse("mouseReleased", met ? OUTSIDE : at);
+  return met;
 }
 
 /** The page once a navigation that an action may have begun is over. */
@@ -150,9 +184,7 @@ export async function settle(tab: BrowserTab): Promise<BrowserPageState> {
 
 export async function pageState(tab: BrowserTab, finished: boolean): Promise<BrowserPageState> {
   const { page, navigation } = tab;
-  // While a server keeps the next document waiting, no question gets through to the page.
-  const answers = navigation.kind === "page" && !tab.standsStill;
-  const fields = answers ? await agent(tab, "fields").catch(() => []) : [];
+  const fields = answers(tab) ? await agent(tab, "fields").catch(() => []) : [];
   const { blocked = null, opened = null, cancelled = null } = tab.news;
   tab.news = {};
   const url = tab.state.url ?? page.address;

@@ -11,6 +11,7 @@ import { isLocalPage, requireNoUser, webAddress, webPage, withoutUser } from "..
 import {
   agent,
   agentsInFrames,
+  clickAt,
   movePointer,
   NAVIGATION_TIMEOUT_MS,
   pageState,
@@ -19,6 +20,7 @@ import {
   SilentPage,
   sendKeys,
   settle,
+  unlessLeft,
   use,
   usePage,
   withTimeout,
@@ -109,12 +111,16 @@ export class PageOperations {
     // What has no size can still be clicked.
     if (at.kind !== "point" && at.kind !== "hidden") return refused(tab, at);
     // Many menus and lists choose what the pointer was last over, whatever is clicked.
-    if (at.kind === "point" && tab.detached === undefined) await movePointer(tab, at);
+    const hasPointer = tab.detached === undefined;
+    if (at.kind === "point" && hasPointer) await movePointer(tab, at);
     // Its name may change as the pointer comes.
-    const answer = await agent(tab, "click", bareReference(ref), t("browser.mark.click"));
-    if (answer.kind !== "clicked") return refused(tab, answer);
-    tab.control.showActivity(t("browser.activity.clicked", { target: elementText(answer.target) }));
-    return { kind: "done", tab: tab.id, target: answer.target, page: await settle(tab) };
+    const answer = await agent(tab, "click", bareReference(ref), hasPointer, t("browser.mark.click"));
+    if (answer.kind !== "clicked" && answer.kind !== "awaits-press") return refused(tab, answer);
+    const { target } = answer;
+    const by = answer.kind === "awaits-press" && (await clickAt(tab, answer));
+    if (by) return refused(tab, { kind: "covered", target, by });
+    tab.control.showActivity(t("browser.activity.clicked", { target: elementText(target) }));
+    return { kind: "done", tab: tab.id, target, page: await settle(tab) };
   }
 
   async type(call: AgentCall, ref: string, text: string, submit: boolean): Promise<TypeOutcome> {
@@ -137,12 +143,12 @@ export class PageOperations {
       return { kind: "done", tab: tab.id, ...typed, sent: null, obstacle: null, page: await pageState(tab, true) };
     // The user may have taken the tab or ended the run while the page was busy with the text.
     await tab.control.take(activity, call.signal);
-    const sent = await agent(tab, "submit", field);
-    if (sent.kind === "awaits-keys") {
-      if (await sendKeys(tab, press("Enter"))) return refused(tab, { kind: "lost-focus", target: sent.target });
-    } else if (sent.kind !== "submitted" && sent.kind !== "pressed") return refused(tab, sent);
-    const how = sent.kind === "submitted" ? sent : ({ kind: "pressed", obstacle: null } as const);
-    return { kind: "done", tab: tab.id, ...typed, sent: how.kind, obstacle: how.obstacle, page: await settle(tab) };
+    const enter = await agent(tab, "submit", field);
+    if (enter.kind !== "awaits-keys") return refused(tab, enter);
+    if (await sendKeys(tab, press("Enter"))) return refused(tab, { kind: "lost-focus", target: enter.target });
+    const page = await settle(tab);
+    const obstacle = (await unlessLeft(tab, agent(tab, "unsent"))) ?? null;
+    return { kind: "done", tab: tab.id, ...typed, sent: enter.sends ? "submitted" : "pressed", obstacle, page };
   }
 
   async screenshot(call: AgentCall): Promise<ScreenshotOutcome> {

@@ -304,7 +304,7 @@ const upload = browserTool({
   name: "browser_upload",
   nature: "acts",
   description:
-    "Put files into a file input of a tab's page, as if the user picked them. Only files inside the session's folder, named relative to it.",
+    "Put files into a file input of a tab's page, as if the user picked them. Many pages hide it: then give the reference of the button that asks for files. Only files inside the session's folder, named relative to it.",
   parameters: {
     ref,
     paths: Type.Array(Type.String({ minLength: 1, maxLength: 4_096 }), {

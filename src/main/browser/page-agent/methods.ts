@@ -85,15 +85,22 @@ export interface PageAgent {
   maskSecrets(on: boolean): void;
   /** Settles once those dots have been drawn; never in a frame that is out of sight. */
   masksDrawn(): Promise<void>;
-  click(ref: string, mark: string): About<"clicked"> | Refusal;
+  /** "awaits-press": until `pressDone`, nothing else hears that the pointer's button goes down. */
+  click(
+    ref: string,
+    hasPointer: boolean,
+    mark: string,
+  ): About<"clicked"> | About<"awaits-press", { readonly x: number; readonly y: number }> | Refusal;
+  /** What the press met in place of the element. */
+  pressDone(): ElementTarget | null;
   /** "awaits-keys": until `keysDone`, the element alone gets what is typed. */
   type(ref: string, text: string, mark: string): About<"typed"> | About<"awaits-keys"> | Refusal;
   /** Tells the page that the text is whole. `changed`: what the field holds, where that is something else. */
   endTyping(ref: string, text: string): About<"ended", { readonly changed: string | null }> | Refusal;
-  /** Sends the field's form, or presses Enter where there is none. `obstacle`: why the form was not sent. */
-  submit(
-    ref: string,
-  ): About<"submitted", { readonly obstacle: string | null }> | About<"pressed"> | About<"awaits-keys"> | Refusal;
+  /** Before the Enter key, which then reaches the element alone. `sends`: it is to send the field's form. */
+  submit(ref: string): About<"awaits-keys", { readonly sends: boolean }> | Refusal;
+  /** Why the last Enter did not send its form. */
+  unsent(): string | null;
   /** Where in the viewport the pointer reaches the element. */
   point(ref: string, mark: string): About<"point", { readonly x: number; readonly y: number }> | Refusal;
   /** Until `keysDone`, no key reaches a secret field. */

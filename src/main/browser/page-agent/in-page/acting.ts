@@ -1,6 +1,18 @@
 // What the agent does to one element. Each action tells how it went; a refusal changes nothing on the page.
-import { elementText, UPLOAD_MARKER } from "../methods";
-import { ACTIONABLE, clean, focused, isControl, isEditable, isSecret, short, takesText, targetOf } from "./elements";
+import { UPLOAD_MARKER } from "../methods";
+import {
+  ACTIONABLE,
+  clean,
+  FRAMES,
+  focused,
+  isControl,
+  isEditable,
+  isSecret,
+  isVisible,
+  short,
+  takesText,
+  targetOf,
+} from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
 const NO_TYPING = /^(checkbox|radio|submit|button|reset|file|image|range|color)$/;
@@ -16,20 +28,21 @@ const EXAMPLES = new Map([
   ["number", "12.5"],
 ]);
 
-interface Point {
+export interface Point {
   readonly x: number;
   readonly y: number;
 }
 
-const ENTER = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true };
-
-export function click(element: Element, mark: string) {
+/** By script, for which some pages do not listen, only where the real pointer cannot come or would meet something else. */
+export function click(element: Element, hasPointer: boolean, mark: string) {
   if (element.matches(':disabled, [aria-disabled="true"]')) return { kind: "disabled" } as const;
   const middle = middleOf(element);
   const hit = middle && hitAt(middle);
   if (hit && isCovered(element, hit)) return { kind: "covered", by: targetOf(hit) } as const;
   markElement(element, mark);
-  const inner = hit && isPartOf(element, hit) ? hit : element;
+  const met = hit && isPartOf(element, hit) ? hit : undefined;
+  if (hasPointer && middle && met && !met.matches(FRAMES)) return { kind: "awaits-press", ...middle } as const;
+  const inner = met ?? element;
   // Many menus and lists open as the button goes down, and never listen for the click.
   if (mouse(inner, "down", middle)) takeFocus(inner);
   mouse(inner, "up", middle);
@@ -81,38 +94,11 @@ function isHelper(field: Element): boolean {
   return field instanceof HTMLTextAreaElement && (!middle || hitAt(middle) !== field);
 }
 
-export function submit(element: Element) {
+/** `form`: what Enter is to send. */
+export function beforeEnter(element: Element) {
   if (isSecret(element)) return { kind: "secret" } as const;
-  if (!(element instanceof HTMLInputElement)) {
-    if (isEditable(element) || takesText(element)) element.focus({ preventScroll: true });
-    return { kind: "awaits-keys" } as const;
-  }
-  const press = (type: string) => element.dispatchEvent(new KeyboardEvent(type, ENTER));
-  const passed = press("keydown") && press("keypress");
-  const { form } = element;
-  const obstacle = form && (passed ? submitForm(form) : "the page took the Enter key for itself.");
-  press("keyup");
-  return form ? ({ kind: "submitted", obstacle } as const) : ({ kind: "pressed" } as const);
-}
-
-/** As the user's Enter does it: by its first submit button, for whose click alone some pages listen. */
-function submitForm(form: HTMLFormElement): string | null {
-  const buttons = [...form.elements].filter(
-    (one) => one instanceof HTMLButtonElement || one instanceof HTMLInputElement,
-  );
-  const button = buttons.find(({ type }) => type === "submit");
-  if (button?.matches(":disabled")) return `${elementText(targetOf(button))} is disabled.`;
-  let obstacle: string | null = null;
-  const hear = ({ target }: Event) => {
-    if (target instanceof Element && isControl(target))
-      obstacle ??= `${elementText(targetOf(target))} says “${short(target.validationMessage)}”`;
-  };
-  const root = form.getRootNode();
-  root.addEventListener("invalid", hear, true);
-  if (button) button.click();
-  else form.requestSubmit();
-  root.removeEventListener("invalid", hear, true);
-  return obstacle;
+  if (isEditable(element) || takesText(element)) element.focus({ preventScroll: true });
+  return { kind: "awaits-keys", form: element instanceof HTMLInputElement ? element.form : null } as const;
 }
 
 export function point(element: Element, mark: string) {
@@ -154,12 +140,25 @@ export function markFileInput(
   nonce: string,
   mark: string,
 ): "not-file" | "disabled" | "one-file" | "marked" {
-  if (!(element instanceof HTMLInputElement) || element.type !== "file") return "not-file";
-  if (element.matches(":disabled")) return "disabled";
-  if (files > 1 && !element.multiple) return "one-file";
-  element.setAttribute(UPLOAD_MARKER, nonce);
+  const input = fileInputOf(element);
+  if (!input) return "not-file";
+  if (input.matches(":disabled")) return "disabled";
+  if (files > 1 && !input.multiple) return "one-file";
+  input.setAttribute(UPLOAD_MARKER, nonce);
   markElement(element, mark);
   return "marked";
+}
+
+/** Most pages hide theirs behind a button. It is the only one in the closest surroundings that have any. */
+function fileInputOf(element: Element): HTMLInputElement | undefined {
+  const selector = 'input[type="file" i]';
+  if (element instanceof HTMLInputElement) return element.matches(selector) ? element : undefined;
+  for (let node: Node | null = element; node; node = drawnParent(node)) {
+    if (!(node instanceof Element || node instanceof ShadowRoot)) continue;
+    const [input, another] = node.querySelectorAll<HTMLInputElement>(selector);
+    if (input) return another || isVisible(input) ? undefined : input;
+  }
+  return undefined;
 }
 
 function pointerAt(point: Point | null) {
@@ -227,7 +226,7 @@ function middleOf(element: Element): Point | null {
   return { x: largest.left + largest.width / 2, y: largest.top + largest.height / 2 };
 }
 
-function hitAt({ x, y }: Point): Element | null {
+export function hitAt({ x, y }: Point): Element | null {
   let hit = document.elementFromPoint(x, y);
   while (hit?.shadowRoot) {
     const inner = hit.shadowRoot.elementFromPoint(x, y);
@@ -247,8 +246,8 @@ function isCovered(element: Element, hit: Element): boolean {
   return false;
 }
 
-/** Not so a control inside it that has another name, such as a button in a list's row. */
-function isPartOf(element: Element, hit: Element): boolean {
+/** Whether a press there is one on the element. Not so on a control inside it with another name, as in a list's row. */
+export function isPartOf(element: Element, hit: Element): boolean {
   for (let node: Node | null = hit; node !== element; node = drawnParent(node)) {
     if (!node) return false;
     if (node instanceof Element && node.matches(ACTIONABLE) && targetOf(node).name !== targetOf(element).name)

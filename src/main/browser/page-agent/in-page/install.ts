@@ -1,14 +1,18 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
 import { bareReference, type ElementTarget, type PageAgent, readsAs, referenceText } from "../methods";
-import { click, endTyping, markFileInput, point, select, submit, type } from "./acting";
+import { beforeEnter, click, endTyping, isPartOf, markFileInput, point, select, type } from "./acting";
 import { fields, targetOf } from "./elements";
+import { followEnter } from "./form-sending";
 import { focusedTarget, KeyGuard } from "./key-guard";
+import { PressGuard } from "./press-guard";
 import { check, readPage } from "./reading";
 import { maskSecrets, masksDrawn, reachesSecret } from "./secrets";
 
 function createAgent(): PageAgent {
   let references = new Map<string, Element>();
+  let whyUnsent: (() => string | null) | undefined;
   const guard = new KeyGuard();
+  const pressGuard = new PressGuard();
 
   function actOn<Outcome>(given: string, act: (element: Element, target: ElementTarget, ref: string) => Outcome) {
     const ref = bareReference(given);
@@ -37,12 +41,24 @@ function createAgent(): PageAgent {
     maskSecrets,
     masksDrawn,
     check,
-    click: (ref, mark) => actOn(ref, (element, target) => ({ ...click(element, mark), target })),
+    click: (ref, hasPointer, mark) =>
+      actOn(ref, (element, target) => {
+        const outcome = click(element, hasPointer, mark);
+        if (outcome.kind === "awaits-press") pressGuard.listen(outcome, (hit) => isPartOf(element, hit));
+        return { ...outcome, target };
+      }),
+    pressDone: () => pressGuard.end(),
     type: (ref, text, mark) =>
       actOn(ref, (element, target) => guarded(element, { ...type(element, text, mark), target })),
     endTyping: (ref, text) =>
       actOn(ref, (element, target) => ({ kind: "ended", changed: endTyping(element, text), target })),
-    submit: (ref) => actOn(ref, (element, target) => guarded(element, { ...submit(element), target })),
+    submit: (ref) =>
+      actOn(ref, (element, target) => {
+        const { form, ...outcome } = { form: null, ...beforeEnter(element) };
+        whyUnsent = form ? followEnter(form) : undefined;
+        return guarded(element, { ...outcome, sends: form !== null, target });
+      }),
+    unsent: () => whyUnsent?.() ?? null,
     point: (ref, mark) => actOn(ref, (element, target) => ({ ...point(element, mark), target })),
     select: (ref, values, mark) => actOn(ref, (element, target) => ({ ...select(element, values, mark), target })),
     fileInput: (ref, files, nonce, mark) =>

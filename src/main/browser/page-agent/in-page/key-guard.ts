@@ -1,12 +1,10 @@
 // Keeps the agent's key presses from secret fields, and its texts from all but the field that they are for, also when the
 // page moves the focus while they arrive.
 import type { ElementTarget, PageAgent } from "../methods";
-import { focused, isEditable, isSecret, takesText, targetOf } from "./elements";
+import { FRAMES, focused, isEditable, isSecret, takesText, targetOf } from "./elements";
 import { bringIntoView, markElement } from "./mark";
 
 const GUARDED = ["keydown", "keypress", "keyup", "beforeinput"];
-/** Each may hold a document of its own, where no listener of this one hears the keys. */
-const FRAMES = "iframe, frame, object, embed";
 
 type Readiness = ReturnType<PageAgent["keys"]>;
 
@@ -56,8 +54,8 @@ export class KeyGuard {
       if (!secret && (!only || path.includes(only))) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      // A key may well come up elsewhere than it went down.
-      this.blocked ||= secret || event.type !== "keyup";
+      // What a page does with a key may well take the focus elsewhere before the key has come up.
+      this.blocked ||= secret || event.type === "keydown" || event.type === "beforeinput";
     };
     for (const type of GUARDED) addEventListener(type, stop, options);
     const leave = () => {
