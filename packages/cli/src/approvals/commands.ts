@@ -45,13 +45,16 @@ const SURPRISING_ARGUMENTS = new Map([
   ["awk", /^-(?![Fv])|^(?!-F).*(system|[|>@])/s],
   ["sed", /^-(?![nErsuz]+$)/],
   ["split", /^--f/],
-  ["rsync", /^-[a-zA-Z]*e|^--rs/],
-  ["ssh", /^-[a-zA-Z]*[Fo]/],
-  ["scp", /^-[a-zA-Z]*[DFSo]/],
-  ["sftp", /^-[a-zA-Z]*[DFSo]/],
+  ["rsync", /^-\w*e|^--rs/],
+  ["ssh", /^-\w*[FI]/],
+  ["scp", /^-\w*[DFS]/],
+  ["sftp", /^-\w*[DFS]/],
   // Without a dash, only a word of letters can hold options.
-  ["tar", /^-[a-zA-Z]*[FI]|^[a-zA-Z]*[FI][a-zA-Z]*$|^--(?:ch|in|ne|rs|to|us)/],
+  ["tar", /^-\w*[FI]|^[a-zA-Z]*[FI][a-zA-Z]*$|^--(?:ch|in|ne|rs|to|us)/],
 ]);
+/** Those settings behind "-o" that name a program or a library. Agents often set others, such as "ConnectTimeout". */
+const SSH_PROGRAM =
+  /^\W*(?:\w*o)?\W*(?:(?:proxy|local|knownhosts)command|pkcs11provider|smartcarddevice|securitykeyprovider|xauthlocation)/i;
 /** Of sed's scripts, which can run commands and write files, only those like "10,20p" and "s/a/b/g" are understood. */
 const PLAIN_SED = /^(?:[\d$]+(?:,[\d$]+)?[pdq]|s([/|,#])(?:(?!\1).)*\1(?:(?!\1).)*\1[gp\d]*)$/;
 
@@ -85,6 +88,7 @@ function simpleCommand(words: readonly string[]): SimpleCommand | undefined {
   const hasGlob = words.some((word) => /[*?]/.test(word.replace(QUOTED, "")));
   const surprising = SURPRISING_ARGUMENTS.get(name);
   if (surprising && (hasGlob || args.some((arg) => surprising.test(arg)))) return undefined;
+  if (["ssh", "scp", "sftp"].includes(name) && args.some((arg) => SSH_PROGRAM.test(arg))) return undefined;
   if (name === "sed" && !PLAIN_SED.test(args.find((arg) => !arg.startsWith("-")) ?? "")) return undefined;
   return { program, args, hasGlob };
 }
@@ -122,12 +126,20 @@ const OWN_GIT = new Set(
   rm shortlog show stash status switch tag worktree`.split(/\s+/),
 );
 
+/** Options with which git starts the program that they name. It takes any unambiguous start of the long ones. */
+const STARTING_OPTIONS = ["--exec", "--open-files-in-pager", "--receive-pack", "--upload-pack"];
+const STARTING_LETTERS = new Map([
+  ["grep", /^-\w*O/],
+  ["rebase", /^-\w*x/],
+]);
+
 /** Whether the words name another program to start than the first of them. */
 function startsAnother({ program, args: [verb = "", ...args] }: SimpleCommand): boolean {
   if (!/(?:^|\/)git(?:\.exe)?$/i.test(program)) return false;
-  // "--exclude" and "--exit-code" name none.
-  const naming = verb === "rebase" ? /^(?:-[^-]*x|--ex)/ : /^(?:-O|--(?:ex(?![ci])|op|rec|up))/;
-  return !OWN_GIT.has(verb) || args.some((arg) => naming.test(arg));
+  const isNaming = (arg: string) =>
+    STARTING_LETTERS.get(verb)?.test(arg) ||
+    (/^--./.test(arg) && STARTING_OPTIONS.some((option) => option.startsWith(arg.replace(/=.*/s, ""))));
+  return !OWN_GIT.has(verb) || args.some(isNaming);
 }
 
 /**
