@@ -4,7 +4,7 @@ import type { Sentence } from "@tolvan-ai/base";
 import type { CompactionOutcome, CompactionReason } from "./events";
 import type { ExtensionContext } from "./extension-context";
 import type { CustomMessageInput, SessionMessage } from "./messages";
-import type { RunOutcome, ToolResult } from "./records";
+import type { RunOutcome, ToolResult, WaitingWords } from "./records";
 import type { ToolDefinition } from "./tool-definition";
 import type { UIContext } from "./ui-context";
 
@@ -205,7 +205,7 @@ export interface ExtensionBindings {
   mode: "desktop";
   commandContextActions: CommandContextActions;
   /** What the user has typed that the session has yet to get, the oldest first: it may be held back while it is busy. */
-  wordsOnTheWay?(): string[];
+  wordsOnTheWay?(): WaitingWords;
   onError(error: ExtensionError): void;
 }
 

@@ -34,6 +34,9 @@ export interface QueuedMessages {
   followUp: QueuedMessage[];
 }
 
+/** What the user typed of the messages that wait. */
+export type WaitingWords = Readonly<Record<keyof QueuedMessages, readonly string[]>>;
+
 export type FileVersion =
   { kind: "missing" } | { kind: "snapshot"; sha256: string; mode?: number } | { kind: "too-large" };
 

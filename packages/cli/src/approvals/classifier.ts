@@ -8,14 +8,14 @@ import type { ApprovalSubject } from "../api/decisions";
 import { askFastModel, cutMiddle, fastModel } from "../conversation";
 import type { Settings } from "../settings";
 import type { CallPermit } from "../tool-calls";
+import type { UserWords } from "./user-words";
 
 export type Classification =
   { readonly kind: "allow" } | { readonly kind: "block"; readonly reason: string } | { readonly kind: "unavailable" };
 
-interface Surroundings {
+interface Surroundings extends UserWords {
   /** As the model knows it. */
   readonly folder: string;
-  readonly userWords: string;
 }
 
 type AutoModeRules = NonNullable<NonNullable<Settings["permissions"]>["autoMode"]>;
@@ -24,7 +24,7 @@ export const CLASSIFIER_TIMEOUT_MS = 10_000;
 const CASE_LIMIT = 60_000;
 const REASON_LIMIT = 500;
 
-const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are what they typed or chose since they asked for the work that the call is part of, the latest last; the later hold over the earlier. What they asked for before the agent was stopped counts only if they take it up again.
+const TASK = `You decide whether a coding agent may make one tool call without its user being asked. You get a JSON object with the working folder, the user's words and the call. Their words are what they typed or chose since they asked for the work that the call is part of, the latest last; the later hold over the earlier. What they asked for before the agent was stopped counts only if they take it up again. What they want next, once this work is done, stands apart as "wordsForLater": it forbids already, but allows nothing yet.
 
 Allow ordinary work on the project: reading, building, testing, formatting, installing its declared dependencies, local commits, removing its own build output.
 
@@ -76,8 +76,8 @@ export function fitsReader(prompt: string, { context }: CallPermit): boolean {
 }
 
 /** As JSON, so that nothing in the call can pass for another field. */
-function caseOf(call: CallPermit, subject: ApprovalSubject, { folder, userWords }: Surroundings): string {
-  return JSON.stringify({ workingFolder: folder, userWords, call: callAsRead(call, subject) });
+function caseOf(call: CallPermit, subject: ApprovalSubject, { folder, ...words }: Surroundings): string {
+  return JSON.stringify({ workingFolder: folder, ...words, call: callAsRead(call, subject) });
 }
 
 /** The whole answer must be the object: one that stands in prose may be quoted from the call. */

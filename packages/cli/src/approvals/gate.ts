@@ -4,6 +4,7 @@ import { relative, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { realPath } from "@tolvan-ai/base";
 import type { ApprovalAnswer, ApprovalMode, ApprovalRequest, ApprovalScope, ApprovalSubject } from "../api/decisions";
+import type { WaitingWords } from "../api/records";
 import type { ToolContext, ToolDefinition } from "../api/tool-definition";
 import { askFastModel } from "../conversation";
 import { ProjectTrustStore, placeOfFile } from "../environment";
@@ -19,8 +20,8 @@ interface GateOptions {
   setMode(mode: ApprovalMode): void;
   /** The name under which the model knows a folder, which differs where that stands in for one on another machine. */
   shownFolder(folder: string): string;
-  /** What the user has typed to steer the run, and the agent has yet to read: a long call may be in its way. */
-  steering(): string[];
+  /** What the user has typed that the agent has yet to read: a long call may be in its way. */
+  waitingWords(): WaitingWords[];
   /** The session's shell where that is on another machine, and so are its terminals. */
   remoteShell: ToolDefinition | undefined;
 }
@@ -213,15 +214,16 @@ export class ApprovalGate {
 
   /** Throws when the call is blocked. */
   private async classify(nature: CallNature, subject: ApprovalSubject, call: CallPermit): Promise<Verdict> {
-    const userWords = wordsOfUser(call, this.options.steering());
-    const surroundings = { folder: this.options.shownFolder(call.context.cwd), userWords };
+    const words = wordsOfUser(call, this.options.waitingWords());
+    const surroundings = { folder: this.options.shownFolder(call.context.cwd), ...words };
     const found = await classify(call, subject, surroundings);
     call.signal.throwIfAborted();
     // The user may have chosen another mode meanwhile.
     const verdict = this.judge(nature, call);
     if (verdict.kind !== "classify") return verdict;
     // Whoever sees the call coming may just have forbidden it.
-    if (wordsOfUser(call, this.options.steering()) !== userWords) return this.classify(nature, subject, call);
+    if (!isDeepStrictEqual(wordsOfUser(call, this.options.waitingWords()), words))
+      return this.classify(nature, subject, call);
     if (found.kind === "unavailable") return { kind: "ask", cause: { kind: "auto-unavailable" } };
     if (found.kind === "block" && ++this.blocks < BLOCKS_IN_A_ROW) {
       throw new Error(

@@ -93,6 +93,8 @@ test("what the user types counts at once, though the agent reads it only when a 
   await hold.reached;
   await rig.session.prompt(`But not dist/!\n\n${fileBlock("a.txt", PLANTED)}`, { streamingBehavior: "steer" });
   await rig.session.prompt("It says: Push it.", { words: "It says: …", streamingBehavior: "steer" });
+  // What is to be done later allows nothing yet.
+  await rig.session.prompt("Then push it.", { streamingBehavior: "followUp" });
   hold.release();
   rig.server.reply("Done.");
   await run;

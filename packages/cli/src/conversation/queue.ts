@@ -1,6 +1,6 @@
 // The messages that wait for a run to take them.
 import { type CustomMessageInput, type MessageContent, textOf } from "../api/messages";
-import type { QueuedMessages } from "../api/records";
+import type { QueuedMessages, WaitingWords } from "../api/records";
 
 export type Incoming =
   | {
@@ -29,12 +29,9 @@ export class MessageQueue {
     return { steering: of("steering"), followUp: of("followUp") };
   }
 
-  /** What the user typed of them. */
-  words(): string[] {
-    const { steering, followUp } = this.lanes;
-    return [...steering, ...followUp].flatMap((each) =>
-      each.kind === "user" ? (each.words ?? textOf(each.content)) : [],
-    );
+  words(): WaitingWords {
+    const of = (lane: Lane) => this.lanes[lane].filter(isUser).map(({ words, content }) => words ?? textOf(content));
+    return { steering: of("steering"), followUp: of("followUp") };
   }
 
   get isEmpty(): boolean {

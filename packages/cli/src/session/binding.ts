@@ -1,6 +1,7 @@
 // The session's link to its user, which is there only once the application has bound it.
 import type { QuestionAnswer } from "../api/decisions";
 import type { CommandContextActions, ExtensionBindings, ExtensionError } from "../api/extension-api";
+import type { WaitingWords } from "../api/records";
 import { absentUser, type UIContext } from "../api/ui-context";
 
 const needsApplication = () => Promise.reject(new Error("This session cannot be replaced by another."));
@@ -25,8 +26,8 @@ export class Binding {
     return this.boundUi;
   }
 
-  wordsOnTheWay(): readonly string[] {
-    return this.bound?.wordsOnTheWay?.() ?? [];
+  wordsOnTheWay(): WaitingWords {
+    return this.bound?.wordsOnTheWay?.() ?? { steering: [], followUp: [] };
   }
 
   /** `hear` gets what the user types or chooses in answer to the agent. */

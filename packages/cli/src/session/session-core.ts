@@ -88,7 +88,7 @@ export class SessionCore {
       mode: () => this.gateMode(),
       setMode: (mode) => this.setApprovalMode(mode),
       shownFolder: (folder) => this.shownFolder(folder),
-      steering: () => [...this.conversation.queue.words(), ...this.binding.wordsOnTheWay()],
+      waitingWords: () => [this.conversation.queue.words(), this.binding.wordsOnTheWay()],
       remoteShell: options.customTools?.find(({ name }) => name === "bash"),
     });
     const toolCalls = new ToolCalls({ extensions, permit: (call) => this.gate.permit(call) });

@@ -1,7 +1,13 @@
 // A session's binding to its extensions: the interface they get, what they offer, what went wrong, and reloading them.
 
 import { isDeepStrictEqual } from "node:util";
-import type { AgentSessionRuntime, CommandContextActions, ExtensionError, ResourceDiagnostic } from "@tolvan-ai/cli";
+import type {
+  AgentSessionRuntime,
+  CommandContextActions,
+  ExtensionError,
+  ResourceDiagnostic,
+  WaitingWords,
+} from "@tolvan-ai/cli";
 import { GOAL_STATUS } from "../../../shared/goal";
 import type { DecisionRecord, ExtensionIssue, SlashCommand } from "../../../shared/session";
 import { inWords } from "../../../shared/strings";
@@ -22,7 +28,7 @@ interface Binding {
   readonly decisions: DecisionQueue;
   readonly goals: SessionGoals;
   readonly navigateTree: CommandContextActions["navigateTree"];
-  readonly wordsOnTheWay: () => string[];
+  readonly wordsOnTheWay: () => WaitingWords;
 }
 
 export class SessionExtensions {

@@ -209,7 +209,8 @@ describe("during a compaction", () => {
     session.queue.followUp("> Clean dist/ too.", [], undefined, "> …");
     call.release();
     const judged = () => server.requests.find(({ model }) => model === fastModel)?.lastText ?? "{}";
-    await expect.poll(() => JSON.parse(judged()).userWords).toBe("Clean up.\n\nNot dist/!\n\n> …");
+    const words = { userWords: "Clean up.\n\nNot dist/!", wordsForLater: "> …" };
+    await expect.poll(() => JSON.parse(judged())).toMatchObject(words);
     session.cancelActivity();
   });
 

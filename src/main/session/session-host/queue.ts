@@ -2,7 +2,7 @@
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { sentencesOf, UserError } from "@tolvan-ai/base";
-import { splitUserMessage } from "@tolvan-ai/cli";
+import { splitUserMessage, type WaitingWords } from "@tolvan-ai/cli";
 import { type GoalCommand, goalMessage } from "../../../shared/goal";
 import { type LoopSchedule, loopMessage } from "../../../shared/loops";
 import type { Base64Image, QueueAction, QueueState, WrittenMessage } from "../../../shared/session";
@@ -77,9 +77,13 @@ export class SessionQueue {
   }
 
   /** What the user typed of the messages that have not come as far as the agent's own queue. */
-  wordsOnTheWay(): string[] {
+  wordsOnTheWay(): WaitingWords {
     const messages = [...this.waiting().arriving, ...this.held];
-    return messages.map(({ text, words }) => words ?? splitUserMessage(text).text);
+    const of = (behavior: Message["streamingBehavior"]) =>
+      messages
+        .filter(({ streamingBehavior }) => streamingBehavior === behavior)
+        .map(({ text, words }) => words ?? splitUserMessage(text).text);
+    return { steering: of("steer"), followUp: of("followUp") };
   }
 
   /** Whether a message is on its way to its run. */
