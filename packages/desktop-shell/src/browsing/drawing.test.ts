@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sharedApp } from "../testing/sample-app";
 import { sampleSite } from "../testing/sample-site";
 
@@ -11,11 +11,15 @@ const pages: Record<string, string> = {
     <section>1</section><section>2</section><section>3</section>`,
   loop: "<script>onload = () => setTimeout(() => { for (;;); })</script>",
   styled: `<script>onload = () => document.head.append(Object.assign(document.createElement("link"), { rel: "stylesheet", href: "style" }))</script>`,
+  busy: `<audio src="sound"></audio><script>new Worker(URL.createObjectURL(new Blob()))</script>`,
   slide: "<script>heard = []; onkeydown = (event) => heard.push(event.key + event.isTrusted)</script>",
 };
+const WAV_HEAD = "UklGRiQSegBXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQASegA=";
 shell.answerScheme("sample-visual", (address) => {
   const name = address.split("/").at(-1) ?? "";
   if (name === "script") return { status: 200, headers: {}, body: "linked = true" };
+  const sound = () => Buffer.concat([Buffer.from(WAV_HEAD, "base64"), Buffer.alloc(8_000_000)]);
+  if (name === "sound") return { status: 200, headers: { "Content-Type": "audio/wav" }, body: sound() };
   const style = { status: 200, headers: { "Content-Type": "text/css" }, body: "body { height: 3000px }" };
   if (name === "style") return new Promise((resolve) => setTimeout(resolve, 500, style));
   const headers = { "Content-Type": "text/html", "Content-Security-Policy": "sandbox allow-scripts" };
@@ -60,6 +64,13 @@ test("what a page asks for after its load is there once the drawing has settled"
   const { page } = await draw("styled");
   await page.settled();
   expect(await page.evaluate("document.body.offsetHeight")).toBe(3000);
+});
+
+test("a page that holds a sound and lets a worker run settles before its time is over", async () => {
+  const { page } = await draw("busy");
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await page.settled();
 });
 
 test("a drawing reaches neither the network nor the app's pages, and stays where its guard says", async () => {

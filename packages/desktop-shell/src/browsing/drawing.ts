@@ -136,7 +136,10 @@ export class ShellDrawing extends Emitter<PageEvents> implements Drawing, Drawin
     session.on("Page.frameStoppedLoading", ({ frameId }) => frameId === targetId && arrived?.resolve());
     session.on("Page.windowOpen", ({ url }) => this.emit("new-window", { address: url }));
     session.on("Page.javascriptDialogOpening", () => session.tell("Page.handleJavaScriptDialog", { accept: false }));
-    session.on("Network.requestWillBeSent", ({ requestId }) => this.requests.add(requestId));
+    session.on("Network.requestWillBeSent", ({ requestId, request, type }) => {
+      // A sound or a film is fetched as it plays, and of a worker's script, which is a blob, no end is told here.
+      if (type !== "Media" && this.options.site.isOfScheme(request.url)) this.requests.add(requestId);
+    });
     session.on("Network.loadingFinished", ({ requestId }) => this.requests.delete(requestId));
     session.on("Network.loadingFailed", ({ requestId }) => this.requests.delete(requestId));
     session.tell("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 });

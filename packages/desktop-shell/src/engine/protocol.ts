@@ -117,7 +117,12 @@ export interface ProtocolEvents {
   "Log.entryAdded": { entry: { level: string; text: string; url?: string } };
   "Network.loadingFailed": { requestId: string; errorText: string };
   "Network.loadingFinished": { requestId: string };
-  "Network.requestWillBeSent": { requestId: string; request: PausedRequest["request"]; redirectResponse?: object };
+  "Network.requestWillBeSent": {
+    requestId: string;
+    request: PausedRequest["request"];
+    type?: string;
+    redirectResponse?: object;
+  };
   "Page.fileChooserOpened": { backendNodeId?: number; mode: "selectSingle" | "selectMultiple" };
   "Page.frameNavigated": {
     frame: { id: string; loaderId: string; url: string; urlFragment?: string; unreachableUrl?: string };
