@@ -18,7 +18,9 @@ function tool(name: string, more: Partial<ToolDefinition> = {}): ToolDefinition 
 }
 
 const readOnly = { annotations: { readOnlyHint: true } };
-const statusInTerminal = tool("terminal", { approvalSubject: () => ({ kind: "command", command: "git status" }) });
+const status = { kind: "command", command: "git status" } as const;
+const statusInTerminal = tool("terminal", { approvalSubject: () => status });
+const statusInOpenTab = tool("tab", { approvalSubject: () => ({ ...status, terminal: "bash 1" }) });
 const bash = (command: string) => toolCall("bash", { command });
 const write = (path: string) => toolCall("write", { path, content: "new\n" });
 
@@ -81,6 +83,16 @@ test.for([
   expect(await fates(rig, ...calls)).toEqual([fate, fate, fate, "runs"]);
   new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
   expect(await fates(rig, ...calls)).toEqual(["runs", "runs", "runs", "runs"]);
+});
+
+test("in mode auto, git in an open terminal, which may be in any folder, goes to the user until the folder is trusted", async () => {
+  const rig = await testRig({ settings: { approvalMode: "auto" }, customTools: [statusInOpenTab] });
+  execFileSync("git", ["init", "-q"], { cwd: rig.cwd });
+  classifierSays(rig, '{"decision": "allow"}');
+  rig.user.onApproval = () => undefined;
+  expect(await fates(rig, toolCall("tab"))).toEqual(["mode"]);
+  new ProjectTrustStore(rig.agentDir).set(rig.cwd, true);
+  expect(await fates(rig, toolCall("tab"))).toEqual(["runs"]);
 });
 
 test("in mode auto, git opens the submodules of a repository's history only once the folder is trusted", async () => {

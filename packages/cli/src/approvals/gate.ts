@@ -71,19 +71,22 @@ async function subjectOf({ tool, args, context }: CallPermit): Promise<ApprovalS
 
 /** True also where nobody looks: only "auto" goes by it, and on a server it takes several round trips. */
 async function runsUnvouchedGit(
-  command: string,
+  { command, terminal }: Extract<ApprovalSubject, { kind: "command" }>,
   context: ToolContext,
   { mode, remoteShell }: GateOptions,
 ): Promise<boolean> {
   if (!/\bgit\b/i.test(command)) return false;
   if (mode() !== "auto") return true;
   const { cwd, agentDir } = context;
+  if (new ProjectTrustStore(agentDir).get(cwd) === true) return false;
+  // The shell of an open tab may have gone to any folder.
+  if (terminal !== undefined) return true;
   // Git takes any unambiguous start of "--submodule".
   const opensSubmodules = command.replace(/['"]/g, "").includes("--sub");
   const namesPrograms = remoteShell
     ? await remoteShell.repositoryNamesPrograms?.(opensSubmodules, context).catch(() => true)
     : await repositoryNamesPrograms(cwd, opensSubmodules);
-  return namesPrograms !== false && new ProjectTrustStore(agentDir).get(cwd) !== true;
+  return namesPrograms !== false;
 }
 
 async function natureOf(
@@ -100,7 +103,7 @@ async function natureOf(
   if (subject.kind !== "command") return { kind: "other", name: tool.definition.name, onlyReads: isReadOnly(tool) };
   const inOwnShell = SHELL_TOOLS.has(tool.definition.name);
   const folder = options.shownFolder(context.cwd);
-  return { ...subject, folder, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject.command, context, options) };
+  return { ...subject, folder, inOwnShell, unvouchedGit: await runsUnvouchedGit(subject, context, options) };
 }
 
 /** A replaced tool may work on another machine: a diff of this computer's file would mislead, so it makes its own. */
