@@ -5,7 +5,7 @@ import { scriptText } from "./scripts/lib/script-text.js";
 
 // "tolvan-source" makes the workspace's packages resolve to their TypeScript, so that tests need no build of them.
 // The plain name "source" will not do: some npm packages export under it too.
-const conditions = ["tolvan-source", "node", "import", "default"];
+const conditions = ["tolvan-source", "node"];
 
 const ALL_TESTS = "{src,scripts,packages/*/src}/**/*.test.{ts,tsx}";
 /** Those that start the browser. */
