@@ -330,8 +330,8 @@ test("pages that flood, loop or open windows without end leave the other tabs at
 });
 
 test.runIf(process.platform === "linux")("a browser that is killed says so, and its tabs come back", async () => {
-  const { app, call, local, tabs } = await agentAt({
-    "/": `<title>Shop</title><script>console.log("up")</script>Here<button onclick="alert()">Ask</button>`,
+  const { app, call, local, refs, tabs } = await agentAt({
+    "/": `<title>Shop</title><script>console.log("up")</script><input aria-label=Say><button onclick="alert()">Ask</button>`,
   });
   await (await app.driver.view(app.window)).click("button");
   await app.driver.overlay(app.window);
@@ -344,7 +344,7 @@ test.runIf(process.platform === "linux")("a browser that is killed says so, and 
 
   await app.page.click({ label: "Reload" });
   await expect.poll(tabs).toMatchObject([{ url: `${local}/`, title: "Shop", loading: false, canGoBack: false }]);
-  expect(await call("browser_read")).toContain("Here");
-  await call("browser_open", { url: local, new_tab: true });
+  const ref = await refs();
+  expect(await call("browser_type", { ref: ref("Say"), text: "Hello", submit: true })).toContain("and pressed Enter.");
   expect(await call("browser_console")).toContain("[log] up");
 });

@@ -94,7 +94,7 @@ function heldByDialog({ id }: BrowserTab): SilentPage {
 function whyUnanswered({ id, closed, detached, navigation }: BrowserTab, message: string): string | undefined {
   if (closed) return `The user closed browser tab ${id}.`;
   if (detached !== undefined && navigation.kind === "error")
-    return `The page in tab ${id} is gone (${detached}). Open it again with browser_open and new_tab.`;
+    return `The page in tab ${id} is gone (${detached}). Open it again with browser_open.`;
   if (/Cannot find context|context was destroyed|navigated or closed/.test(message))
     return `The page in tab ${id} went to another one before it answered. Read it again with browser_read.`;
   return undefined;
@@ -125,10 +125,6 @@ export async function agentsInFrames<Method extends keyof PageAgent>(
 /** Sends a command of the debugger protocol. */
 export async function cdp(tab: BrowserTab, method: string, params?: object): Promise<unknown> {
   const session = await tab.debugger();
-  if (tab.detached !== undefined)
-    throw new Error(
-      `The debugger of tab ${tab.id} let go of its page (${tab.detached}), so Tolvan cannot send it key presses, drags, code or a viewport. Open the page again with browser_open and new_tab.`,
-    );
   return withTimeout(tab, session.send(method, params));
 }
 

@@ -221,6 +221,15 @@ export class BrowserTab {
     return session;
   }
 
+  /** The page's process or the whole browser had ended, and is back. */
+  private attachAgain(): void {
+    this.detached = undefined;
+    this.debuggerSession = this.startDebugger(this.page);
+    this.debuggerSession.catch((error: unknown) => {
+      this.detached = errorMessage(error);
+    });
+  }
+
   private noteAnswer(confirmed: boolean): void {
     const { asking } = this;
     if (asking && !confirmed) this.news.cancelled = { message: asking, seen: this.options.isShown() };
@@ -250,6 +259,7 @@ export class BrowserTab {
         if (event.address === BLANK && !(this.leaving && this.place.kind !== "blank")) break;
         this.arrive();
         this.navigation = { kind: "page" };
+        if (this.detached !== undefined) this.attachAgain();
         this.noteHistory({ title: this.view?.page.title || event.address });
         break;
       case "navigated-within":
