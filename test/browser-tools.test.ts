@@ -157,11 +157,13 @@ test("a click is what the pointer does at the middle of the very element that it
         srcdoc="<html style='height: 100%' onclick='parent.see(1)'>"></iframe></span>
       <script>new MutationObserver(() => late.hidden = trap.hidden = !/Tolvan clicked$/.test(document.documentElement.innerText))
         .observe(document.documentElement, { childList: true })</script>
+      <p><button onfocus="this.style.marginTop = '3em'" onclick="see('Save')">Save</button></p>
+      <input type=checkbox id=news hidden onchange="see('News')"><label for=news>News</label>
       <button onclick="veil.hidden = false">Open</button><input role=combobox autocomplete=new-password aria-label=City>
       <div id=veil role=dialog aria-label=Offer hidden style="position: fixed; inset: 0"></div>`,
   });
   const ref = await refs();
-  for (const name of ["Rename", "Notes", "Bill", "Ann’s own", "Gift", "Open"])
+  for (const name of ["Rename", "Notes", "Bill", "Ann’s own", "Gift", "Save", "News", "Open"])
     expect(await call("browser_click", { ref: ref(name) })).toContain(`“${name}`);
   await value("veil.hidden = true");
   expect(await call("browser_click", { ref: ref("Next") })).toContain(
@@ -175,7 +177,7 @@ test("a click is what the pointer does at the middle of the very element that it
   await call("browser_click", { ref: ref("Open") });
   for (const name of ["Delete", "Gift"])
     expect(await call("browser_click", { ref: ref(name) })).toMatch(/^dialog “Offer” covers the middle of /);
-  expect(await value("seen")).toEqual(["Rename", "Notes", "option", "Ann", "Gift", "moved"]);
+  expect(await value("seen")).toEqual(["Rename", "Notes", "option", "Ann", "Gift", "Save", "News", "moved"]);
 });
 
 test("editors get a text as real keys, in any tab, and no other field does", async () => {

@@ -164,10 +164,10 @@ export async function clickAt(tab: BrowserTab, at: Point): Promise<ElementTarget
     mouse("mouseReleased", at).catch(() => {});
     throw error;
   });
-  const met = (await unlessLeft(tab, agent(tab, "pressDone"))) ?? null;
+  const pressed = await unlessLeft(tab, agent(tab, "pressDone"));
   // A press that is let go elsewhere is no click.
-  await mouse("mouseReleased", met ? OUTSIDE : at);
-  return met;
+  await mouse("mouseReleased", pressed?.met ? OUTSIDE : (pressed ?? at));
+  return pressed?.met ?? null;
 }
 
 /** The page once a navigation that an action may have begun is over. */

@@ -111,10 +111,9 @@ export class PageOperations {
     // What has no size can still be clicked.
     if (at.kind !== "point" && at.kind !== "hidden") return refused(tab, at);
     // Many menus and lists choose what the pointer was last over, whatever is clicked.
-    const hasPointer = tab.detached === undefined;
-    if (at.kind === "point" && hasPointer) await movePointer(tab, at);
+    if (at.kind === "point") await movePointer(tab, at);
     // Its name may change as the pointer comes.
-    const answer = await agent(tab, "click", bareReference(ref), hasPointer, t("browser.mark.click"));
+    const answer = await agent(tab, "click", bareReference(ref), t("browser.mark.click"));
     if (answer.kind !== "clicked" && answer.kind !== "awaits-press") return refused(tab, answer);
     const { target } = answer;
     const by = answer.kind === "awaits-press" && (await clickAt(tab, answer));

@@ -88,11 +88,10 @@ export interface PageAgent {
   /** "awaits-press": until `pressDone`, nothing else hears that the pointer's button goes down. */
   click(
     ref: string,
-    hasPointer: boolean,
     mark: string,
   ): About<"clicked"> | About<"awaits-press", { readonly x: number; readonly y: number }> | Refusal;
-  /** What the press met in place of the element. */
-  pressDone(): ElementTarget | null;
+  /** What the press met in place of the element, and where to let go. Null in a page that knows of none. */
+  pressDone(): { readonly met: ElementTarget | null; readonly x: number; readonly y: number } | null;
   /** "awaits-keys": until `keysDone`, the element alone gets what is typed. */
   type(ref: string, text: string, mark: string): About<"typed"> | About<"awaits-keys"> | Refusal;
   /** Tells the page that the text is whole. `changed`: what the field holds, where that is something else. */

@@ -34,14 +34,14 @@ export interface Point {
 }
 
 /** By script, for which some pages do not listen, only where the real pointer cannot come or would meet something else. */
-export function click(element: Element, hasPointer: boolean, mark: string) {
+export function click(element: Element, mark: string) {
   if (element.matches(':disabled, [aria-disabled="true"]')) return { kind: "disabled" } as const;
   const middle = middleOf(element);
   const hit = middle && hitAt(middle);
   if (hit && isCovered(element, hit)) return { kind: "covered", by: targetOf(hit) } as const;
   markElement(element, mark);
   const met = hit && isPartOf(element, hit) ? hit : undefined;
-  if (hasPointer && middle && met && !met.matches(FRAMES)) return { kind: "awaits-press", ...middle } as const;
+  if (middle && met && !met.matches(FRAMES)) return { kind: "awaits-press", ...middle } as const;
   const inner = met ?? element;
   // Many menus and lists open as the button goes down, and never listen for the click.
   if (mouse(inner, "down", middle)) takeFocus(inner);
@@ -220,7 +220,7 @@ function dropRepeatedChange(field: Element): void {
 }
 
 /** The middle of its largest piece: other links may stand between the lines of one that breaks. */
-function middleOf(element: Element): Point | null {
+export function middleOf(element: Element): Point | null {
   const [largest] = [...element.getClientRects()].sort((a, b) => b.width * b.height - a.width * a.height);
   if (!largest?.width || !largest.height) return null;
   return { x: largest.left + largest.width / 2, y: largest.top + largest.height / 2 };

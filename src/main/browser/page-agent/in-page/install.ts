@@ -1,18 +1,18 @@
 // Runs in a page's isolated world before every call: the first one in a document installs the agent.
 import { bareReference, type ElementTarget, type PageAgent, readsAs, referenceText } from "../methods";
-import { beforeEnter, click, endTyping, isPartOf, markFileInput, point, select, type } from "./acting";
+import { beforeEnter, click, endTyping, markFileInput, point, select, type } from "./acting";
 import { fields, targetOf } from "./elements";
 import { followEnter } from "./form-sending";
 import { focusedTarget, KeyGuard } from "./key-guard";
-import { PressGuard } from "./press-guard";
+import { guardPress } from "./press-guard";
 import { check, readPage } from "./reading";
 import { maskSecrets, masksDrawn, reachesSecret } from "./secrets";
 
 function createAgent(): PageAgent {
   let references = new Map<string, Element>();
   let whyUnsent: (() => string | null) | undefined;
+  let endPress: PageAgent["pressDone"] = () => null;
   const guard = new KeyGuard();
-  const pressGuard = new PressGuard();
 
   function actOn<Outcome>(given: string, act: (element: Element, target: ElementTarget, ref: string) => Outcome) {
     const ref = bareReference(given);
@@ -41,13 +41,14 @@ function createAgent(): PageAgent {
     maskSecrets,
     masksDrawn,
     check,
-    click: (ref, hasPointer, mark) =>
+    click: (ref, mark) =>
       actOn(ref, (element, target) => {
-        const outcome = click(element, hasPointer, mark);
-        if (outcome.kind === "awaits-press") pressGuard.listen(outcome, (hit) => isPartOf(element, hit));
+        const outcome = click(element, mark);
+        endPress();
+        if (outcome.kind === "awaits-press") endPress = guardPress(element, outcome);
         return { ...outcome, target };
       }),
-    pressDone: () => pressGuard.end(),
+    pressDone: () => endPress(),
     type: (ref, text, mark) =>
       actOn(ref, (element, target) => guarded(element, { ...type(element, text, mark), target })),
     endTyping: (ref, text) =>
