@@ -56,6 +56,11 @@ export function isVisible(element: Element): boolean {
   return element.checkVisibility({ visibilityProperty: true }) && element.getClientRects().length > 0;
 }
 
+/** Many pages hide the box itself, and draw their own beside its label. */
+export function isTickedByLabel(element: Element): boolean {
+  return /^(checkbox|radio)$/.test(inputType(element)) && isControl(element) && labelsOf(element).some(isVisible);
+}
+
 /** What is drawn inside a node: its open shadow root's children, and for a slot what was put into it. */
 export function drawnChildren(node: Element): Iterable<Node> {
   const slotted = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
@@ -170,9 +175,12 @@ function ownName(element: Element): string {
   return (typed ? "" : renderedText(element)) || clean(element.getAttribute("title"));
 }
 
+function labelsOf(control: Control): HTMLLabelElement[] {
+  return [...((labels ? labels.get(control) : control.labels) ?? [])];
+}
+
 function controlName(control: Control): string | undefined {
-  const own = labels ? labels.get(control) : control.labels;
-  const label = clean([...(own ?? [])].map(wholeText).join(" "));
+  const label = clean(labelsOf(control).map(wholeText).join(" "));
   if (label) return label;
   if (/^(submit|button|reset)$/.test(control.type)) return clean(control.value);
   return clean(control.getAttribute("placeholder")) || undefined;

@@ -8,6 +8,7 @@ import {
   fields,
   isControl,
   isSecret,
+  isTickedByLabel,
   isVisible,
   namingMany,
   readTargetOf,
@@ -65,7 +66,7 @@ function pageLines(references: Map<string, Element>, marked = true): string[] {
     if (!(node instanceof Element) || SKIPPED.has(node.localName)) return;
     const style = getComputedStyle(node);
     const { display } = style;
-    if (display !== "contents" && !(node.checkVisibility({ visibilityProperty: true }) && isDrawn(node))) return;
+    if (display !== "contents" && !isDrawn(node)) return;
     const line = marked ? ownLine(node, style, references) : undefined;
     if (line !== undefined) flush(line);
     else if (node instanceof HTMLImageElement) buffer += marked ? imageText(node) : "";
@@ -84,8 +85,9 @@ function pageLines(references: Map<string, Element>, marked = true): string[] {
   return lines;
 }
 
-/** Some pages write a list's options twice, and those that only a screen reader meets do nothing when clicked. */
 function isDrawn(element: Element): boolean {
+  if (!element.checkVisibility({ visibilityProperty: true })) return isTickedByLabel(element);
+  // Some pages write a list's options twice, and those that only a screen reader meets do nothing when clicked.
   if (element.getAttribute("role") !== "option") return true;
   const { width, height } = element.getBoundingClientRect();
   return width > 0 && height > 0;
