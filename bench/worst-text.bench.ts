@@ -16,6 +16,7 @@ import {
   splitUserMessage,
   truncateHead,
 } from "@tolvan-ai/cli";
+import { withEnginePolicy } from "desktop-shell/testing";
 import { readsAs } from "../src/main/browser/page-agent";
 import { RunMeter } from "../src/main/conversation/run-usage";
 import { replayBranch } from "../src/main/design/designs/replay";
@@ -63,6 +64,7 @@ const READERS: readonly Reader<void>[] = [
   ["message: files without an end", (times) => '<file name="a">\n'.repeat(50_000 * times), splitUserMessage],
   ["skill: fields that hold each other", (times) => `---\n${"? ".repeat(70 * times)}\n---\n`, failToReadSkill],
   ["file to edit: equal lines", (times) => "a\n".repeat(50_000 * times), failToEdit],
+  ["page of a design: tags", (times) => "<meta name=a ".repeat(100_000 * times), (text) => withEnginePolicy(text, [])],
   ["name of a button: digits", (times) => "1:00".repeat(50_000 * times), (text) => readsAs(text, text)],
   ["repository: changed files", (times) => repeated(20_000 * times, (at) => `? f${at}\0`), parseStatus],
   ["repository: a patch", (times) => "@@ -1 +1 @@\n+a\n".repeat(10_000 * times), readPatch],

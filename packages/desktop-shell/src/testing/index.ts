@@ -6,6 +6,7 @@ import { PageDriver } from "./page-driver";
 import { insist } from "./patience";
 import { viewSubject, windowSubject } from "./subjects";
 
+export { withEnginePolicy } from "../serving/policies";
 export { startFeed } from "./feed";
 export type { Modifier } from "./keyboard";
 export type { ClickOptions, Spot } from "./page-driver";
